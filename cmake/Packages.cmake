@@ -1,0 +1,23 @@
+# The packages of the system, each under one imported target. A folder names those that it uses itself.
+
+find_package(PkgConfig REQUIRED)
+find_package(Threads REQUIRED)
+find_package(Python3 REQUIRED COMPONENTS Interpreter)
+find_package(GTest REQUIRED)
+find_package(benchmark QUIET)
+
+function(system_package target modules)
+    pkg_check_modules(${target} REQUIRED IMPORTED_TARGET GLOBAL ${modules} ${ARGN})
+    add_library(system::${target} ALIAS PkgConfig::${target})
+endfunction()
+
+system_package(icu icu-uc icu-i18n)
+system_package(gsf libgsf-1)
+system_package(zlib zlib)
+system_package(openssl libcrypto)
+system_package(cairo cairo cairo-pdf cairo-ft)
+system_package(fonts fontconfig freetype2 harfbuzz)
+system_package(images libjpeg libpng libtiff-4)
+
+find_package(Cups REQUIRED)
+find_package(GIF REQUIRED)

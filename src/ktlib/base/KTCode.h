@@ -1,0 +1,27 @@
+#pragma once
+
+#include <cstdint>
+
+// The answer of an operation: 0 for success, else the number of a message. Names stand in messages/.
+class [[nodiscard]] KTCode {
+public:
+    constexpr KTCode() = default; // success
+    explicit constexpr KTCode(std::uint32_t value)
+        : m_value(value)
+    {
+    }
+
+    constexpr std::uint32_t value() const { return m_value; }
+    constexpr bool failed() const { return m_value != 0; }
+    constexpr bool succeeded() const { return m_value == 0; }
+    constexpr bool operator==(const KTCode&) const = default;
+
+    // The two halves of TRY.
+    constexpr KTCode code() const { return *this; }
+    constexpr void take() const { }
+
+private:
+    std::uint32_t m_value = 0;
+};
+
+inline constexpr KTCode success {};

@@ -1,0 +1,182 @@
+#include "ktlib/base/KTError.h"
+
+#include "messages/ktlib.h"
+#include "platform/com/Exceptions.h"
+
+#include <algorithm>
+#include <new>
+#include <vector>
+
+namespace {
+
+// A caller that fails, cleans up with calls that fail too, and drops those failures again must still find its
+// own. So chains stack; the last one is current.
+constexpr std::size_t maxChains = 8;
+
+std::vector<KTErrorChain>& chains()
+{
+    static thread_local std::vector<KTErrorChain> kept = [] {
+        std::vector<KTErrorChain> result;
+        result.reserve(maxChains + 1);
+        return result;
+    }();
+    return kept;
+}
+
+// Stands in when there is no memory left for an entry.
+const std::shared_ptr<const KTErrorInfo>& memoryFullEntry()
+{
+    static const std::shared_ptr<const KTErrorInfo> entry
+        = std::make_shared<KTErrorInfo>(codes::memoryFull, nullptr, KTString(), std::source_location::current());
+    return entry;
+}
+[[maybe_unused]] const auto& madeWhileMemoryIsThere = memoryFullEntry();
+
+// The newest chain that begins with the code, or an empty one.
+KTErrorChain findChain(KTCode firstCode)
+{
+    auto& kept = chains();
+    auto found = std::find_if(
+        kept.rbegin(), kept.rend(), [&](const KTErrorChain& chain) { return chain.getFirstCode() == firstCode; });
+    return found == kept.rend() ? KTErrorChain() : *found;
+}
+
+// Makes the chain current. It takes the place of the one that it continues.
+void pushChain(KTErrorChain chain)
+{
+    auto& kept = chains();
+    if (const auto& continued = chain.getNewest()->getPrevious())
+        std::erase_if(kept, [&](const KTErrorChain& other) { return other.getNewest() == continued; });
+    kept.push_back(std::move(chain));
+    if (kept.size() > maxChains)
+        kept.erase(kept.begin());
+}
+
+} // namespace
+
+KTErrorInfo::KTErrorInfo(KTCode code, std::shared_ptr<const KTErrorInfo> previous, KTString argument,
+    std::source_location location)
+    : m_code(code)
+    , m_argument(std::move(argument))
+    , m_previous(std::move(previous))
+    , m_location(location)
+{
+}
+
+KTString KTErrorInfo::getText() const
+{
+    KTString text;
+    text.loadMessage(m_code, {m_argument.view()});
+    return text;
+}
+
+KTCode KTErrorChain::getFirstCode() const { return m_newest ? m_newest->getCode() : success; }
+
+KTString KTErrorChain::getFirstErrorString() const { return m_newest ? m_newest->getText() : KTString(); }
+
+void KTErrorChain::findErrorCode(KTCode& code, KTString& text) const
+{
+    code = getFirstCode();
+    text.clear();
+    for (const KTErrorInfo* entry = m_newest.get(); entry; entry = entry->getPrevious().get()) {
+        KTString found = entry->getText();
+        if (!found.isEmpty()) {
+            code = entry->getCode();
+            text = std::move(found);
+            return;
+        }
+    }
+}
+
+KTCode KTRStoreError(KTCode code, KTCode cause, const KTString& argument, std::source_location location)
+{
+    try {
+        std::shared_ptr<const KTErrorInfo> previous;
+        if (cause.failed()) {
+            previous = findChain(cause).getNewest();
+            if (!previous)
+                previous = std::make_shared<KTErrorInfo>(cause, nullptr, KTString(), location);
+        }
+        pushChain(KTErrorChain(std::make_shared<KTErrorInfo>(code, std::move(previous), argument, location)));
+    } catch (const std::bad_alloc&) {
+        pushChain(KTErrorChain(memoryFullEntry()));
+    }
+    return code;
+}
+
+KTCode KTRStoreError(std::shared_ptr<const KTErrorInfo> entry)
+{
+    KTCode code = entry->getCode();
+    pushChain(KTErrorChain(std::move(entry)));
+    return code;
+}
+
+void KTRIgnoreError()
+{
+    if (!chains().empty())
+        chains().pop_back();
+}
+
+KTErrorChain GetKTErrorChain() { return chains().empty() ? KTErrorChain() : chains().back(); }
+
+KTErrorChain GetKTErrorChain(KTCode code)
+{
+    KTErrorChain chain = findChain(code);
+    if (!chain.isEmpty())
+        return chain;
+    return KTErrorChain(std::make_shared<KTErrorInfo>(code, nullptr, KTString(), std::source_location::current()));
+}
+
+void SetKTErrorChain(const KTErrorChain& chain)
+{
+    if (chain.isEmpty())
+        chains().clear();
+    else
+        pushChain(chain);
+}
+
+void KTRThrowException(KTCode code) { throw KTException(code); }
+
+KTCode FileErrorFromCause(plat::FileCause cause)
+{
+    return KTCode(codes::dosError.value() - 1 + static_cast<std::uint32_t>(cause));
+}
+
+KTCode FileErrorFromHRESULT(plat::HResult result)
+{
+    if (result == plat::STG_E_FILENOTFOUND || result == plat::STG_E_PATHNOTFOUND || result == plat::STG_E_INVALIDNAME)
+        return codes::fileNotFound;
+    if (result == plat::STG_E_ACCESSDENIED || result == plat::E_ACCESSDENIED)
+        return codes::accessDenied;
+    if (result == plat::STG_E_DOCFILECORRUPT)
+        return codes::invalidFileHandle;
+    if (result == plat::STG_E_LOCKVIOLATION)
+        return codes::fileInUse; // the one answer to every conflict of sharing
+    if (result == plat::STG_E_MEDIUMFULL)
+        return codes::diskFull;
+    return codes::dosError;
+}
+
+KTCode KTRStoreException(std::source_location location)
+{
+    try {
+        throw;
+    } catch (const KTException& exception) {
+        KTCode code = exception.getCode().failed() ? exception.getCode() : codes::dosError;
+        // Who threw it has often recorded it already.
+        return GetKTErrorChain().getFirstCode() == code ? code : KTRStoreError(code, {}, {}, location);
+    } catch (const std::bad_alloc&) {
+        return KTRStoreError(codes::memoryFull, {}, {}, location);
+    } catch (const plat::FileException& exception) {
+        return KTRStoreError(FileErrorFromCause(exception.cause), {}, exception.fileName, location);
+    } catch (const plat::OleException& exception) {
+        KTCode code = exception.result == plat::E_OUTOFMEMORY ? codes::memoryFull
+            : exception.result == plat::E_ABORT              ? codes::userCancelled
+                                                             : FileErrorFromHRESULT(exception.result);
+        return KTRStoreError(code, {}, {}, location);
+    } catch (const std::exception& exception) {
+        return KTRStoreError(codes::dosError, {}, KTString::fromUtf8(exception.what()), location);
+    } catch (...) {
+        return KTRStoreError(codes::dosError, {}, {}, location);
+    }
+}

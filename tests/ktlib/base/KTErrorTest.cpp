@@ -1,0 +1,70 @@
+#include "ktlib/base/KTError.h"
+
+#include "messages/ktlib.h"
+#include "platform/com/Exceptions.h"
+
+#include <thread>
+
+class KTErrorTest : public testing::Test {
+protected:
+    void SetUp() override { SetKTErrorChain({}); }
+};
+
+TEST_F(KTErrorTest, ignoringGivesBackTheChainBefore)
+{
+    EXPECT_EQ(KTRStoreError(codes::diskFull), codes::diskFull);
+    EXPECT_EQ(KTRStoreError(codes::fileNotFound), codes::fileNotFound); // while cleaning up
+    KTRIgnoreError();
+    EXPECT_EQ(GetKTErrorChain().getFirstErrorString(), u"Disk full.");
+    KTRIgnoreError();
+    EXPECT_TRUE(GetKTErrorChain().isEmpty());
+}
+
+TEST_F(KTErrorTest, causeIsContinuedAndMadeWhenMissing)
+{
+    (void)KTRStoreError(codes::accessDenied);
+    (void)KTRStoreError(codes::diskFull);
+    (void)KTRStoreError(codes::versionMismatch, codes::accessDenied);
+
+    KTErrorChain chain = GetKTErrorChain();
+    EXPECT_EQ(chain.getFirstCode(), codes::versionMismatch);
+    EXPECT_EQ(chain.getFirstErrorString(), u""); // a code without a text is no error
+    KTCode code;
+    KTString text;
+    chain.findErrorCode(code, text);
+    EXPECT_EQ(code, codes::accessDenied);
+    EXPECT_EQ(text, u"Access denied.");
+
+    KTRIgnoreError();
+    EXPECT_EQ(GetKTErrorChain().getFirstCode(), codes::diskFull);
+
+    (void)KTRStoreError(codes::versionMismatch, codes::memoryFull);
+    EXPECT_EQ(GetKTErrorChain().getNewest()->getPrevious()->getCode(), codes::memoryFull);
+}
+
+TEST_F(KTErrorTest, chainsBelongToTheirThreadAndAreFound)
+{
+    (void)KTRStoreError(codes::badPath, {}, u"argument");
+    (void)KTRStoreError(codes::diskFull);
+    EXPECT_EQ(GetKTErrorChain(codes::badPath).getNewest()->getArgument(), u"argument");
+    EXPECT_EQ(GetKTErrorChain(codes::endOfFile).getFirstCode(), codes::endOfFile);
+    std::thread([] { EXPECT_TRUE(GetKTErrorChain().isEmpty()); }).join();
+}
+
+TEST_F(KTErrorTest, exceptionsBecomeCodes)
+{
+    auto codeOf = [](auto thrower) {
+        try {
+            thrower();
+        } catch (...) {
+            return KTRStoreException();
+        }
+        return success;
+    };
+    EXPECT_EQ(codeOf([] { throw std::bad_alloc(); }), codes::memoryFull);
+    EXPECT_EQ(codeOf([] { throw plat::FileException(plat::FileCause::sharingViolation, 0, u"a"); }), codes::fileInUse);
+    EXPECT_EQ(codeOf([] { throw plat::OleException(plat::STG_E_DOCFILECORRUPT); }), codes::invalidFileHandle);
+    EXPECT_EQ(codeOf([] { throw plat::OleException(plat::E_ABORT); }), codes::userCancelled);
+    EXPECT_EQ(codeOf([] { KTRThrowException(codes::notSupported); }), codes::notSupported);
+    EXPECT_TRUE(codeOf([] { throw 1; }).failed());
+}
