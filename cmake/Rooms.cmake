@@ -34,3 +34,13 @@ function(room_tests)
     add_test(NAME ${path} COMMAND ${name} WORKING_DIRECTORY ${CMAKE_CURRENT_SOURCE_DIR})
     set_tests_properties(${path} PROPERTIES TIMEOUT 300)
 endfunction()
+
+# A program for each *Bench.cpp of a folder below bench/, with the rooms and packages that they measure.
+function(room_benchmarks)
+    file(GLOB sources CONFIGURE_DEPENDS *Bench.cpp)
+    foreach(source IN LISTS sources)
+        cmake_path(GET source STEM name)
+        add_executable(${name} ${source})
+        target_link_libraries(${name} PRIVATE ${ARGN} benchmark::benchmark_main Threads::Threads)
+    endforeach()
+endfunction()
