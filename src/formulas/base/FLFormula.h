@@ -1,0 +1,77 @@
+#pragma once
+
+#include "formulas/base/FLByteCode.h"
+#include "formulas/base/FLField.h"
+#include "ktlib/objects/KTRef.h"
+
+#include <bitset>
+#include <cstddef>
+#include <memory>
+#include <vector>
+
+class FLFormulaVariable;
+struct FLNode;
+
+// What formulas see of a report alert.
+class FLAlert {
+public:
+    virtual void addRef() = 0;
+    virtual void release() = 0;
+    virtual KTString getName() const = 0;
+    virtual bool isEnabled() const = 0;
+    virtual KTString getDefaultMessage() const = 0;
+    virtual FLField* getConditionFormula() const = 0; // null or a formula
+    virtual FLField* getMessageFormula() const = 0;
+
+protected:
+    ~FLAlert() = default;
+};
+
+// All that a successful compile found out. Nothing of a failed one is handed over.
+struct FLCompiledFormula {
+    FLCode code;
+    RDValueType valueType = RDValueType::number;
+    std::uint32_t valueSize = 0;
+    std::bitset<dependencyCount> dependencies; // by FLDependency
+    std::vector<FLFieldUse> fields; // each once
+    std::vector<FLFormulaVariable*> variables; // each once; they live in the report's variable manager
+    std::vector<KTRef<FLAlert>> alerts;
+    std::vector<std::uint16_t> userFunctions;
+    bool usesNonLocalVariables = false;
+    bool usesSharedVariables = false;
+    std::unique_ptr<FLNode> tree; // kept for custom functions: their texts are measured anew for each call
+
+    bool has(FLDependency dependency) const { return dependencies[static_cast<std::size_t>(dependency)]; }
+};
+
+// The last result of a formula in the layout of its value type.
+struct FLFormulaResult {
+    bool isPresent = false; // false: null
+    std::vector<std::byte> bytes;
+};
+
+// What the compiler and the evaluator see of a formula definition.
+class FLFormula {
+public:
+    virtual FLField& asField() = 0;
+
+    virtual const KTString& getFormulaText() const = 0;
+    virtual FLSyntax getSyntax() const = 0;
+    virtual FLFormulaKind getFormulaKind() const = 0;
+    virtual KTString getName() const = 0;
+    virtual FLField* getFormattedField() const { return nullptr; } // formulas that format a field
+    virtual void* getOwnerObject() const { return nullptr; } // handed back to the interface
+    virtual bool convertsNulls() const { return false; } // null field values read as the default of their type
+    virtual bool keepsParametersOpen() const { return false; } // values of parameters are not folded in
+
+    // Null while the formula is not compiled.
+    virtual const FLCompiledFormula* getCompiled() const = 0;
+    virtual void setCompiled(FLCompiledFormula) = 0;
+    virtual void discardCompiledState() = 0;
+    virtual void setValueType(RDValueType, std::uint32_t size) = 0;
+
+    virtual FLFormulaResult& getResult() = 0;
+
+protected:
+    ~FLFormula() = default;
+};

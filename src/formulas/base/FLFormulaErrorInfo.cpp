@@ -1,0 +1,43 @@
+#include "formulas/base/FLFormulaErrorInfo.h"
+
+#include "formulas/base/FLFormula.h"
+
+FLFormulaErrorInfo::FLFormulaErrorInfo(KTCode code, const FLFormula* formula, std::uint32_t textStart,
+    std::uint32_t textEnd, std::shared_ptr<const KTErrorInfo> previous, KTString argument, std::source_location location)
+    : KTErrorInfo(code, std::move(previous), std::move(argument), location)
+    , m_formula(formula)
+    , m_textStart(textStart)
+    , m_textEnd(textEnd)
+    , m_isCustomFunction(formula && formula->getFormulaKind() == FLFormulaKind::customFunction)
+{
+}
+
+KTCode recordFormulaError(KTCode code, const FLFormula* formula, std::uint32_t textStart, std::uint32_t textEnd,
+    KTCode cause, const KTString& argument, std::vector<FLErrorContextItem> context, std::source_location location)
+{
+    if (!code.failed())
+        return code;
+    std::shared_ptr<const KTErrorInfo> previous = cause.failed() ? GetKTErrorChain(cause).getNewest() : nullptr;
+    auto entry = std::make_shared<FLFormulaErrorInfo>(
+        code, formula, textStart, textEnd, std::move(previous), argument, location);
+    entry->context = std::move(context);
+    return KTRStoreError(std::move(entry));
+}
+
+static std::shared_ptr<const FLFormulaErrorInfo> asFormulaError(const std::shared_ptr<const KTErrorInfo>& entry)
+{
+    return std::dynamic_pointer_cast<const FLFormulaErrorInfo>(entry);
+}
+
+std::shared_ptr<const FLFormulaErrorInfo> findFormulaErrorInfo(const KTErrorChain& chain, const FLFormula* formula)
+{
+    std::shared_ptr<const FLFormulaErrorInfo> oldest;
+    for (auto entry = chain.getNewest(); entry; entry = entry->getPrevious()) {
+        if (auto error = asFormulaError(entry)) {
+            if (formula && error->getFormula() == formula)
+                return error;
+            oldest = std::move(error);
+        }
+    }
+    return oldest;
+}

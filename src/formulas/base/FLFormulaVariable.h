@@ -1,0 +1,143 @@
+#pragma once
+
+#include "formulas/base/FLFormulaValue.h"
+#include "ktlib/objects/KTObjectWithDependencies.h"
+#include "ktlib/objects/KTRef.h"
+
+#include <memory>
+#include <vector>
+
+class FLFormula;
+class FLFormulaInterface;
+class FLFormulaVariableManager;
+
+// The declaration of a variable and how much it is used.
+class FLFormulaVariable final : public KTObjectWithDependencies {
+public:
+    static const KTRuntimeClass runtimeClass;
+
+    FLFormulaVariable(FLFormulaVariableManager&, KTString name, FLType, FLScope, const FLFormula* owner);
+    ~FLFormulaVariable() override;
+    const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
+
+    const KTString& getName() const { return m_name; }
+    void setName(KTString name) { m_name = std::move(name); }
+    FLType getType() const { return m_type; }
+    FLScope getScope() const { return m_scope; }
+    const FLFormula* getOwner() const { return m_owner; } // of a local variable
+
+    // How many formulas use it in each phase of a run.
+    void adjustBeforeReadingUseCount(bool more);
+    void adjustReadingUseCount(bool more);
+    void adjustPrintTimeUseCount(bool more);
+    bool isUsedBeforeReading() const { return m_beforeReadingUses != 0; }
+    bool isUsedWhileReading() const { return m_readingUses != 0; }
+    bool isUsedWhilePrinting() const { return m_printingUses != 0; }
+
+    // The variable is destroyed when its last use and its last hold have gone.
+    void addUse() { ++m_uses; }
+    void releaseUse();
+    void hold() { ++m_holds; }
+    void releaseHold();
+    bool isInUse() const { return m_uses != 0; }
+
+private:
+    void leaveWhenUnused();
+
+    FLFormulaVariableManager& m_manager;
+    KTString m_name;
+    FLType m_type;
+    FLScope m_scope;
+    const FLFormula* m_owner;
+    std::uint32_t m_beforeReadingUses = 0;
+    std::uint32_t m_readingUses = 0;
+    std::uint32_t m_printingUses = 0;
+    std::uint32_t m_uses = 0;
+    std::uint32_t m_holds = 0;
+};
+
+// The variables of a report. Those of scope shared live in the manager of the main report.
+class FLFormulaVariableManager final : public KTObject {
+public:
+    static const KTRuntimeClass runtimeClass;
+
+    explicit FLFormulaVariableManager(FLFormulaInterface&);
+    ~FLFormulaVariableManager() override;
+    const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
+
+    // Names are compared without case. `owner` counts for local variables only.
+    FLFormulaVariable* findVariable(std::u16string_view name, FLScope, const FLFormula* owner);
+    FLFormulaVariable* addVariable(KTString name, FLType, FLScope, const FLFormula* owner);
+    void removeVariable(FLFormulaVariable&); // destroys it
+
+    bool hasSharedVariableNamed(std::u16string_view) const;
+    bool isGlobalOrSharedName(std::u16string_view) const;
+
+    static constexpr std::uint16_t noIndex = 0xFFFF;
+    std::uint16_t getVariableIndex(const FLFormulaVariable&, bool nonLocalOnly) const;
+    std::uint16_t getVariableCount(bool nonLocalOnly) const;
+    FLFormulaVariable* getNthVariable(std::uint16_t index, bool nonLocalOnly) const;
+
+    KTCode storeVariables(KTRecordArchive&) const; // global and shared ones
+    KTCode loadVariables(KTRecordArchive&);
+
+private:
+    FLFormulaInterface& m_interface;
+    std::vector<std::unique_ptr<FLFormulaVariable>> m_variables;
+};
+
+// The saved state of one user-function library.
+struct FLUserFunctionLibraryState {
+    KTString library;
+    std::vector<std::byte> bytes;
+};
+
+// The values of variables in one phase of a run. Sets share values and copy them when one writes.
+class FLFormulaVariableValueSet final : public KTObject {
+public:
+    static const KTRuntimeClass runtimeClass;
+
+    enum class Kind : std::int32_t { any = 0, reading = 1, printing = 2, shared = 3, interfaceDefault = 4 };
+
+    explicit FLFormulaVariableValueSet(Kind);
+    ~FLFormulaVariableValueSet() override;
+    const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
+    void dependeeChanged(KTObject& sender, std::uint16_t code, void* data) override;
+
+    void addRef() { ++m_references; }
+    void release();
+
+    Kind getKind() const { return m_kind; }
+    FLFormulaInterface* getOwner() const { return m_owner; }
+    void setOwner(FLFormulaInterface* owner) { m_owner = owner; }
+
+    // Null: never assigned. Shared variables are looked up in the main report's set.
+    const FLFormulaValue* findValue(const FLFormulaVariable&) const;
+    // For writing: copied first when another set holds it, too; made when there is none.
+    FLFormulaValue& getWritableValue(FLFormulaVariable&);
+    void removeValue(const FLFormulaVariable&);
+    void removeAllValues();
+
+    bool hasValuesFor(std::span<FLFormulaVariable* const>) const;
+    bool hasEqualValues(const FLFormulaVariableValueSet&) const;
+
+    // Shares what the kind of the new set wants: the variables listed, or all that are not local.
+    static KTRef<FLFormulaVariableValueSet> create(
+        const FLFormulaVariableValueSet& source, Kind, const std::vector<FLFormulaVariable*>* only);
+    void refreshFrom(const FLFormulaVariableValueSet* source);
+
+    std::vector<std::shared_ptr<const FLUserFunctionLibraryState>> libraryStates;
+
+    KTCode store(KTRecordArchive&) override;
+    KTCode load(KTRecordArchive&, FLFormulaVariableManager&);
+
+private:
+    struct Entry {
+        FLFormulaVariable* variable;
+        std::shared_ptr<FLFormulaValue> value;
+    };
+    Kind m_kind;
+    std::uint32_t m_references = 0;
+    FLFormulaInterface* m_owner = nullptr;
+    std::vector<Entry> m_entries;
+};

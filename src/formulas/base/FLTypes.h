@@ -1,0 +1,17 @@
+#pragma once
+
+#include "formulas/base/FLCodes.h"
+
+// The algebra of formula types.
+
+bool isScalarType(FLType); // one value, no range
+bool isRangeType(FLType); // arrays of ranges, too
+bool isArrayType(FLType);
+bool isRangeArrayType(FLType);
+bool isNumericType(FLType); // numbers and currency amounts in every form
+bool isDateType(FLType); // dates and date-times in every form
+
+FLType rangeTypeOf(FLType); // none when there is no such range
+FLType arrayTypeOf(FLType);
+FLType elementTypeOf(FLType);
+FLType baseTypeOf(FLType); // of a range or an array; others stay what they are
