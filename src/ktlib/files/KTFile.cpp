@@ -1,0 +1,128 @@
+#include "ktlib/files/KTFile.h"
+
+#include "ktlib/base/KTError.h"
+#include "messages/ktlib.h"
+#include "platform/com/VariantDate.h"
+#include "platform/files/Access.h"
+#include "platform/files/Path.h"
+#include "platform/locale/Clock.h"
+
+static KTCode recorded(
+    plat::FileError error, const KTString& path, std::source_location location = std::source_location::current())
+{
+    return error.failed() ? KTRStoreError(FileErrorFromCause(error.cause), {}, path, location) : success;
+}
+
+KTCode KTFile::open(const KTString& path, std::uint32_t flags)
+{
+    return recorded(m_file.open(path, flags), path);
+}
+
+KTCode KTFile::open(plat::File&& file)
+{
+    if (!file.isOpen())
+        return KTRStoreError(codes::invalidFileHandle);
+    m_file = std::move(file);
+    return success;
+}
+
+KTCode KTFile::makeTempFile(const KTString& folder, std::uint32_t flags, const KTString& prefix)
+{
+    return recorded(m_file.openTemporary(folder, prefix, flags), folder);
+}
+
+KTCode KTFile::read(void* buffer, std::size_t count, std::size_t& done)
+{
+    TRY(recorded(m_file.read(buffer, count, done), getFileName()));
+    return done < count ? codes::endOfFile : success;
+}
+
+KTCode KTFile::write(const void* bytes, std::size_t count)
+{
+    return recorded(m_file.write(bytes, count), getFileName());
+}
+
+KTCode KTFile::seek(std::uint64_t position)
+{
+    return recorded(m_file.seek(position), getFileName());
+}
+
+KTCode KTFile::setLength(std::uint64_t length)
+{
+    return recorded(m_file.setLength(length), getFileName());
+}
+
+KTCode KTFile::flush()
+{
+    return recorded(m_file.flush(), getFileName());
+}
+
+KTCode KTFile::close()
+{
+    KTString path = getFileName();
+    return recorded(m_file.close(), path);
+}
+
+void KTFile::abort()
+{
+    (void)m_file.close();
+}
+
+bool KTFile::Exists(const KTString& path)
+{
+    return plat::fileExists(path);
+}
+
+KTCode KTFile::Remove(const KTString& path)
+{
+    return recorded(plat::removeFile(path), path);
+}
+
+KTCode KTFile::GetTimes(
+    const KTString& path, plat::VariantDate& created, plat::VariantDate& accessed, plat::VariantDate& modified)
+{
+    plat::FileStatus status;
+    TRY(recorded(plat::getFileStatus(path, status), path));
+    auto toDate = [](plat::FileTime time) {
+        plat::LocalTime local = plat::toLocalTime(std::chrono::floor<std::chrono::milliseconds>(time));
+        return plat::fromCalendar(local.date, local.time).value_or(plat::VariantDate());
+    };
+    created = toDate(status.created);
+    accessed = toDate(status.accessed);
+    modified = toDate(status.modified);
+    return success;
+}
+
+KTString KTFile::GetAbsolutePathFromRelativePath(const KTString& path, const KTString& folder)
+{
+    return plat::makeAbsolutePath(path, folder);
+}
+
+KTCode KTFile::BackupFile(const KTString& path, KTString& backupName)
+{
+    backupName.clear();
+    std::u16string folder = plat::splitPath(plat::networkPath(path)).folder;
+    plat::File backup;
+    TRY(recorded(backup.openTemporary(folder, u"~", plat::access::readWrite), path));
+    if (plat::FileError error = plat::copyFile(path, backup.getPath()); error.failed()) {
+        (void)plat::removeFile(backup.getPath());
+        return recorded(error, path);
+    }
+    backupName = backup.getPath();
+    return success;
+}
+
+KTCode KTFile::RestoreFile(const KTString& path, const KTString& backupName)
+{
+    return recorded(plat::renameFile(backupName, path), path);
+}
+
+KTCode KTFileInfo::getInfo(const KTString& path)
+{
+    return recorded(plat::getFileStatus(path, m_status), path);
+}
+
+KTCode KTFileInfo::setInfo(const KTString& path) const
+{
+    return recorded(plat::setFileStatus(path, m_status), path);
+}

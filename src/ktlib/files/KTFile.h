@@ -1,0 +1,53 @@
+#pragma once
+
+#include "ktlib/files/KTFileBase.h"
+#include "platform/files/File.h"
+
+namespace plat {
+struct VariantDate;
+}
+
+// A file on disk. Flags are the bits of platform/files/Access.h; paths may be those of another system.
+class KTFile final : public KTFileBase {
+public:
+    KTCode open(const KTString& path, std::uint32_t flags);
+    KTCode open(plat::File&&); // goes on with an open file
+    // A new, empty file of a new name, in the user's temporary folder unless one is given. The caller removes it.
+    KTCode makeTempFile(const KTString& folder, std::uint32_t flags, const KTString& prefix = {});
+
+    using KTFileBase::read;
+    KTCode read(void* buffer, std::size_t count, std::size_t& done) override;
+    KTCode write(const void* bytes, std::size_t count) override;
+    KTCode seek(std::uint64_t position) override;
+    std::uint64_t getPosition() const override { return m_file.getPosition(); }
+    std::uint64_t getLength() const override { return m_file.getLength(); }
+    KTCode setLength(std::uint64_t) override;
+    KTCode flush() override;
+    KTCode close() override;
+    void abort() override;
+    KTString getFileName() const override { return m_file.getPath(); }
+
+    static bool Exists(const KTString& path);
+    static KTCode Remove(const KTString& path);
+    // In local time. The values stay as they are when it fails.
+    static KTCode GetTimes(
+        const KTString& path, plat::VariantDate& created, plat::VariantDate& accessed, plat::VariantDate& modified);
+    static KTString GetAbsolutePathFromRelativePath(const KTString& path, const KTString& folder);
+
+    // Copies to a new name beside the file. An empty backup name means that there is no backup.
+    static KTCode BackupFile(const KTString& path, KTString& backupName);
+    static KTCode RestoreFile(const KTString& path, const KTString& backupName); // in one step; the backup is gone
+
+private:
+    plat::File m_file;
+};
+
+// Times and permissions of a file, to be put back on a restored one.
+class KTFileInfo {
+public:
+    KTCode getInfo(const KTString& path);
+    KTCode setInfo(const KTString& path) const;
+
+private:
+    plat::FileStatus m_status;
+};

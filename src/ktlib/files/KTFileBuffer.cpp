@@ -1,0 +1,120 @@
+#include "ktlib/files/KTFileBuffer.h"
+
+#include "ktlib/base/KTError.h"
+#include "messages/ktlib.h"
+
+KTFileBuffer::KTFileBuffer(KTFileBase& file, std::size_t size)
+    : m_file(file)
+    , m_size(std::clamp<std::size_t>(size, 1, maxSize))
+    , m_window(std::make_unique_for_overwrite<std::byte[]>(m_size))
+    , m_start(file.getPosition())
+    , m_changedFrom(m_size)
+{
+}
+
+KTFileBuffer::~KTFileBuffer()
+{
+    // Nobody is left to hear of a failure; who must know flushes first.
+    if (writeChanges().failed())
+        KTRIgnoreError();
+}
+
+KTCode KTFileBuffer::read(void* buffer, std::size_t count, std::size_t& done)
+{
+    auto target = static_cast<std::byte*>(buffer);
+    done = 0;
+    while (true) {
+        std::size_t inWindow = std::min(count - done, m_filled - m_next);
+        (void)readInWindow(target + done, inWindow);
+        done += inWindow;
+        if (done == count)
+            return success;
+
+        TRY(moveWindow(getPosition()));
+        std::scoped_lock lock(m_file);
+        TRY(m_file.seek(m_start));
+        std::size_t arrived = 0;
+        bool isLarge = count - done >= m_size;
+        KTCode code = isLarge ? m_file.read(target + done, count - done, arrived)
+                              : m_file.read(m_window.get(), m_size, arrived);
+        if (code.failed() && code != codes::endOfFile)
+            return code;
+        if (isLarge) {
+            m_start += arrived;
+            done += arrived;
+            return code;
+        }
+        m_filled = arrived;
+        if (arrived == 0)
+            return codes::endOfFile;
+    }
+}
+
+KTCode KTFileBuffer::write(const void* bytes, std::size_t count)
+{
+    if (writeInWindow(bytes, count))
+        return success;
+    TRY(moveWindow(getPosition()));
+    if (writeInWindow(bytes, count))
+        return success;
+
+    std::scoped_lock lock(m_file);
+    TRY(m_file.seek(m_start));
+    TRY(m_file.write(bytes, count));
+    m_start += count;
+    return success;
+}
+
+KTCode KTFileBuffer::seek(std::uint64_t position)
+{
+    if (position < m_start || position > m_start + m_filled)
+        return moveWindow(position);
+    m_next = static_cast<std::size_t>(position - m_start);
+    return success;
+}
+
+std::uint64_t KTFileBuffer::getLength() const
+{
+    return std::max(m_file.getLength(), m_changedFrom < m_changedTo ? m_start + m_changedTo : 0);
+}
+
+KTCode KTFileBuffer::setLength(std::uint64_t length)
+{
+    TRY(moveWindow(getPosition()));
+    std::scoped_lock lock(m_file);
+    return m_file.setLength(length);
+}
+
+KTCode KTFileBuffer::flush()
+{
+    TRY(moveWindow(getPosition()));
+    std::scoped_lock lock(m_file);
+    return m_file.seek(m_start);
+}
+
+void KTFileBuffer::abort()
+{
+    m_start = getPosition();
+    m_next = m_filled = m_changedTo = 0;
+    m_changedFrom = m_size;
+}
+
+KTCode KTFileBuffer::moveWindow(std::uint64_t start)
+{
+    TRY(writeChanges());
+    m_start = start;
+    m_next = m_filled = 0;
+    return success;
+}
+
+KTCode KTFileBuffer::writeChanges()
+{
+    if (m_changedFrom >= m_changedTo)
+        return success;
+    std::scoped_lock lock(m_file);
+    TRY(m_file.seek(m_start + m_changedFrom));
+    TRY(m_file.write(m_window.get() + m_changedFrom, m_changedTo - m_changedFrom));
+    m_changedFrom = m_size;
+    m_changedTo = 0;
+    return success;
+}

@@ -1,0 +1,67 @@
+#pragma once
+
+#include "ktlib/files/KTFileBase.h"
+
+#include <algorithm>
+#include <memory>
+
+// Reads and writes another stream through a window of up to 64 KB, which begins where the stream stands. It
+// doesn't own the stream, and takes its lock for each transfer, so that several buffers can share one.
+// Writing through one buffer and reading through another needs a flush of both between.
+class KTFileBuffer final : public KTFileBase {
+public:
+    static constexpr std::size_t maxSize = 65536;
+
+    explicit KTFileBuffer(KTFileBase&, std::size_t size = maxSize);
+    ~KTFileBuffer() override; // writes what is left
+
+    std::size_t getBufferSize() const { return m_size; }
+
+    using KTFileBase::read;
+    KTCode read(void* buffer, std::size_t count, std::size_t& done) override;
+    KTCode write(const void* bytes, std::size_t count) override;
+    KTCode seek(std::uint64_t position) override;
+    std::uint64_t getPosition() const override { return m_start + m_next; }
+    std::uint64_t getLength() const override;
+    KTCode setLength(std::uint64_t) override;
+    KTCode flush() override; // hands over what is left, forgets the window, and puts the stream where this one stands
+    KTCode close() override { return flush(); } // the stream stays open
+    void abort() override; // drops what is left
+    KTString getFileName() const override { return m_file.getFileName(); }
+
+    // The quick way for small values: false when the window doesn't reach, and then nothing was done.
+    bool readInWindow(void* buffer, std::size_t count)
+    {
+        if (m_filled - m_next < count)
+            return false;
+        std::copy_n(m_window.get() + m_next, count, static_cast<std::byte*>(buffer));
+        m_next += count;
+        return true;
+    }
+    bool writeInWindow(const void* bytes, std::size_t count)
+    {
+        if (m_size - m_next < count)
+            return false;
+        if (count == 0)
+            return true;
+        std::copy_n(static_cast<const std::byte*>(bytes), count, m_window.get() + m_next);
+        m_changedFrom = std::min(m_changedFrom, m_next);
+        m_next += count;
+        m_filled = std::max(m_filled, m_next);
+        m_changedTo = std::max(m_changedTo, m_next);
+        return true;
+    }
+
+private:
+    KTCode moveWindow(std::uint64_t start);
+    KTCode writeChanges();
+
+    KTFileBase& m_file;
+    std::size_t m_size;
+    std::unique_ptr<std::byte[]> m_window;
+    std::uint64_t m_start; // where the window lies in the stream
+    std::size_t m_next = 0; // the position in the window
+    std::size_t m_filled = 0; // bytes of the window that are known
+    std::size_t m_changedFrom; // what must still be written; behind m_changedTo when there is nothing
+    std::size_t m_changedTo = 0;
+};

@@ -1,0 +1,45 @@
+#include "ktlib/files/KTPaths.h"
+
+#include "platform/files/File.h"
+#include "platform/files/Path.h"
+#include "platform/files/Settings.h"
+#include "platform/system/System.h"
+
+void FNSplit(const KTString& path, KTString& drive, KTString& folder, KTString& name, KTString& extension)
+{
+    plat::PathParts parts = plat::splitPath(path);
+    drive = std::move(parts.drive);
+    folder = std::move(parts.folder);
+    name = std::move(parts.name);
+    extension = std::move(parts.extension);
+}
+
+KTString FNMerge(const KTString& drive, const KTString& folder, const KTString& name, const KTString& extension)
+{
+    return plat::PathParts{drive.string(), folder.string(), name.string(), extension.string()}.join();
+}
+
+KTString GetUNCPathName(const KTString& path)
+{
+    return plat::networkPath(path);
+}
+
+bool EquivalentFilePaths(const KTString& a, const KTString& b)
+{
+    return plat::sameFile(a, b);
+}
+
+KTString GetCurModuleDirectory()
+{
+    return plat::moduleFolder();
+}
+
+KTString GetPersonalFolder()
+{
+    return plat::documentsFolder();
+}
+
+KTString GetCommonFilesFolder()
+{
+    return plat::readSetting(plat::SettingsRoot::machine, u"Components", u"CommonFiles").value_or(u"");
+}

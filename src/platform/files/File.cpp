@@ -1,0 +1,398 @@
+#include "platform/files/File.h"
+
+#include "platform/files/Access.h"
+#include "platform/files/Path.h"
+#include "platform/files/ShareLocks.h"
+#include "platform/files/Text.h"
+
+#include <fcntl.h>
+#include <sys/random.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <filesystem>
+
+namespace fs = std::filesystem;
+
+namespace plat {
+
+static FileError lastSystemError()
+{
+    return FileError::fromSystem(errno);
+}
+
+static FileError errorOf(const std::error_code& code)
+{
+    return FileError::fromSystem(code.value());
+}
+
+static FileError openExisting(const std::string& path, std::uint32_t mode, int& descriptor)
+{
+    // Pipes and devices must not keep the caller waiting.
+    int flags = O_CLOEXEC | O_NOCTTY | O_NONBLOCK | ((mode & access::create) != 0 ? O_CREAT : 0);
+    bool writes = (mode & (access::write | access::readWrite | access::create)) != 0;
+    // Share locks need a descriptor that may read.
+    descriptor = ::open(path.c_str(), flags | (writes ? O_RDWR : O_RDONLY), 0666);
+    if (descriptor < 0 && errno == EACCES && (mode & access::write) != 0)
+        descriptor = ::open(path.c_str(), flags | O_WRONLY, 0666);
+    return descriptor < 0 ? lastSystemError() : FileError();
+}
+
+FileError File::open(std::u16string_view path, std::uint32_t mode)
+{
+    File file;
+    std::string native;
+    bool writes = (mode & (access::write | access::readWrite | access::create)) != 0;
+    if (FileError error = nativePath(path, writes ? PathUse::write : PathUse::read, native); error.failed())
+        return error;
+    if (FileError error = openExisting(native, mode, file.m_descriptor); error.failed())
+        return error;
+    struct stat status { };
+    if (fstat(file.m_descriptor, &status) == 0 && S_ISDIR(status.st_mode))
+        return {FileCause::accessDenied};
+    if (FileError error = takeShareLocks(file.m_descriptor, mode); error.failed())
+        return error;
+    // Only now is it sure that nobody objects.
+    if ((mode & access::create) != 0 && (mode & access::keepContent) == 0 && status.st_size > 0) {
+        if (FileError error = file.setLength(0); error.failed())
+            return error;
+    }
+    file.m_path = fromUtf8(native);
+    *this = std::move(file);
+    return {};
+}
+
+// Draws letters between the two parts of a path until `create` finds the name free. Answers what `create` does.
+template <typename Create>
+static int createUnique(const std::string& start, std::string_view end, std::string& path, Create create)
+{
+    static constexpr char letters[] = "0123456789abcdefghijklmnopqrstuv";
+    int result = -1;
+    do {
+        std::array<unsigned char, 10> random{};
+        if (getrandom(random.data(), random.size(), 0) < 0)
+            return -1;
+        path = start;
+        for (unsigned char byte : random)
+            path += letters[byte % 32];
+        path += end;
+        result = create(path.c_str());
+    } while (result < 0 && errno == EEXIST);
+    return result;
+}
+
+FileError File::openTemporary(std::u16string_view folder, std::u16string_view prefix, std::uint32_t mode)
+{
+    File file;
+    std::string nativeFolder;
+    std::string path;
+    if (FileError error = nativePath(folder.empty() ? tempFolder() : folder, PathUse::read, nativeFolder);
+        error.failed())
+        return error;
+    file.m_descriptor = createUnique(nativeFolder + '/' + toUtf8(prefix), ".tmp", path,
+        [](const char* name) { return ::open(name, O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0600); });
+    if (!file.isOpen())
+        return lastSystemError();
+    file.m_path = fromUtf8(fs::path(path).lexically_normal().native());
+    *this = std::move(file);
+    return takeShareLocks(m_descriptor, mode);
+}
+
+FileError File::openScratch()
+{
+    FileError error = openTemporary({}, {}, access::readWrite);
+    return error.failed() ? error : removeFile(m_path);
+}
+
+// Goes on after interruptions and short transfers, until nothing more comes.
+template <typename Step> static FileError transfer(std::size_t count, std::size_t& done, Step step)
+{
+    done = 0;
+    while (done < count) {
+        ssize_t moved = step(done);
+        if (moved < 0 && errno == EINTR)
+            continue;
+        if (moved < 0)
+            return lastSystemError();
+        if (moved == 0)
+            break;
+        done += static_cast<std::size_t>(moved);
+    }
+    return {};
+}
+
+FileError File::read(void* buffer, std::size_t count, std::size_t& done)
+{
+    return transfer(count, done,
+        [&](std::size_t from) { return ::read(m_descriptor, static_cast<char*>(buffer) + from, count - from); });
+}
+
+FileError File::readAt(std::uint64_t position, void* buffer, std::size_t count, std::size_t& done) const
+{
+    return transfer(count, done, [&](std::size_t from) {
+        return pread(
+            m_descriptor, static_cast<char*>(buffer) + from, count - from, static_cast<off_t>(position + from));
+    });
+}
+
+template <typename Step> static FileError transferAll(std::size_t count, Step step)
+{
+    std::size_t done = 0;
+    FileError error = transfer(count, done, step);
+    return error.failed() || done == count ? error : FileError{FileCause::diskFull};
+}
+
+FileError File::write(const void* bytes, std::size_t count)
+{
+    return transferAll(count,
+        [&](std::size_t from) { return ::write(m_descriptor, static_cast<const char*>(bytes) + from, count - from); });
+}
+
+FileError File::writeAt(std::uint64_t position, const void* bytes, std::size_t count)
+{
+    return transferAll(count, [&](std::size_t from) {
+        return pwrite(
+            m_descriptor, static_cast<const char*>(bytes) + from, count - from, static_cast<off_t>(position + from));
+    });
+}
+
+FileError File::seek(std::uint64_t position)
+{
+    return lseek(m_descriptor, static_cast<off_t>(position), SEEK_SET) < 0 ? lastSystemError() : FileError();
+}
+
+std::uint64_t File::getPosition() const
+{
+    off_t position = lseek(m_descriptor, 0, SEEK_CUR);
+    return position < 0 ? 0 : static_cast<std::uint64_t>(position);
+}
+
+std::uint64_t File::getLength() const
+{
+    struct stat status { };
+    return fstat(m_descriptor, &status) == 0 ? static_cast<std::uint64_t>(status.st_size) : 0;
+}
+
+FileError File::setLength(std::uint64_t length)
+{
+    return ftruncate(m_descriptor, static_cast<off_t>(length)) < 0 ? lastSystemError() : FileError();
+}
+
+FileError File::flush()
+{
+    return fsync(m_descriptor) < 0 ? lastSystemError() : FileError();
+}
+
+FileError File::close()
+{
+    m_path.clear();
+    int descriptor = std::exchange(m_descriptor, -1);
+    // An interrupted close has closed the file.
+    return descriptor >= 0 && ::close(descriptor) < 0 && errno != EINTR ? lastSystemError() : FileError();
+}
+
+static FileTime timeOf(const struct statx_timestamp& time)
+{
+    return FileTime(std::chrono::seconds(time.tv_sec) + std::chrono::nanoseconds(time.tv_nsec));
+}
+
+static timespec toTimespec(FileTime time)
+{
+    auto seconds = std::chrono::floor<std::chrono::seconds>(time);
+    return {.tv_sec = seconds.time_since_epoch().count(), .tv_nsec = (time - seconds).count()};
+}
+
+FileError getFileStatus(std::u16string_view path, FileStatus& out)
+{
+    std::string native;
+    if (FileError error = nativePath(path, PathUse::read, native); error.failed())
+        return error;
+    struct statx status { };
+    if (statx(AT_FDCWD, native.c_str(), 0, STATX_BASIC_STATS | STATX_BTIME, &status) < 0)
+        return lastSystemError();
+    out.size = status.stx_size;
+    out.isFolder = S_ISDIR(status.stx_mode);
+    out.permissions = status.stx_mode & 07777;
+    out.accessed = timeOf(status.stx_atime);
+    out.modified = timeOf(status.stx_mtime);
+    out.created = (status.stx_mask & STATX_BTIME) != 0 ? timeOf(status.stx_btime) : out.modified;
+    return {};
+}
+
+FileError setFileStatus(std::u16string_view path, const FileStatus& status)
+{
+    std::string native;
+    if (FileError error = nativePath(path, PathUse::write, native); error.failed())
+        return error;
+    const timespec times[] = {toTimespec(status.accessed), toTimespec(status.modified)};
+    if (chmod(native.c_str(), status.permissions) < 0 || utimensat(AT_FDCWD, native.c_str(), times, 0) < 0)
+        return lastSystemError();
+    return {};
+}
+
+bool fileExists(std::u16string_view path)
+{
+    FileStatus status;
+    return !getFileStatus(path, status).failed() && !status.isFolder;
+}
+
+bool folderExists(std::u16string_view path)
+{
+    FileStatus status;
+    return !getFileStatus(path, status).failed() && status.isFolder;
+}
+
+FileError removeFile(std::u16string_view path)
+{
+    std::string native;
+    if (FileError error = nativePath(path, PathUse::write, native); error.failed())
+        return error;
+    return unlink(native.c_str()) < 0 ? lastSystemError() : FileError();
+}
+
+FileError renameFile(std::u16string_view from, std::u16string_view to)
+{
+    std::string source;
+    std::string target;
+    if (FileError error = nativePath(from, PathUse::write, source); error.failed())
+        return error;
+    if (FileError error = nativePath(to, PathUse::write, target); error.failed())
+        return error;
+    if (rename(source.c_str(), target.c_str()) == 0)
+        return {};
+    if (errno != EXDEV)
+        return lastSystemError();
+    FileError error = copyFile(from, to);
+    return error.failed() ? error : removeFile(from);
+}
+
+FileError copyFile(std::u16string_view from, std::u16string_view to)
+{
+    std::string source;
+    std::string target;
+    if (FileError error = nativePath(from, PathUse::read, source); error.failed())
+        return error;
+    if (FileError error = nativePath(to, PathUse::write, target); error.failed())
+        return error;
+    std::error_code code;
+    fs::copy_file(source, target, fs::copy_options::overwrite_existing, code);
+    return errorOf(code);
+}
+
+FileError createFolders(std::u16string_view path)
+{
+    std::string native;
+    if (FileError error = nativePath(path, PathUse::write, native); error.failed())
+        return error;
+    std::error_code code;
+    fs::create_directories(native, code);
+    return errorOf(code);
+}
+
+bool sameFile(std::u16string_view a, std::u16string_view b)
+{
+    std::u16string first = networkPath(a);
+    std::u16string second = networkPath(b);
+    std::error_code code;
+    return first == second || (fs::equivalent(toUtf8(first), toUtf8(second), code) && !code);
+}
+
+// The name under which the system lets an open file be linked.
+static std::string getOpenName(const File& file)
+{
+    return "/proc/self/fd/" + std::to_string(file.getDescriptor());
+}
+
+FileReplacement::~FileReplacement()
+{
+    if (!m_temporary.empty())
+        unlink(m_temporary.c_str());
+}
+
+FileError FileReplacement::begin(std::u16string_view path)
+{
+    if (FileError error = nativePath(path, PathUse::write, m_target); error.failed())
+        return error;
+    std::error_code code;
+    if (fs::path target = fs::canonical(m_target, code); !code) {
+        // Renaming would succeed on a file that may only be read, and would do away with a device.
+        if (!fs::is_regular_file(target, code))
+            return {FileCause::accessDenied};
+        if (faccessat(AT_FDCWD, target.c_str(), W_OK, AT_EACCESS) < 0)
+            return lastSystemError();
+        m_target = target.native();
+    }
+    m_folder = fs::path(m_target).parent_path().native();
+    if (m_folder.empty())
+        m_folder = ".";
+
+    // Without a name the file vanishes with a process that dies. Not all file systems have such files.
+    file.m_descriptor = ::open(m_folder.c_str(), O_TMPFILE | O_RDWR | O_CLOEXEC, 0666);
+    if (file.isOpen() && ::access(getOpenName(file).c_str(), F_OK) == 0)
+        return {};
+    (void)file.close();
+    file.m_descriptor = createUnique(m_folder + "/.~", "", m_temporary,
+        [](const char* name) { return ::open(name, O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0666); });
+    return file.isOpen() ? FileError() : lastSystemError();
+}
+
+FileError FileReplacement::commit()
+{
+    struct stat old { };
+    if (stat(m_target.c_str(), &old) == 0) {
+        // Only the super user may give files away; permissions come last, because a change of owner cuts them.
+        [[maybe_unused]] int ignored = fchown(file.m_descriptor, old.st_uid, old.st_gid);
+        if (fchmod(file.m_descriptor, old.st_mode & 0777) < 0)
+            return lastSystemError();
+    }
+    if (FileError error = file.flush(); error.failed())
+        return error;
+    if (m_temporary.empty()) {
+        int result = createUnique(m_folder + "/.~", "", m_temporary, [&](const char* name) {
+            return linkat(AT_FDCWD, getOpenName(file).c_str(), AT_FDCWD, name, AT_SYMLINK_FOLLOW);
+        });
+        if (result < 0)
+            return lastSystemError();
+    }
+    if (rename(m_temporary.c_str(), m_target.c_str()) < 0)
+        return lastSystemError();
+    m_temporary.clear();
+    file.m_path = fromUtf8(m_target);
+
+    // The new name itself is safe when the folder is on the disk. Some file systems can't flush folders.
+    int descriptor = ::open(m_folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+    if (descriptor >= 0) {
+        fsync(descriptor);
+        ::close(descriptor);
+    }
+    return {};
+}
+
+FileError replaceFile(std::u16string_view path, std::string_view content)
+{
+    FileReplacement replacement;
+    if (FileError error = replacement.begin(path); error.failed())
+        return error;
+    if (FileError error = replacement.file.write(content.data(), content.size()); error.failed())
+        return error;
+    return replacement.commit();
+}
+
+FileError readFile(std::u16string_view path, std::string& content)
+{
+    File file;
+    content.clear();
+    if (FileError error = file.open(path, access::read); error.failed())
+        return error;
+    std::vector<char> chunk(64 * 1024);
+    std::size_t done = 0;
+    do {
+        if (FileError error = file.read(chunk.data(), chunk.size(), done); error.failed())
+            return error;
+        content.append(chunk.data(), done);
+    } while (done == chunk.size());
+    return {};
+}
+
+} // namespace plat

@@ -1,0 +1,115 @@
+#pragma once
+
+#include "platform/files/FileError.h"
+
+#include <chrono>
+#include <cstddef>
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <utility>
+
+namespace plat {
+
+// A file on disk. Modes are made of the bits in Access.h; what they deny others is told by the locks of ShareLocks.h.
+class File {
+public:
+    File() = default;
+    File(File&& other) noexcept
+        : m_descriptor(std::exchange(other.m_descriptor, -1))
+        , m_path(std::exchange(other.m_path, {}))
+    {
+    }
+    File& operator=(File&& other) noexcept
+    {
+        std::swap(m_descriptor, other.m_descriptor);
+        std::swap(m_path, other.m_path);
+        return *this;
+    }
+    ~File() { (void)close(); }
+
+    // The path may be one of another system, see Path.h. A conflict with others answers sharingViolation.
+    FileError open(std::u16string_view path, std::uint32_t mode);
+    // A new, empty file of a new name that only this user may open. Without a folder it is made in tempFolder().
+    // Whoever makes it removes it.
+    FileError openTemporary(std::u16string_view folder, std::u16string_view prefix, std::uint32_t mode);
+    // The same without a name: it vanishes when it is closed.
+    FileError openScratch();
+
+    bool isOpen() const { return m_descriptor >= 0; }
+    int getDescriptor() const { return m_descriptor; }
+    const std::u16string& getPath() const { return m_path; } // as this system writes it
+
+    // Fewer bytes than asked for are left at the end; that is no failure. `done` is always set.
+    FileError read(void* buffer, std::size_t count, std::size_t& done);
+    FileError write(const void* bytes, std::size_t count);
+    FileError seek(std::uint64_t position); // also behind the end
+    std::uint64_t getPosition() const;
+
+    // At a place of their own: they neither use nor move the position, so threads can share the file.
+    FileError readAt(std::uint64_t position, void* buffer, std::size_t count, std::size_t& done) const;
+    FileError writeAt(std::uint64_t position, const void* bytes, std::size_t count);
+
+    std::uint64_t getLength() const;
+    FileError setLength(std::uint64_t length);
+    FileError flush(); // to the disk
+    FileError close();
+
+private:
+    friend class FileReplacement;
+
+    int m_descriptor = -1;
+    std::u16string m_path;
+};
+
+using FileTime = std::chrono::sys_time<std::chrono::nanoseconds>;
+
+struct FileStatus {
+    std::uint64_t size = 0;
+    bool isFolder = false;
+    std::uint32_t permissions = 0; // the mode bits
+    FileTime created; // the time of the last change where the file system doesn't keep it
+    FileTime accessed;
+    FileTime modified;
+};
+
+bool fileExists(std::u16string_view path); // a folder is no file
+bool folderExists(std::u16string_view path);
+FileError getFileStatus(std::u16string_view path, FileStatus& out);
+// Permissions and times of access and modification; the rest can't be set.
+FileError setFileStatus(std::u16string_view path, const FileStatus& status);
+FileError removeFile(std::u16string_view path);
+FileError renameFile(std::u16string_view from, std::u16string_view to); // replaces an existing file
+FileError copyFile(std::u16string_view from, std::u16string_view to);
+FileError createFolders(std::u16string_view path); // with those above it; existing ones are fine
+
+// Two names of one file. For missing files the normalised texts are compared.
+bool sameFile(std::u16string_view a, std::u16string_view b);
+
+// Writes a file anew without ever endangering the old one: the new content goes into a file beside it, which takes
+// over owner and permissions and then the name. Readers of the old file keep it. Without commit() nothing changes.
+//
+// begin(), write to `file`, commit(): the first failure is the answer.
+class FileReplacement {
+public:
+    FileReplacement() = default;
+    FileReplacement(const FileReplacement&) = delete;
+    FileReplacement& operator=(const FileReplacement&) = delete;
+    ~FileReplacement();
+
+    FileError begin(std::u16string_view path);
+    // Flushes file and folder. Afterwards `file` is the file under its new name, still open.
+    FileError commit();
+
+    File file; // open for reading and writing
+
+private:
+    std::string m_target; // links followed
+    std::string m_folder;
+    std::string m_temporary; // empty while the new file has no name
+};
+
+FileError replaceFile(std::u16string_view path, std::string_view content);
+FileError readFile(std::u16string_view path, std::string& content);
+
+} // namespace plat

@@ -1,0 +1,507 @@
+#include "platform/files/Settings.h"
+
+#include "platform/files/Access.h"
+#include "platform/files/File.h"
+#include "platform/files/Path.h"
+#include "platform/files/Text.h"
+
+#include <sys/file.h>
+#include <sys/stat.h>
+
+#include <charconv>
+#include <cstdlib>
+
+namespace plat {
+
+static std::u16string_view trimmed(std::u16string_view text)
+{
+    constexpr std::u16string_view blanks = u" \t\r";
+    text.remove_prefix(std::min(text.find_first_not_of(blanks), text.size()));
+    return text.substr(0, text.find_last_not_of(blanks) + 1);
+}
+
+static bool needsEscape(char16_t unit)
+{
+    return unit < 0x20 || (unit >= 0xD800 && unit < 0xE000);
+}
+
+// A text that a line can't hold as it stands is written in quotes, in which \uXXXX is a unit. Names also may not hold
+// "=" or begin like another kind of line.
+static std::u16string encode(std::u16string_view text, bool isName)
+{
+    bool plain = trimmed(text) == text && !text.starts_with(u'"') && std::ranges::none_of(text, needsEscape)
+        && !(isName && (text.find(u'=') != text.npos || text.find_first_of(u";#[") == 0));
+    if (plain)
+        return std::u16string(text);
+    std::u16string result = u"\"";
+    for (std::size_t i = 0; i < text.size(); ++i) {
+        char16_t unit = text[i];
+        if (needsEscape(unit) || (isName && unit == u'=') || text.substr(i, 2) == u"\\u") {
+            result += u"\\u";
+            for (int shift = 12; shift >= 0; shift -= 4)
+                result += u"0123456789ABCDEF"[unit >> shift & 15];
+        } else {
+            result += unit;
+        }
+    }
+    return result += u'"';
+}
+
+static std::u16string decode(std::u16string_view text)
+{
+    text = trimmed(text);
+    if (text.size() < 2 || text.front() != u'"' || text.back() != u'"')
+        return std::u16string(text);
+    text = text.substr(1, text.size() - 2);
+    std::u16string result;
+    while (!text.empty()) {
+        std::string digits = text.starts_with(u"\\u") ? toUtf8(text.substr(2, 4)) : "";
+        std::uint16_t unit = 0;
+        if (digits.size() == 4
+            && std::from_chars(digits.data(), digits.data() + 4, unit, 16).ptr == digits.data() + 4) {
+            result += static_cast<char16_t>(unit);
+            text.remove_prefix(6);
+        } else {
+            result += text.front();
+            text.remove_prefix(1);
+        }
+    }
+    return result;
+}
+
+namespace {
+
+// The lines of one file. Comments and the order of lines survive when it is written anew.
+class SettingsFile {
+public:
+    SettingsFile() = default;
+    explicit SettingsFile(std::string_view bytes);
+    std::string toBytes() const;
+
+    struct Line {
+        enum Kind { section, value, other } kind;
+        std::u16string key; // the section that it begins or stands in
+        std::u16string name;
+        std::u16string text; // of `other`: the line as it is
+    };
+    const std::vector<Line>& getLines() const { return m_lines; }
+
+    const Line* find(std::u16string_view key, std::u16string_view name) const;
+    void createKey(std::u16string_view key);
+    void set(std::u16string_view key, std::u16string_view name, std::u16string_view text);
+    void remove(std::u16string_view key, std::u16string_view name);
+    void removeTree(std::u16string_view key);
+
+private:
+    void index();
+
+    std::vector<Line> m_lines;
+    std::unordered_map<std::u16string, std::size_t> m_values; // the first of a name counts
+};
+
+} // namespace
+
+static std::u16string indexKey(std::u16string_view key, std::u16string_view name)
+{
+    std::u16string result = toUpper(key);
+    result += u'\n';
+    return result += toUpper(name);
+}
+
+SettingsFile::SettingsFile(std::string_view bytes)
+{
+    if (bytes.starts_with("\xEF\xBB\xBF"))
+        bytes.remove_prefix(3);
+    std::u16string text = fromUtf8(bytes);
+    std::u16string key;
+    for (std::u16string_view rest = text; !rest.empty();) {
+        std::size_t end = std::min(rest.find(u'\n'), rest.size());
+        std::u16string_view line = trimmed(rest.substr(0, end));
+        rest.remove_prefix(std::min(end + 1, rest.size()));
+
+        std::size_t equals = line.find(u'=');
+        if (line.starts_with(u'[') && line.ends_with(u']')) {
+            key = decode(line.substr(1, line.size() - 2));
+            m_lines.push_back({Line::section, key, {}, {}});
+        } else if (equals != line.npos && !line.starts_with(u';') && !line.starts_with(u'#')) {
+            m_lines.push_back({Line::value, key, decode(line.substr(0, equals)), decode(line.substr(equals + 1))});
+        } else {
+            m_lines.push_back({Line::other, key, {}, std::u16string(line)});
+        }
+    }
+    index();
+}
+
+std::string SettingsFile::toBytes() const
+{
+    std::u16string text;
+    for (const Line& line : m_lines) {
+        switch (line.kind) {
+        case Line::section:
+            text += u'[' + encode(line.key, false) + u']';
+            break;
+        case Line::value:
+            text += encode(line.name, true) + u" = " + encode(line.text, false);
+            break;
+        case Line::other:
+            text += line.text;
+            break;
+        }
+        text += u'\n';
+    }
+    return toUtf8(text);
+}
+
+void SettingsFile::index()
+{
+    m_values.clear();
+    for (std::size_t i = 0; i < m_lines.size(); ++i) {
+        if (m_lines[i].kind == Line::value)
+            m_values.emplace(indexKey(m_lines[i].key, m_lines[i].name), i);
+    }
+}
+
+const SettingsFile::Line* SettingsFile::find(std::u16string_view key, std::u16string_view name) const
+{
+    auto found = m_values.find(indexKey(key, name));
+    return found == m_values.end() ? nullptr : &m_lines[found->second];
+}
+
+void SettingsFile::createKey(std::u16string_view key)
+{
+    if (std::ranges::any_of(m_lines, [&](const Line& line) { return equalsIgnoreCase(line.key, key); }))
+        return;
+    if (!m_lines.empty())
+        m_lines.push_back({Line::other, m_lines.back().key, {}, {}});
+    m_lines.push_back({Line::section, std::u16string(key), {}, {}});
+}
+
+void SettingsFile::set(std::u16string_view key, std::u16string_view name, std::u16string_view text)
+{
+    if (const Line* line = find(key, name)) {
+        m_lines[static_cast<std::size_t>(line - m_lines.data())].text = text;
+        return;
+    }
+    createKey(key);
+    // Behind the last value of the section, in front of the blank lines that end it.
+    auto last = std::find_if(m_lines.rbegin(), m_lines.rend(),
+        [&](const Line& line) { return line.kind != Line::other && equalsIgnoreCase(line.key, key); });
+    m_lines.insert(last.base(), {Line::value, std::u16string(key), std::u16string(name), std::u16string(text)});
+    index();
+}
+
+void SettingsFile::remove(std::u16string_view key, std::u16string_view name)
+{
+    std::erase_if(m_lines, [&](const Line& line) {
+        return line.kind == Line::value && equalsIgnoreCase(line.key, key) && equalsIgnoreCase(line.name, name);
+    });
+    index();
+}
+
+// Whether the key is the other one or stands below it.
+static bool isWithin(std::u16string_view key, std::u16string_view ancestor)
+{
+    return equalsIgnoreCase(key.substr(0, ancestor.size()), ancestor)
+        && (key.size() == ancestor.size() || ancestor.empty() || key[ancestor.size()] == u'\\');
+}
+
+void SettingsFile::removeTree(std::u16string_view key)
+{
+    std::erase_if(m_lines, [&](const Line& line) { return isWithin(line.key, key); });
+    index();
+}
+
+namespace {
+
+// A settings file on the disk, read again when it has changed.
+class StoredSettings {
+public:
+    explicit StoredSettings(std::u16string path)
+        : m_path(std::move(path))
+        , m_nativePath(toUtf8(m_path))
+    {
+    }
+
+    std::shared_ptr<const SettingsFile> get();
+    template <typename Change> FileError change(Change);
+
+private:
+    // A new file by rename changes the first two, an edit in place one of the others.
+    struct Stamp {
+        dev_t device = 0;
+        ino_t node = 0;
+        off_t size = 0;
+        std::int64_t modified = 0;
+        std::int64_t changed = 0;
+        bool operator==(const Stamp&) const = default;
+    };
+    Stamp getStamp() const;
+    SettingsFile read() const;
+
+    const std::u16string m_path; // empty: there is no place for it
+    const std::string m_nativePath;
+    std::mutex m_lock; // guards the rest
+    Stamp m_stamp;
+    std::shared_ptr<const SettingsFile> m_content = std::make_shared<SettingsFile>();
+};
+
+struct Location {
+    Location(std::u16string userPath, std::u16string machinePath)
+        : user(std::move(userPath))
+        , machine(std::move(machinePath))
+    {
+    }
+
+    StoredSettings user;
+    StoredSettings machine;
+};
+
+} // namespace
+
+StoredSettings::Stamp StoredSettings::getStamp() const
+{
+    struct stat status { };
+    if (m_path.empty() || stat(m_nativePath.c_str(), &status) < 0)
+        return {};
+    auto nanoseconds = [](const timespec& time) { return time.tv_sec * 1'000'000'000 + time.tv_nsec; };
+    return {status.st_dev, status.st_ino, status.st_size, nanoseconds(status.st_mtim), nanoseconds(status.st_ctim)};
+}
+
+SettingsFile StoredSettings::read() const
+{
+    std::string bytes;
+    return m_path.empty() || readFile(m_path, bytes).failed() ? SettingsFile() : SettingsFile(bytes);
+}
+
+std::shared_ptr<const SettingsFile> StoredSettings::get()
+{
+    std::scoped_lock lock(m_lock);
+    // The stamp is taken first: a change while the file is read shows up at the next call.
+    if (Stamp stamp = getStamp(); stamp != m_stamp) {
+        m_content = std::make_shared<SettingsFile>(read());
+        m_stamp = stamp;
+    }
+    return m_content;
+}
+
+template <typename Change> FileError StoredSettings::change(Change change)
+{
+    if (m_path.empty())
+        return {FileCause::badPath};
+    if (FileError error = createFolders(splitPath(m_path).folder); error.failed())
+        return error;
+    // Writers of all processes take turns on a file of its own, because the settings file itself is replaced.
+    File turn;
+    if (FileError error = turn.open(m_path + u".lock", access::readWrite | access::create); error.failed())
+        return error;
+    flock(turn.getDescriptor(), LOCK_EX);
+    SettingsFile file = read();
+    change(file);
+    return replaceFile(m_path, file.toBytes());
+}
+
+static std::u16string environment(const char* variable, std::u16string_view fallback)
+{
+    const char* value = std::getenv(variable);
+    return value && *value ? fromUtf8(value) : std::u16string(fallback);
+}
+
+static std::shared_ptr<Location> locate(std::u16string_view product, std::u16string_view profile)
+{
+    if (std::u16string folder = environment("MOBELUX_SETTINGS", u""); !folder.empty())
+        return std::make_shared<Location>(appendToPath(folder, u"user.ini"), appendToPath(folder, u"machine.ini"));
+
+    std::u16string name = appendToPath(product, profile) + u".ini";
+    std::u16string user = configurationFolder();
+    if (!user.empty())
+        user = appendToPath(user, name);
+
+    std::u16string machine;
+    std::u16string folders = environment("XDG_CONFIG_DIRS", u"/etc/xdg");
+    for (std::u16string_view rest = folders; !rest.empty();) {
+        std::size_t end = std::min(rest.find(u':'), rest.size());
+        std::u16string candidate = appendToPath(rest.substr(0, end), name);
+        rest.remove_prefix(std::min(end + 1, rest.size()));
+        if (machine.empty() || (!fileExists(machine) && fileExists(candidate)))
+            machine = candidate;
+    }
+    return std::make_shared<Location>(user, machine);
+}
+
+static std::mutex locationLock;
+static std::shared_ptr<Location> currentLocation; // guarded by locationLock
+
+void setSettingsLocation(std::u16string_view product, std::u16string_view profile)
+{
+    std::shared_ptr<Location> location = locate(product, profile);
+    std::scoped_lock lock(locationLock);
+    currentLocation = location;
+}
+
+static std::shared_ptr<Location> getLocation()
+{
+    std::scoped_lock lock(locationLock);
+    if (!currentLocation)
+        currentLocation = locate(u"mobelux", u"settings");
+    return currentLocation;
+}
+
+// The files that a root is read from, the first one first.
+static std::vector<std::shared_ptr<const SettingsFile>> filesOf(SettingsRoot root)
+{
+    std::shared_ptr<Location> location = getLocation();
+    switch (root) {
+    case SettingsRoot::user:
+        return {location->user.get()};
+    case SettingsRoot::machine:
+        return {location->machine.get()};
+    case SettingsRoot::classes:
+        return {location->user.get(), location->machine.get()};
+    }
+    return {};
+}
+
+static std::u16string sectionOf(SettingsRoot root, std::u16string_view key)
+{
+    while (key.starts_with(u'\\'))
+        key.remove_prefix(1);
+    while (key.ends_with(u'\\'))
+        key.remove_suffix(1);
+    if (root != SettingsRoot::classes)
+        return std::u16string(key);
+    return key.empty() ? u"Classes" : u"Classes\\" + std::u16string(key);
+}
+
+template <typename Change> static FileError changeSettings(SettingsRoot root, Change change)
+{
+    std::shared_ptr<Location> location = getLocation();
+    return (root == SettingsRoot::machine ? location->machine : location->user).change(change);
+}
+
+std::optional<std::u16string> readSetting(SettingsRoot root, std::u16string_view key, std::u16string_view name)
+{
+    std::u16string section = sectionOf(root, key);
+    for (const auto& file : filesOf(root)) {
+        if (const SettingsFile::Line* line = file->find(section, name))
+            return line->text;
+    }
+    return std::nullopt;
+}
+
+FileError writeSetting(SettingsRoot root, std::u16string_view key, std::u16string_view name, std::u16string_view text)
+{
+    return changeSettings(root, [&](SettingsFile& file) { file.set(sectionOf(root, key), name, text); });
+}
+
+FileError removeSetting(SettingsRoot root, std::u16string_view key, std::u16string_view name)
+{
+    return changeSettings(root, [&](SettingsFile& file) { file.remove(sectionOf(root, key), name); });
+}
+
+FileError createSettingsKey(SettingsRoot root, std::u16string_view key)
+{
+    return changeSettings(root, [&](SettingsFile& file) { file.createKey(sectionOf(root, key)); });
+}
+
+FileError removeSettingsTree(SettingsRoot root, std::u16string_view key)
+{
+    return changeSettings(root, [&](SettingsFile& file) { file.removeTree(sectionOf(root, key)); });
+}
+
+bool settingsKeyExists(SettingsRoot root, std::u16string_view key)
+{
+    std::u16string section = sectionOf(root, key);
+    return std::ranges::any_of(filesOf(root), [&](const auto& file) {
+        return std::ranges::any_of(file->getLines(), [&](const auto& line) { return isWithin(line.key, section); });
+    });
+}
+
+std::vector<std::u16string> getSettingsKeys(SettingsRoot root, std::u16string_view key)
+{
+    std::u16string section = sectionOf(root, key);
+    std::size_t start = section.empty() ? 0 : section.size() + 1;
+    std::vector<std::u16string> names;
+    for (const auto& file : filesOf(root)) {
+        for (const auto& line : file->getLines()) {
+            if (line.kind != SettingsFile::Line::section || line.key.size() <= start || !isWithin(line.key, section))
+                continue;
+            std::u16string name = line.key.substr(start, line.key.find(u'\\', start) - start);
+            if (std::ranges::none_of(names, [&](const auto& known) { return equalsIgnoreCase(known, name); }))
+                names.push_back(std::move(name));
+        }
+    }
+    return names;
+}
+
+std::vector<Setting> getSettings(SettingsRoot root, std::u16string_view key)
+{
+    std::u16string section = sectionOf(root, key);
+    std::vector<Setting> settings;
+    for (const auto& file : filesOf(root)) {
+        for (const auto& line : file->getLines()) {
+            if (line.kind == SettingsFile::Line::value && equalsIgnoreCase(line.key, section)
+                && std::ranges::none_of(
+                    settings, [&](const Setting& known) { return equalsIgnoreCase(known.name, line.name); }))
+                settings.push_back({line.name, line.text});
+        }
+    }
+    return settings;
+}
+
+std::optional<std::u16string> readUserThenMachine(
+    std::u16string_view key, std::u16string_view name, std::size_t capacity)
+{
+    for (SettingsRoot root : {SettingsRoot::user, SettingsRoot::machine}) {
+        std::optional<std::u16string> text = readSetting(root, key, name);
+        if (text && text->size() < capacity)
+            return text;
+    }
+    return std::nullopt;
+}
+
+std::optional<std::int32_t> settingToInt(std::u16string_view text)
+{
+    std::string digits = toUtf8(text);
+    std::int32_t value = 0;
+    auto [end, error] = std::from_chars(digits.data(), digits.data() + digits.size(), value);
+    if (error != std::errc() || end != digits.data() + digits.size())
+        return std::nullopt;
+    return value;
+}
+
+std::u16string getProfileText(std::u16string_view section, std::u16string_view name, std::u16string_view fallback)
+{
+    return readUserThenMachine(section, name).value_or(std::u16string(fallback));
+}
+
+std::int32_t getProfileInt(std::u16string_view section, std::u16string_view name, std::int32_t fallback)
+{
+    for (SettingsRoot root : {SettingsRoot::user, SettingsRoot::machine}) {
+        std::optional<std::u16string> text = readSetting(root, section, name);
+        if (std::optional<std::int32_t> value = text ? settingToInt(*text) : std::nullopt)
+            return *value;
+    }
+    return fallback;
+}
+
+FileError putProfileText(std::u16string_view section, std::u16string_view name, std::u16string_view text)
+{
+    return writeSetting(SettingsRoot::user, section, name, text);
+}
+
+FileError putProfileInt(std::u16string_view section, std::u16string_view name, std::int32_t value)
+{
+    return putProfileText(section, name, fromUtf8(std::to_string(value)));
+}
+
+std::optional<std::u16string> readOdbcSetting(std::u16string_view dataSource, std::u16string_view name)
+{
+    std::string bytes;
+    if (readFile(environment("ODBCINI", appendToPath(homeFolder(), u".odbc.ini")), bytes).failed())
+        return std::nullopt;
+    SettingsFile file(bytes);
+    const SettingsFile::Line* line = file.find(dataSource, name);
+    return line ? std::optional(line->text) : std::nullopt;
+}
+
+} // namespace plat

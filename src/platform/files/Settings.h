@@ -1,0 +1,63 @@
+#pragma once
+
+#include "platform/files/FileError.h"
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+// Settings stand in two text files of sections and values, one of the user and one of the machine:
+//
+//   ; Where drive letters of stored paths lead
+//   [Drives]
+//   C = /srv/reports
+//
+// $XDG_CONFIG_HOME/PRODUCT/PROFILE.ini (else below ~/.config) and the first PRODUCT/PROFILE.ini in $XDG_CONFIG_DIRS
+// (else /etc/xdg). The variable MOBELUX_SETTINGS names a folder that holds user.ini and machine.ini in their place.
+//
+// Sections and names compare without case. Texts come back exactly as written. A missing or damaged file reads as
+// an empty one. Files are read again when they have changed, and all of this may be called from any thread.
+namespace plat {
+
+enum class SettingsRoot {
+    user,
+    machine,
+    classes, // component classes: read from the user's file, then from the machine's; written to the user's
+};
+
+// Once, at the start of the program. The names are "mobelux" and "settings" until then.
+void setSettingsLocation(std::u16string_view product, std::u16string_view profile);
+
+// A key is a section; keys below it are named with "\" between. The text of a key itself has an empty name.
+std::optional<std::u16string> readSetting(SettingsRoot root, std::u16string_view key, std::u16string_view name);
+FileError writeSetting(SettingsRoot root, std::u16string_view key, std::u16string_view name, std::u16string_view text);
+FileError removeSetting(SettingsRoot root, std::u16string_view key, std::u16string_view name);
+
+struct Setting {
+    std::u16string name;
+    std::u16string text;
+};
+bool settingsKeyExists(SettingsRoot root, std::u16string_view key); // or one below it does
+std::vector<std::u16string> getSettingsKeys(SettingsRoot root, std::u16string_view key); // one level below
+std::vector<Setting> getSettings(SettingsRoot root, std::u16string_view key);
+FileError createSettingsKey(SettingsRoot root, std::u16string_view key);
+FileError removeSettingsTree(SettingsRoot root, std::u16string_view key); // with all keys below
+
+// The user's value, else the machine's. One that has no room in `capacity` units, with its end mark, counts as absent.
+std::optional<std::u16string> readUserThenMachine(
+    std::u16string_view key, std::u16string_view name, std::size_t capacity = SIZE_MAX);
+
+// The user's value, else the machine's, else the default. Numbers are decimal; another text counts as absent.
+std::u16string getProfileText(std::u16string_view section, std::u16string_view name, std::u16string_view fallback);
+std::int32_t getProfileInt(std::u16string_view section, std::u16string_view name, std::int32_t fallback);
+FileError putProfileText(std::u16string_view section, std::u16string_view name, std::u16string_view text);
+FileError putProfileInt(std::u16string_view section, std::u16string_view name, std::int32_t value);
+
+std::optional<std::int32_t> settingToInt(std::u16string_view text);
+
+// A value of an ODBC data source of the user, from the file that $ODBCINI names or from ~/.odbc.ini.
+std::optional<std::u16string> readOdbcSetting(std::u16string_view dataSource, std::u16string_view name);
+
+} // namespace plat

@@ -1,0 +1,17 @@
+#pragma once
+
+#include "platform/files/FileError.h"
+
+#include <cstdint>
+
+// What a file is open for, and what it denies others, is told by locks on four single bytes far behind the end of the
+// file. They belong to the open file description, so they also hold between two opens of one process, and go when
+// its last descriptor is closed. On file systems without locks nothing is denied and nothing fails.
+namespace plat {
+
+// The mode is made of the bits in Access.h. When others object, the answer is sharingViolation and nothing is held.
+FileError takeShareLocks(int descriptor, std::uint32_t mode);
+// The question alone. Locks of the same open file description don't count.
+bool conflictsWithOthers(int descriptor, std::uint32_t mode);
+
+} // namespace plat

@@ -1,0 +1,32 @@
+#pragma once
+
+#include <compare>
+#include <string>
+#include <string_view>
+
+// Text whatever the locale: conversion, exact comparison and the kinds of single units. Texts that people read are
+// sorted by the one order of the engine, which stands above; the two must not be mixed within one sorted list.
+namespace plat {
+
+// Damaged sequences and lone surrogates become U+FFFD.
+std::string toUtf8(std::u16string_view text);
+std::u16string fromUtf8(std::string_view bytes);
+
+// By code unit: names of files, settings, properties and keywords.
+std::strong_ordering compareOrdinal(std::u16string_view a, std::u16string_view b);
+std::strong_ordering compareOrdinalIgnoreCase(std::u16string_view a, std::u16string_view b);
+bool equalsIgnoreCase(std::u16string_view a, std::u16string_view b);
+
+// One unit gives one unit; halves of surrogate pairs stay as they are.
+char16_t toUpper(char16_t unit);
+char16_t toLower(char16_t unit);
+std::u16string toUpper(std::u16string_view text);
+std::u16string toLower(std::u16string_view text);
+
+bool isLetter(char16_t unit);
+bool isDigit(char16_t unit);
+bool isControl(char16_t unit);
+bool isUpper(char16_t unit);
+bool isLower(char16_t unit);
+
+} // namespace plat

@@ -1,0 +1,31 @@
+#pragma once
+
+#include <map>
+#include <mutex>
+#include <shared_mutex>
+#include <utility>
+
+namespace plat {
+
+// Values that are made when they are first asked for and then stay, so that what is handed out needs no lock.
+template <typename Key, typename Value> class Cache {
+public:
+    // Two threads may both make a value; the first one counts.
+    template <typename Make> const Value& get(const Key& key, Make make)
+    {
+        {
+            std::shared_lock reading(m_lock);
+            if (auto found = m_values.find(key); found != m_values.end())
+                return found->second;
+        }
+        Value value = make();
+        std::scoped_lock writing(m_lock);
+        return m_values.emplace(key, std::move(value)).first->second;
+    }
+
+private:
+    std::shared_mutex m_lock;
+    std::map<Key, Value> m_values;
+};
+
+} // namespace plat

@@ -1,0 +1,39 @@
+#pragma once
+
+#include "platform/locale/DateText.h"
+
+#include <chrono>
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+namespace plat {
+
+struct LocalTime {
+    Date date;
+    TimeOfDay time;
+    int millisecond = 0;
+};
+
+LocalTime getLocalTime();
+LocalTime toLocalTime(std::chrono::sys_time<std::chrono::milliseconds>);
+std::u16string getLogTimeText(); // "2024.01.31 16:05:09 +0100"
+
+// The machine's time zone with the rules of its summer time: "EST5EDT,M3.2.0,M11.1.0". Reports keep such texts.
+std::u16string timeZoneText();
+
+enum class ZoneStatus : std::uint32_t {
+    ok = 0,
+    badText = 1,
+    badYear = 2, // outside 1 to 9999
+    badMonth = 3,
+    badWeek = 4, // of the month, outside 1 to 5
+    badDayOfWeek = 5, // outside 0 to 6
+    badHour = 6,
+    badMinute = 7,
+};
+
+// The minutes to add to local time to get UTC: 300 for New York in winter. Left alone unless the answer is ok.
+ZoneStatus utcOffset(std::u16string_view zone, Date, TimeOfDay, std::int32_t& minutes);
+
+} // namespace plat

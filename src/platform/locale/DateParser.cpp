@@ -1,0 +1,320 @@
+#include "platform/locale/DateText.h"
+
+#include "platform/files/Settings.h"
+#include "platform/files/Text.h"
+#include "platform/locale/Clock.h"
+#include "platform/locale/Days.h"
+
+#include <unicode/calendar.h>
+#include <unicode/uchar.h>
+
+namespace plat {
+
+namespace {
+
+struct Number {
+    int value = 0;
+    std::size_t digits = 0;
+
+    bool isYear() const { return digits > 2 || value > 31; }
+};
+
+enum class Order { monthDayYear, dayMonthYear, yearMonthDay };
+
+// Reads a text from left to right. The numbers of a date get their meaning at the end, when all of them are known.
+class DateParser {
+public:
+    DateParser(std::u16string_view text, LocaleId locale, std::uint32_t flags);
+
+    bool parse(); // the whole text
+    std::optional<double> getResult() const;
+
+private:
+    void skipBlanks();
+    Number takeNumber();
+    bool takeWord(std::u16string_view word);
+    bool takeTime(Number hour);
+    bool takeHalfOfDay();
+    bool takeMonthName();
+    bool takeSeparator();
+
+    bool findDate(Date& date) const;
+    bool findDateBesideName(Date& date) const;
+    bool makeDate(Number year, int month, int day, Date& date) const;
+    Number getThisYear() const;
+
+    std::u16string m_text;
+    std::u16string_view m_rest;
+    LocaleId m_locale;
+    std::uint32_t m_flags;
+    Overrides m_overrides;
+    Order m_order = Order::monthDayYear;
+
+    std::vector<Number> m_numbers; // of the date, in the order of the text
+    int m_month = 0; // when it was named
+    bool m_monthIsSecond = false;
+    std::optional<TimeOfDay> m_time;
+    std::optional<bool> m_isAfternoon;
+};
+
+} // namespace
+
+DateParser::DateParser(std::u16string_view text, LocaleId locale, std::uint32_t flags)
+    : m_text(text)
+    , m_locale(locale)
+    , m_flags(flags)
+    , m_overrides((flags & dateflags::noUserOverrides) != 0 ? Overrides::ignore : Overrides::use)
+{
+    for (char16_t blank : {u'\u00A0', u'\u202F', u'\u3000', u'\t'})
+        std::ranges::replace(m_text, blank, u' ');
+    m_rest = m_text;
+
+    std::u16string picture = getLocaleItem(locale, LocaleItem::shortDate, m_overrides).value_or(u"");
+    std::size_t month = picture.find(u'M');
+    if (picture.find(u'y') < month)
+        m_order = Order::yearMonthDay;
+    else if (picture.find(u'd') < month)
+        m_order = Order::dayMonthYear;
+}
+
+bool DateParser::parse()
+{
+    skipBlanks();
+    while (!m_rest.empty()) {
+        if (isDigit(m_rest.front())) {
+            Number number = takeNumber();
+            if (m_rest.starts_with(u':')) {
+                if (!takeTime(number))
+                    return false;
+                skipBlanks();
+                continue;
+            }
+            m_numbers.push_back(number);
+        } else if (takeHalfOfDay()) {
+            skipBlanks();
+            continue;
+        } else if (!takeMonthName()) {
+            return false;
+        }
+        if (!takeSeparator())
+            return false;
+    }
+
+    if (!m_isAfternoon)
+        return m_time || !m_numbers.empty();
+    if (!m_time || (!*m_isAfternoon && m_time->hour > 12))
+        return false;
+    m_time->hour = m_time->hour % 12 + (*m_isAfternoon ? 12 : 0);
+    return true;
+}
+
+void DateParser::skipBlanks()
+{
+    m_rest.remove_prefix(std::min(m_rest.find_first_not_of(u' '), m_rest.size()));
+}
+
+Number DateParser::takeNumber()
+{
+    Number number;
+    for (; !m_rest.empty() && isDigit(m_rest.front()); m_rest.remove_prefix(1)) {
+        number.value = std::min(number.value * 10 + u_charDigitValue(m_rest.front()), 99999);
+        ++number.digits;
+    }
+    return number;
+}
+
+// Abbreviations may lack their point.
+bool DateParser::takeWord(std::u16string_view word)
+{
+    while (word.ends_with(u'.'))
+        word.remove_suffix(1);
+    if (word.empty() || !equalsIgnoreCase(m_rest.substr(0, word.size()), word))
+        return false;
+    char16_t next = word.size() < m_rest.size() ? m_rest[word.size()] : u' ';
+    if (isLetter(next) || (isDigit(next) && isDigit(word.back())))
+        return false;
+    m_rest.remove_prefix(word.size());
+    return true;
+}
+
+bool DateParser::takeTime(Number hour)
+{
+    if (m_time)
+        return false;
+    Number parts[] = {hour, {}, {}};
+    for (std::size_t i = 1; i < 3 && m_rest.starts_with(u':'); ++i) {
+        m_rest.remove_prefix(1);
+        parts[i] = takeNumber();
+        if (parts[i].digits == 0 || parts[i].digits > 2 || parts[i].value > 59)
+            return false;
+    }
+    m_time = {hour.value, parts[1].value, parts[2].value};
+    return hour.value < 24 && !m_rest.starts_with(u':') && !m_rest.starts_with(u'.');
+}
+
+// "PM" stands before or after the time and makes a number before it an hour: "5 PM".
+bool DateParser::takeHalfOfDay()
+{
+    if (m_isAfternoon)
+        return false;
+    for (bool isAfternoon : {false, true}) {
+        std::u16string own =
+            getLocaleItem(m_locale, isAfternoon ? LocaleItem::pm : LocaleItem::am, m_overrides).value_or(u"");
+        std::ranges::replace(own, u'\u00A0', u' ');
+        if (!takeWord(own) && !takeWord(isAfternoon ? u"pm" : u"am") && !takeWord(isAfternoon ? u"p.m." : u"a.m.")
+            && !takeWord(isAfternoon ? u"p" : u"a"))
+            continue;
+        if (m_rest.starts_with(u'.'))
+            m_rest.remove_prefix(1);
+        m_isAfternoon = isAfternoon;
+        if (!m_time && !m_numbers.empty() && m_numbers.back().value < 24) {
+            m_time = {m_numbers.back().value, 0, 0};
+            m_numbers.pop_back();
+        }
+        return true;
+    }
+    return false;
+}
+
+bool DateParser::takeMonthName()
+{
+    constexpr LocaleId english = 1033;
+    if (m_month != 0)
+        return false;
+    for (int month = 0; month < 12; ++month) {
+        // Beside a day some languages put the name into another case.
+        std::u16string besideDay = formatDate(m_locale, {2000, month + 1, 1}, u"dMMMM").value_or(u"1");
+        bool found = takeWord(besideDay.substr(1));
+        for (LocaleItem names : {LocaleItem::monthNames, LocaleItem::shortMonthNames}) {
+            found = found || takeWord(getLocaleItem(m_locale, names + month, m_overrides).value_or(u""))
+                || takeWord(getLocaleItem(english, names + month, Overrides::ignore).value_or(u""));
+        }
+        if (found) {
+            m_month = month + 1;
+            m_monthIsSecond = m_numbers.size() == 1;
+            return true;
+        }
+    }
+    return false;
+}
+
+// One sign between two parts of a date, with blanks or without. Only a point may end the text.
+bool DateParser::takeSeparator()
+{
+    constexpr std::u16string_view eastAsianUnits = u"年月日년월일";
+    skipBlanks();
+    if (!m_rest.empty() && eastAsianUnits.find(m_rest.front()) != eastAsianUnits.npos) {
+        m_rest.remove_prefix(1);
+        skipBlanks();
+        return true;
+    }
+    if (m_rest.empty() || std::u16string_view(u"/-.,").find(m_rest.front()) == std::u16string_view::npos)
+        return true;
+    bool mayEnd = m_rest.front() == u'.';
+    m_rest.remove_prefix(1);
+    skipBlanks();
+    return mayEnd || !m_rest.empty();
+}
+
+Number DateParser::getThisYear() const
+{
+    Date today = getLocalTime().date;
+    if ((m_flags & dateflags::hijri) == 0)
+        return {today.year, 4};
+    constexpr LocaleId arabic = 1025;
+    std::u16string year = formatDate(arabic, today, u"yyyy", CalendarChoice::alternate).value_or(u"");
+    return {settingToInt(year).value_or(0), 4};
+}
+
+// False when there is no such day.
+bool DateParser::makeDate(Number year, int month, int day, Date& date) const
+{
+    if ((m_flags & dateflags::hijri) != 0) {
+        // Two digits are the years from 1352 on, in which 1930 and 2029 lie.
+        if (year.digits <= 2)
+            year.value += year.value > 51 ? 1300 : 1400;
+        UErrorCode status = U_ZERO_ERROR;
+        std::unique_ptr<icu::Calendar> calendar(
+            icu::Calendar::createInstance(*icu::TimeZone::getGMT(), icu::Locale("ar@calendar=islamic-civil"), status));
+        if (!calendar)
+            return false;
+        calendar->clear();
+        calendar->setLenient(false);
+        calendar->set(year.value, month - 1, day);
+        double time = calendar->getTime(status);
+        if (U_FAILURE(status))
+            return false;
+        date = toDate(std::chrono::sys_days(std::chrono::days(std::lround(time / U_MILLIS_PER_DAY))));
+        return true;
+    }
+    if (year.digits <= 2)
+        year.value += year.value < 30 ? 2000 : 1900;
+    date = {year.value, month, day};
+    return year.value >= 100 && year.value <= 9999 && toDays(date);
+}
+
+bool DateParser::findDateBesideName(Date& date) const
+{
+    if (m_numbers.size() == 1) {
+        Number number = m_numbers[0];
+        return number.isYear() ? makeDate(number, m_month, 1, date)
+                               : makeDate(getThisYear(), m_month, number.value, date);
+    }
+    if (m_numbers.size() != 2)
+        return false;
+    auto [day, year] = std::pair(m_numbers[0], m_numbers[1]);
+    if (day.isYear() || (!year.isYear() && m_monthIsSecond && m_order == Order::yearMonthDay))
+        std::swap(day, year);
+    return makeDate(year, m_month, day.value, date);
+}
+
+bool DateParser::findDate(Date& date) const
+{
+    if (m_month != 0)
+        return findDateBesideName(date);
+
+    std::vector<Number> numbers = m_numbers;
+    if (numbers.size() == 2) {
+        // "12/2000" is a month.
+        if (numbers[0].isYear())
+            return makeDate(numbers[0], numbers[1].value, 1, date);
+        if (numbers[1].isYear())
+            return makeDate(numbers[1], numbers[0].value, 1, date);
+        numbers.insert(m_order == Order::yearMonthDay ? numbers.begin() : numbers.end(), getThisYear());
+    }
+    if (numbers.size() != 3)
+        return false;
+
+    bool yearFirst = numbers[0].isYear() || (m_order == Order::yearMonthDay && !numbers[2].isYear());
+    Number year = yearFirst ? numbers[0] : numbers[2];
+    int month = numbers[yearFirst ? 1 : 0].value;
+    int day = numbers[yearFirst ? 2 : 1].value;
+    if (!yearFirst && m_order == Order::dayMonthYear)
+        std::swap(month, day);
+    return makeDate(year, month, day, date) || makeDate(year, day, month, date);
+}
+
+std::optional<double> DateParser::getResult() const
+{
+    double days = 0;
+    if (m_month != 0 || !m_numbers.empty()) {
+        using namespace std::chrono_literals;
+        Date date;
+        if (!findDate(date))
+            return std::nullopt;
+        if ((m_flags & dateflags::timeOnly) == 0)
+            days = static_cast<double>((*toDays(date) - std::chrono::sys_days(1899y / 12 / 30)).count());
+    }
+    if (!m_time || (m_flags & dateflags::dateOnly) != 0)
+        return days;
+    double time = (m_time->hour * 3600 + m_time->minute * 60 + m_time->second) / 86400.0;
+    return days < 0 ? days - time : days + time;
+}
+
+std::optional<double> parseDate(std::u16string_view text, LocaleId locale, std::uint32_t flags)
+{
+    DateParser parser(text, resolveLocale(locale), flags);
+    return parser.parse() ? parser.getResult() : std::nullopt;
+}
+
+} // namespace plat

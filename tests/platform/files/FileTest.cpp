@@ -1,0 +1,138 @@
+#include "platform/files/File.h"
+
+#include "platform/files/Access.h"
+#include "platform/files/Path.h"
+#include "platform/files/ScratchFolder.h"
+#include "platform/files/Text.h"
+
+#include <sys/stat.h>
+#include <unistd.h>
+
+using namespace plat;
+
+static FileCause causeOfOpening(const std::u16string& path, std::uint32_t mode)
+{
+    File file;
+    return file.open(path, mode).cause;
+}
+
+TEST(File, shareModesHoldWithinOneProcess)
+{
+    ScratchFolder folder;
+    std::u16string path = folder / u"a";
+    struct {
+        std::uint32_t first;
+        std::uint32_t second;
+        FileCause answer;
+    } const cases[] = {
+        {access::readWrite, access::denyWrite, FileCause::sharingViolation},
+        {access::denyWrite, access::readWrite | access::denyNone, FileCause::sharingViolation},
+        {access::denyWrite, access::denyWrite, FileCause::none},
+        {access::readWrite | access::denyNone, access::readWrite | access::denyNone, FileCause::none},
+        {access::write | access::denyRead, access::read | access::denyNone, FileCause::sharingViolation},
+        {access::readWrite | access::exclusive, access::read, FileCause::sharingViolation},
+        {access::read, access::write | access::exclusive, FileCause::sharingViolation},
+        {access::readWrite | access::exclusive, access::readWrite | access::create, FileCause::sharingViolation},
+    };
+    for (auto [first, second, answer] : cases) {
+        EXPECT_FALSE(replaceFile(path, "content").failed());
+        File holder;
+        EXPECT_FALSE(holder.open(path, first).failed());
+        EXPECT_EQ(causeOfOpening(path, second), answer) << std::hex << first << " " << second;
+        // Who was refused has changed nothing and holds nothing.
+        EXPECT_EQ(holder.getLength(), 7);
+        EXPECT_FALSE(holder.close().failed());
+        EXPECT_EQ(causeOfOpening(path, access::readWrite | access::exclusive), FileCause::none);
+    }
+}
+
+TEST(File, opensAndTellsWhyNot)
+{
+    ScratchFolder folder;
+    EXPECT_EQ(causeOfOpening(folder / u"none", access::read), FileCause::notFound);
+    EXPECT_EQ(causeOfOpening(folder / u"none/x", access::write | access::create), FileCause::notFound);
+    EXPECT_EQ(causeOfOpening(folder.path, access::read), FileCause::accessDenied);
+    EXPECT_EQ(causeOfOpening(u"", access::read), FileCause::badPath);
+    EXPECT_EQ(causeOfOpening(std::u16string(u"a\0b", 3), access::write | access::create), FileCause::badPath);
+
+    // The test before a save makes a missing file and leaves the content of another.
+    std::u16string path = folder / u"a";
+    EXPECT_EQ(causeOfOpening(path, access::write | access::create | access::keepContent), FileCause::none);
+    EXPECT_FALSE(replaceFile(path, "abc").failed());
+    EXPECT_EQ(causeOfOpening(path, access::write | access::create | access::keepContent), FileCause::none);
+    std::string content;
+    EXPECT_FALSE(readFile(path, content).failed());
+    EXPECT_EQ(content, "abc");
+    EXPECT_EQ(causeOfOpening(path, access::write | access::create), FileCause::none);
+    EXPECT_FALSE(readFile(path, content).failed());
+    EXPECT_EQ(content, "");
+
+    // A pipe without a writer doesn't keep anybody waiting.
+    ASSERT_EQ(mkfifo(toUtf8(folder / u"pipe").c_str(), 0600), 0);
+    EXPECT_EQ(causeOfOpening(folder / u"pipe", access::read), FileCause::none);
+}
+
+TEST(File, replacingLeavesReadersAndPermissions)
+{
+    ScratchFolder folder;
+    std::u16string path = folder / u"report.rpt";
+    std::u16string link = folder / u"link.rpt";
+    ASSERT_FALSE(replaceFile(path, "old").failed());
+    ASSERT_EQ(chmod(toUtf8(path).c_str(), 0640), 0);
+    ASSERT_EQ(symlink("report.rpt", toUtf8(link).c_str()), 0);
+
+    File reader;
+    ASSERT_FALSE(reader.open(path, access::read).failed());
+    ASSERT_FALSE(replaceFile(link, "new").failed());
+
+    char old[3];
+    std::size_t done = 0;
+    ASSERT_FALSE(reader.read(old, 3, done).failed());
+    EXPECT_EQ(std::string_view(old, done), "old");
+    std::string content;
+    ASSERT_FALSE(readFile(path, content).failed());
+    EXPECT_EQ(content, "new");
+    FileStatus status;
+    ASSERT_FALSE(getFileStatus(path, status).failed());
+    EXPECT_EQ(status.permissions, 0640);
+    EXPECT_TRUE(sameFile(path, link));
+
+    {
+        FileReplacement abandoned;
+        ASSERT_FALSE(abandoned.begin(path).failed());
+        ASSERT_FALSE(abandoned.file.write("x", 1).failed());
+    }
+    EXPECT_EQ(folder.getNames(), (std::vector<std::u16string>{u"link.rpt", u"report.rpt"}));
+    EXPECT_EQ(replaceFile(u"/dev/null", "x").cause, FileCause::accessDenied);
+}
+
+TEST(File, temporaryFilesBelongToTheUserAlone)
+{
+    ScratchFolder folder;
+    File first;
+    File second;
+    ASSERT_FALSE(first.openTemporary(folder.path, u"QQ", access::readWrite | access::exclusive).failed());
+    ASSERT_FALSE(second.openTemporary(folder.path, u"QQ", access::readWrite | access::exclusive).failed());
+    EXPECT_NE(first.getPath(), second.getPath());
+    EXPECT_TRUE(splitPath(first.getPath()).name.starts_with(u"QQ"));
+    FileStatus status;
+    ASSERT_FALSE(getFileStatus(first.getPath(), status).failed());
+    EXPECT_EQ(status.permissions, 0600);
+    EXPECT_EQ(causeOfOpening(first.getPath(), access::read), FileCause::sharingViolation);
+    EXPECT_TRUE(tempFolder().ends_with(u'/'));
+}
+
+TEST(File, statusGoesBackOnARestoredFile)
+{
+    ScratchFolder folder;
+    ASSERT_FALSE(replaceFile(folder / u"a", "a").failed());
+    FileStatus old;
+    ASSERT_FALSE(getFileStatus(folder / u"a", old).failed());
+    old.modified -= std::chrono::hours(24 * 365 * 60); // before 1970
+    old.permissions = 0600;
+    ASSERT_FALSE(setFileStatus(folder / u"a", old).failed());
+    FileStatus now;
+    ASSERT_FALSE(getFileStatus(folder / u"a", now).failed());
+    EXPECT_EQ(now.modified, old.modified);
+    EXPECT_EQ(now.permissions, 0600);
+}

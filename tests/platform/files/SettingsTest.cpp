@@ -1,0 +1,123 @@
+#include "platform/files/Settings.h"
+
+#include "platform/files/File.h"
+#include "platform/files/ScratchFolder.h"
+
+#include <thread>
+
+using namespace plat;
+
+class SettingsTest : public testing::Test {
+protected:
+    SettingsTest()
+    {
+        setenv("MOBELUX_SETTINGS", toUtf8(folder.path).c_str(), 1);
+        setSettingsLocation(u"", u"");
+    }
+
+    ScratchFolder folder;
+};
+
+TEST_F(SettingsTest, userComesBeforeMachineAndCaseDoesNotCount)
+{
+    ASSERT_FALSE(
+        replaceFile(folder / u"machine.ini", "[Export]\r\nPlaces=7\r\nFolder = /srv \r\n[Other]\r\nA=b=c").failed());
+    EXPECT_EQ(getProfileInt(u"EXPORT", u"places", 1), 7);
+    ASSERT_FALSE(putProfileInt(u"export", u"PLACES", -3).failed());
+    EXPECT_EQ(getProfileInt(u"Export", u"Places", 1), -3);
+    EXPECT_EQ(getProfileText(u"Export", u"Folder", u"none"), u"/srv");
+    EXPECT_EQ(getProfileInt(u"Export", u"Folder", 5), 5); // no number
+    EXPECT_EQ(readSetting(SettingsRoot::machine, u"Other", u"a"), u"b=c");
+    EXPECT_EQ(readSetting(SettingsRoot::user, u"Other", u"a"), std::nullopt);
+
+    // A value without room counts as absent, the end mark included.
+    ASSERT_FALSE(putProfileText(u"Export", u"Folder", u"/home/me").failed());
+    EXPECT_EQ(readUserThenMachine(u"Export", u"Folder", 9), u"/home/me");
+    EXPECT_EQ(readUserThenMachine(u"Export", u"Folder", 8), u"/srv");
+    EXPECT_EQ(readUserThenMachine(u"Export", u"Folder", 4), std::nullopt);
+}
+
+TEST_F(SettingsTest, textsComeBackExactly)
+{
+    const std::u16string texts[] = {u"", u" blanks ", u"\"quoted\"", u"\"", u"a=b;c#d", u"line\r\nbreak\t", u"\\u0041",
+        u" \\u0041", u"C:\\users\\new", u"0x10", u"1,2,3,4", u"Größe \u2028 😀", u"\xD800", std::u16string(u"\0x", 2),
+        std::u16string(70000, u'x')};
+    for (const std::u16string& text : texts) {
+        ASSERT_FALSE(putProfileText(u"Texts", u"value", text).failed());
+        EXPECT_EQ(getProfileText(u"Texts", u"value", u"default"), text) << toUtf8(text.substr(0, 40));
+        if (text.size() < 70000) {
+            ASSERT_FALSE(writeSetting(SettingsRoot::user, u"[Key]" + text, text, u"here").failed());
+            EXPECT_EQ(readSetting(SettingsRoot::user, u"[Key]" + text, text), u"here") << toUtf8(text);
+        }
+    }
+}
+
+TEST_F(SettingsTest, writingKeepsTheFileOfAPerson)
+{
+    ASSERT_FALSE(replaceFile(folder / u"user.ini", "; mine\n[A]\nx = 1\n\n# more\n[B]\ny = 2\n").failed());
+    ASSERT_FALSE(putProfileText(u"a", u"X", u"3").failed());
+    ASSERT_FALSE(putProfileText(u"a", u"z", u"4").failed());
+    ASSERT_FALSE(putProfileText(u"C", u"w", u"5").failed());
+    std::string content;
+    ASSERT_FALSE(readFile(folder / u"user.ini", content).failed());
+    EXPECT_EQ(content, "; mine\n[A]\nx = 3\nz = 4\n\n# more\n[B]\ny = 2\n\n[C]\nw = 5\n");
+}
+
+TEST_F(SettingsTest, classesFormATree)
+{
+    auto write = [](std::u16string_view key, std::u16string_view name, std::u16string_view text) {
+        ASSERT_FALSE(writeSetting(SettingsRoot::classes, key, name, text).failed());
+    };
+    write(u"CLSID\\{1}", u"", u"Report Object");
+    write(u"CLSID\\{1}\\InprocServer32", u"", u"/usr/lib/a.so");
+    write(u"CLSID\\{1}\\InprocServer32", u"ThreadingModel", u"Apartment");
+    write(u"CLSID\\{12}\\ProgID", u"", u"x");
+    EXPECT_EQ(readSetting(SettingsRoot::classes, u"clsid\\{1}", u""), u"Report Object");
+    EXPECT_EQ(getSettingsKeys(SettingsRoot::classes, u"CLSID"), (std::vector<std::u16string>{u"{1}", u"{12}"}));
+    EXPECT_EQ(getSettings(SettingsRoot::classes, u"CLSID\\{1}\\InprocServer32").size(), 2);
+    EXPECT_TRUE(settingsKeyExists(SettingsRoot::classes, u"CLSID\\{12}"));
+
+    ASSERT_FALSE(removeSettingsTree(SettingsRoot::classes, u"CLSID\\{1}").failed());
+    EXPECT_FALSE(settingsKeyExists(SettingsRoot::classes, u"CLSID\\{1}"));
+    EXPECT_EQ(getSettingsKeys(SettingsRoot::classes, u"CLSID"), (std::vector<std::u16string>{u"{12}"}));
+}
+
+TEST_F(SettingsTest, concurrentWritersLoseNothing)
+{
+    std::vector<std::thread> writers;
+    for (int writer = 0; writer < 4; ++writer) {
+        writers.emplace_back([writer] {
+            for (int i = 0; i < 15; ++i)
+                EXPECT_FALSE(putProfileInt(u"S", fromUtf8(std::to_string(writer * 100 + i)), i).failed());
+        });
+    }
+    for (std::thread& writer : writers)
+        writer.join();
+    EXPECT_EQ(getSettings(SettingsRoot::user, u"S").size(), 60);
+}
+
+TEST_F(SettingsTest, dataSourcesOfOdbc)
+{
+    ASSERT_FALSE(replaceFile(folder / u"odbc.ini", "[Sales]\nDriver = SQLite3\n").failed());
+    setenv("ODBCINI", toUtf8(folder / u"odbc.ini").c_str(), 1);
+    EXPECT_EQ(readOdbcSetting(u"sales", u"driver"), u"SQLite3");
+    EXPECT_EQ(readOdbcSetting(u"other", u"Driver"), std::nullopt);
+    unsetenv("ODBCINI");
+}
+
+TEST_F(SettingsTest, noHomeFolderIsNoError)
+{
+    unsetenv("MOBELUX_SETTINGS");
+    std::string home = getenv("HOME") ? getenv("HOME") : "/";
+    unsetenv("HOME");
+    unsetenv("XDG_CONFIG_HOME");
+    setSettingsLocation(u"mobelux-test", u"none");
+    EXPECT_EQ(getProfileText(u"A", u"b", u"default"), u"default");
+    EXPECT_TRUE(putProfileText(u"A", u"b", u"c").failed());
+    EXPECT_EQ(documentsFolder(), u"");
+
+    setenv("HOME", "/does/not/exist", 1);
+    setSettingsLocation(u"mobelux-test", u"none");
+    EXPECT_EQ(getProfileText(u"A", u"b", u"default"), u"default");
+    setenv("HOME", home.c_str(), 1);
+}
