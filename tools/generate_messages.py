@@ -5,6 +5,7 @@
 
 Each FILE.en.txt gives FILE.h with a constant for each row; all of them together give English.cpp.
 A row is a number, a name and a text in double quotes, in which \\n, \\t, \\" and \\\\ stand for themselves.
+An empty text gives the name alone.
 """
 
 import pathlib
@@ -46,7 +47,7 @@ def main():
             f"// Made from {path.name}.\n#pragma once\n\n#include \"ktlib/base/KTCode.h\"\n\n"
             f"namespace codes {{\n{''.join(constants)}}}\n",
         )
-    rows = "".join(f'    {{{number}, u"{texts[number]}"}},\n' for number in sorted(texts))
+    rows = "".join(f'    {{{number}, u"{texts[number]}"}},\n' for number in sorted(texts) if texts[number])
     write_if_changed(
         output / "English.cpp",
         '#include "ktlib/base/KTMessages.h"\n\n'

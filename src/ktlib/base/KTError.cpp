@@ -1,6 +1,7 @@
 #include "ktlib/base/KTError.h"
 
 #include "messages/ktlib.h"
+#include "platform/com/ErrorInfo.h"
 #include "platform/com/Exceptions.h"
 
 #include <algorithm>
@@ -26,8 +27,8 @@ std::vector<KTErrorChain>& chains()
 // Stands in when there is no memory left for an entry.
 const std::shared_ptr<const KTErrorInfo>& memoryFullEntry()
 {
-    static const std::shared_ptr<const KTErrorInfo> entry
-        = std::make_shared<KTErrorInfo>(codes::memoryFull, nullptr, KTString(), std::source_location::current());
+    static const std::shared_ptr<const KTErrorInfo> entry =
+        std::make_shared<KTErrorInfo>(codes::memoryFull, nullptr, KTString(), std::source_location::current());
     return entry;
 }
 [[maybe_unused]] const auto& madeWhileMemoryIsThere = memoryFullEntry();
@@ -54,8 +55,8 @@ void pushChain(KTErrorChain chain)
 
 } // namespace
 
-KTErrorInfo::KTErrorInfo(KTCode code, std::shared_ptr<const KTErrorInfo> previous, KTString argument,
-    std::source_location location)
+KTErrorInfo::KTErrorInfo(
+    KTCode code, std::shared_ptr<const KTErrorInfo> previous, KTString argument, std::source_location location)
     : m_code(code)
     , m_argument(std::move(argument))
     , m_previous(std::move(previous))
@@ -111,6 +112,18 @@ KTCode KTRStoreError(std::shared_ptr<const KTErrorInfo> entry)
     return code;
 }
 
+KTCode GetCOMError(
+    KTCode code, KTCode cause, plat::IUnknown* component, const plat::Guid& interfaceId, std::source_location location)
+{
+    // Taken in any case, so that nobody finds it after a later failure. A component that doesn't vouch for its
+    // interface may have left nothing, and then the description is somebody else's.
+    plat::Bstr description = plat::takeErrorDescription();
+    auto support = plat::query<plat::ISupportErrorInfo>(component);
+    if (!support || support->interfaceSupportsErrorInfo(interfaceId) != plat::S_OK)
+        description = {};
+    return KTRStoreError(code, cause, description.view(), location);
+}
+
 void KTRIgnoreError()
 {
     if (!chains().empty())
@@ -129,16 +142,21 @@ KTErrorChain GetKTErrorChain(KTCode code)
 
 void SetKTErrorChain(const KTErrorChain& chain)
 {
-    if (chain.isEmpty())
+    if (chain.isEmpty()) {
         chains().clear();
-    else
-        pushChain(chain);
+        return;
+    }
+    // One that is kept already moves to the front.
+    std::erase_if(chains(), [&](const KTErrorChain& kept) { return kept.getNewest() == chain.getNewest(); });
+    pushChain(chain);
 }
 
 void KTRThrowException(KTCode code) { throw KTException(code); }
 
 KTCode FileErrorFromCause(plat::FileCause cause)
 {
+    if (cause == plat::FileCause::none)
+        cause = plat::FileCause::general;
     return KTCode(codes::dosError.value() - 1 + static_cast<std::uint32_t>(cause));
 }
 
@@ -157,6 +175,17 @@ KTCode FileErrorFromHRESULT(plat::HResult result)
     return codes::dosError;
 }
 
+namespace {
+
+// An exception of somebody else's, which brings its own text.
+class ForeignException : public KTErrorInfo {
+public:
+    using KTErrorInfo::KTErrorInfo;
+    KTString getText() const override { return getArgument(); }
+};
+
+} // namespace
+
 KTCode KTRStoreException(std::source_location location)
 {
     try {
@@ -171,11 +200,12 @@ KTCode KTRStoreException(std::source_location location)
         return KTRStoreError(FileErrorFromCause(exception.cause), {}, exception.fileName, location);
     } catch (const plat::OleException& exception) {
         KTCode code = exception.result == plat::E_OUTOFMEMORY ? codes::memoryFull
-            : exception.result == plat::E_ABORT              ? codes::userCancelled
-                                                             : FileErrorFromHRESULT(exception.result);
+            : exception.result == plat::E_ABORT               ? codes::userCancelled
+                                                              : FileErrorFromHRESULT(exception.result);
         return KTRStoreError(code, {}, {}, location);
     } catch (const std::exception& exception) {
-        return KTRStoreError(codes::dosError, {}, KTString::fromUtf8(exception.what()), location);
+        return KTRStoreError(std::make_shared<ForeignException>(
+            codes::dosError, nullptr, KTString::fromUtf8(exception.what()), location));
     } catch (...) {
         return KTRStoreError(codes::dosError, {}, {}, location);
     }

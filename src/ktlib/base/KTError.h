@@ -8,6 +8,12 @@
 #include <memory>
 #include <source_location>
 
+namespace plat {
+enum class FileCause : std::int32_t;
+struct Guid;
+struct IUnknown;
+} // namespace plat
+
 // One entry of an error chain. Entries are never changed once they stand in a chain, so chains share them.
 // The engine derives entries that know a place in a formula.
 class KTErrorInfo {
@@ -52,10 +58,19 @@ private:
 
 // Records a failure in the thread's error chain and answers its code unchanged. Without a cause a new chain
 // begins; with one, the entry goes on top of the newest chain whose first code is the cause.
-KTCode KTRStoreError(KTCode, KTCode cause = {}, const KTString& argument = {},
-    std::source_location = std::source_location::current());
+KTCode KTRStoreError(
+    KTCode, KTCode cause = {}, const KTString& argument = {}, std::source_location = std::source_location::current());
 // The same for an entry of a derived kind.
 KTCode KTRStoreError(std::shared_ptr<const KTErrorInfo>);
+// For a failed call of an outside component: the argument is the description that it left for the thread, if any.
+KTCode GetCOMError(KTCode, KTCode cause, plat::IUnknown* component, const plat::Guid& interfaceId,
+    std::source_location = std::source_location::current());
+template <typename Interface>
+KTCode GetCOMError(
+    KTCode code, KTCode cause, Interface* component, std::source_location location = std::source_location::current())
+{
+    return GetCOMError(code, cause, component, Interface::iid, location);
+}
 
 // Drops the newest chain; the one before becomes current again.
 void KTRIgnoreError();
@@ -66,10 +81,6 @@ KTErrorChain GetKTErrorChain();
 KTErrorChain GetKTErrorChain(KTCode);
 // Makes the chain current. An empty one drops all that are kept.
 void SetKTErrorChain(const KTErrorChain&);
-
-namespace plat {
-enum class FileCause : std::int32_t;
-}
 
 // The codes of files are 14529 and the cause of the failure.
 KTCode FileErrorFromCause(plat::FileCause);

@@ -2,11 +2,21 @@
 
 #include <cstdint>
 #include <span>
+#include <string_view>
+
+// The string table. English texts are compiled in. Those of other languages lie in one folder, in files
+// SUBSYSTEM.LANGUAGE.txt ("ktlib.de.txt", "ktlib.zh-TW.txt"), written like the English ones. A text that a language
+// lacks comes in English.
+
+// Where the files are; they are read on first need. Texts that were read from another folder are given up.
+void SetMessageFolder(std::u16string_view folder);
+// The language for callers that name none. 0 is English.
+void SetMessageLocale(std::uint32_t localeId);
 
 struct KTMessage {
     std::uint32_t id;
     const char16_t* text;
 };
 
-// All messages of messages/*.en.txt, by rising number.
+// All messages of messages/*.en.txt that have a text, by rising number.
 std::span<const KTMessage> getEnglishMessages();

@@ -1,38 +1,23 @@
 #include "ktlib/base/KTString.h"
 
 #include "ktlib/base/KTText.h"
+#include "platform/files/Text.h"
 
-#include <unicode/locid.h>
 #include <unicode/uchar.h>
-#include <unicode/unistr.h>
 #include <unicode/ustring.h>
 
-#include <algorithm>
-#include <cmath>
+#include <charconv>
 #include <cstdio>
 
-KTString KTString::fromUtf8(std::string_view bytes)
-{
-    std::u16string text(bytes.size(), u'\0'); // never more units than bytes
-    std::int32_t length = 0;
-    UErrorCode status = U_ZERO_ERROR;
-    u_strFromUTF8WithSub(text.data(), static_cast<std::int32_t>(text.size()), &length, bytes.data(),
-        static_cast<std::int32_t>(bytes.size()), 0xFFFD, nullptr, &status);
-    text.resize(static_cast<std::size_t>(length));
-    return text;
-}
+KTString KTString::fromUtf8(std::string_view bytes) { return plat::fromUtf8(bytes); }
 
-std::string KTString::toUtf8() const
-{
-    std::string bytes;
-    icu::UnicodeString(false, m_text.data(), getNCHARCount()).toUTF8String(bytes);
-    return bytes;
-}
+std::string KTString::toUtf8() const { return plat::toUtf8(m_text); }
 
 bool KTString::equalsNoCase(std::u16string_view other) const
 {
+    UErrorCode status = U_ZERO_ERROR;
     return u_strCaseCompare(m_text.data(), getNCHARCount(), other.data(), static_cast<std::int32_t>(other.size()),
-               U_FOLD_CASE_DEFAULT, nullptr)
+               U_FOLD_CASE_DEFAULT, &status)
         == 0;
 }
 
@@ -51,18 +36,13 @@ std::int32_t KTString::findIgnoringCase(std::u16string_view text, std::int32_t s
     return search(text, start, KTCase::ignore, false);
 }
 
-static char16_t foldUnit(char16_t unit)
-{
-    // One unit stays one unit, so that positions in the folded text are positions in the text.
-    return static_cast<char16_t>(u_foldCase(unit, U_FOLD_CASE_DEFAULT));
-}
-
 static bool isWordUnit(char16_t unit) { return u_isalnum(unit) || unit == u'_'; }
 
 std::int32_t KTString::search(std::u16string_view text, std::int32_t start, KTCase letterCase, bool wholeWord) const
 {
+    // Unit by unit, so that positions in the folded text are positions in the text.
     auto same = [letterCase](char16_t a, char16_t b) {
-        return a == b || (letterCase == KTCase::ignore && foldUnit(a) == foldUnit(b));
+        return a == b || (letterCase == KTCase::ignore && KTFoldCase(a) == KTFoldCase(b));
     };
     auto from = m_text.begin() + std::clamp(start, 0, getNCHARCount());
     if (text.empty())
@@ -128,59 +108,56 @@ void KTString::trimLeft() { m_text.erase(0, m_text.find_first_not_of(trimmed)); 
 
 void KTString::trimRight() { m_text.erase(m_text.find_last_not_of(trimmed) + 1); }
 
-static void mapCase(std::u16string& text, icu::UnicodeString& (icu::UnicodeString::*map)(const icu::Locale&))
+// By the rules of no language in particular.
+static void mapCase(std::u16string& text, decltype(u_strToLower)* map)
 {
-    icu::UnicodeString mapped(text.data(), static_cast<std::int32_t>(text.size()));
-    (mapped.*map)(icu::Locale::getRoot());
-    text.assign(mapped.getBuffer(), static_cast<std::size_t>(mapped.length()));
+    std::u16string mapped(text.size(), u'\0');
+    auto run = [&] {
+        UErrorCode status = U_ZERO_ERROR;
+        return map(mapped.data(), static_cast<std::int32_t>(mapped.size()), text.data(),
+            static_cast<std::int32_t>(text.size()), "", &status);
+    };
+    auto length = static_cast<std::size_t>(run());
+    bool hasGrown = length > mapped.size(); // as "ß" does in capitals
+    mapped.resize(length);
+    if (hasGrown)
+        run();
+    text = std::move(mapped);
 }
 
-void KTString::makeLower() { mapCase(m_text, &icu::UnicodeString::toLower); }
+void KTString::makeLower() { mapCase(m_text, u_strToLower); }
 
-void KTString::makeUpper() { mapCase(m_text, &icu::UnicodeString::toUpper); }
-
-static std::u16string fromAscii(std::string_view text) { return std::u16string(text.begin(), text.end()); }
+void KTString::makeUpper() { mapCase(m_text, u_strToUpper); }
 
 static std::u16string decimal(std::int64_t value, bool pad, int width)
 {
     char buffer[80];
-    int length = std::snprintf(buffer, sizeof buffer, "%0*lld", pad ? std::clamp(width, 0, 64) : 0,
-        static_cast<long long>(value));
-    return fromAscii({buffer, static_cast<std::size_t>(length)});
+    int length = std::snprintf(
+        buffer, sizeof buffer, "%0*lld", pad ? std::clamp(width, 0, 64) : 0, static_cast<long long>(value));
+    return std::u16string(buffer, buffer + length);
 }
 
 void KTString::formatInt32s(std::int32_t value, bool pad, int width) { m_text = decimal(value, pad, width); }
 
 void KTString::formatInt32u(std::uint32_t value, bool pad, int width) { m_text = decimal(value, pad, width); }
 
-// The C library writes the user's decimal sign; "." is wanted whatever the host has set.
-static std::u16string formatDouble(const char* picture, int decimals, double value)
+static std::u16string formatDouble(double value, std::chars_format format, int decimals)
 {
     char buffer[512]; // 309 digits before the point and up to 100 behind it
-    int length = std::snprintf(buffer, sizeof buffer, picture, std::clamp(decimals, 0, 100), value);
-    std::string_view text(buffer, static_cast<std::size_t>(length));
-    std::u16string result;
-    for (std::size_t i = 0; i < text.size(); ++i) {
-        char c = text[i];
-        bool isSign = c == '-' || c == '+' || c == 'e' || (c >= '0' && c <= '9') || (c >= 'a' && c <= 'z');
-        if (isSign)
-            result += static_cast<char16_t>(c);
-        else if (result.empty() || result.back() != u'.')
-            result += u'.'; // a decimal sign may have several bytes
-    }
-    return result;
+    auto end = std::to_chars(buffer, buffer + sizeof buffer, value, format, std::clamp(decimals, 0, 100)).ptr;
+    return std::u16string(buffer, end);
 }
 
 bool KTString::formatNumber(double hundredths, bool& negative, int decimals)
 {
     negative = hundredths < 0;
-    m_text = formatDouble("%.*f", decimals, std::fabs(hundredths) / 100);
+    m_text = formatDouble(std::fabs(hundredths) / 100, std::chars_format::fixed, decimals);
     return std::isfinite(hundredths);
 }
 
 bool KTString::formatScientificNumber(double hundredths, bool& negative, int decimals)
 {
     negative = hundredths < 0;
-    m_text = formatDouble("%.*e", decimals, std::fabs(hundredths) / 100);
+    m_text = formatDouble(std::fabs(hundredths) / 100, std::chars_format::scientific, decimals);
     return std::isfinite(hundredths);
 }

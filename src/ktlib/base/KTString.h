@@ -15,7 +15,7 @@ enum class KTCase : std::int16_t { ignore = 0, exact = 1 };
 class KTString;
 
 // An argument of a message: %1s takes text, %1d and %1l take numbers.
-using KTMessageArgument = std::variant<std::u16string_view, std::int32_t>;
+using KTMessageArgument = std::variant<std::u16string_view, std::int64_t>;
 
 // Text in UTF-16, counted in code units. Functions for code points stand in KTText.h.
 class KTString {
@@ -56,6 +56,8 @@ public:
     std::int32_t getCharCount() const { return getNCHARCount(); }
     char16_t operator[](std::size_t index) const { return m_text[index]; }
     void clear() { m_text.clear(); }
+    // Keeps the memory that is there, for values used again and again. The new text may be a part of the old one.
+    void assign(std::u16string_view text) { m_text.assign(text); }
 
     KTString& operator+=(std::u16string_view text)
     {
@@ -107,10 +109,10 @@ public:
     // The same as mantissa, "e" and exponent. A value that is not finite gives a text that begins with no digit.
     bool formatScientificNumber(double hundredths, bool& negative, int decimals);
 
-    // The text of the string table, or an empty one and false.
-    bool loadString(KTCode id);
+    // The text of the string table, or an empty one and false. Locale 0 is that of KTMessages.h.
+    bool loadString(KTCode id, std::uint32_t localeId = 0);
     // The same with its inserts filled in, which may stand in any order, repeated or missing.
-    bool loadMessage(KTCode id, std::initializer_list<KTMessageArgument> arguments);
+    bool loadMessage(KTCode id, std::initializer_list<KTMessageArgument> arguments, std::uint32_t localeId = 0);
 
 private:
     std::u16string m_text;

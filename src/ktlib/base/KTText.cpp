@@ -1,53 +1,302 @@
 #include "ktlib/base/KTText.h"
 
-#include <unicode/coll.h>
-#include <unicode/locid.h>
+#include "platform/locale/CodePages.h"
+
 #include <unicode/uchar.h>
-#include <unicode/unistr.h>
+#include <unicode/ustring.h>
+#include <unicode/utf16.h>
 
-#include <compare>
+#include <charconv>
+#include <memory_resource>
 
-static const icu::Collator& rootCollator()
+static std::int32_t lengthOf(std::u16string_view text) { return static_cast<std::int32_t>(text.size()); }
+
+static char32_t takeCodePoint(std::u16string_view text, std::int32_t& position)
 {
-    static const std::unique_ptr<icu::Collator> collator = [] {
-        UErrorCode status = U_ZERO_ERROR;
-        std::unique_ptr<icu::Collator> made(icu::Collator::createInstance(icu::Locale::getRoot(), status));
-        assert(U_SUCCESS(status)); // the root rules are part of ICU itself
-        return made;
-    }();
-    return *collator;
+    UChar32 character;
+    U16_NEXT(text.data(), position, lengthOf(text), character);
+    return static_cast<char32_t>(character);
 }
 
-static std::int16_t compareInRootOrder(std::u16string_view a, std::u16string_view b)
-{
-    UErrorCode status = U_ZERO_ERROR;
-    int order = rootCollator().compare(
-        a.data(), static_cast<std::int32_t>(a.size()), b.data(), static_cast<std::int32_t>(b.size()), status);
-    if (order == 0)
-        order = a.compare(b);
-    return static_cast<std::int16_t>((order > 0) - (order < 0));
-}
-
-std::int16_t StrCmp(std::u16string_view a, std::u16string_view b, std::uint32_t) { return compareInRootOrder(a, b); }
-
-std::int16_t StrCmpI(std::u16string_view a, std::u16string_view b, std::uint32_t)
-{
-    icu::UnicodeString first(a.data(), static_cast<std::int32_t>(a.size()));
-    icu::UnicodeString second(b.data(), static_cast<std::int32_t>(b.size()));
-    first.foldCase();
-    second.foldCase();
-    auto view = [](const icu::UnicodeString& text) {
-        return std::u16string_view(text.getBuffer(), static_cast<std::size_t>(text.length()));
-    };
-    return compareInRootOrder(view(first), view(second));
-}
+// --- Matching
 
 bool StringStartsWith(std::u16string_view text, std::u16string_view prefix, KTCase letterCase)
 {
     if (letterCase == KTCase::exact)
         return text.starts_with(prefix);
     return text.size() >= prefix.size()
-        && std::equal(prefix.begin(), prefix.end(), text.begin(), [](char16_t a, char16_t b) {
-               return a == b || u_foldCase(a, U_FOLD_CASE_DEFAULT) == u_foldCase(b, U_FOLD_CASE_DEFAULT);
-           });
+        && std::equal(prefix.begin(), prefix.end(), text.begin(),
+            [](char16_t a, char16_t b) { return a == b || KTFoldCase(a) == KTFoldCase(b); });
+}
+
+// Follows all ways through the pattern at once: bit n stands for "what was read matches the first n characters of the
+// pattern, stars not counted". A star lets its bit stay. The time is that of the text, times one word operation for
+// every 64 characters of the pattern.
+bool MatchStringPattern(std::u16string_view text, std::u16string_view pattern, KTCase letterCase)
+{
+    std::byte stack[2048];
+    std::pmr::monotonic_buffer_resource memory(stack, sizeof stack);
+    using Bits = std::pmr::vector<std::uint64_t>;
+
+    std::size_t words = pattern.size() / 64 + 1;
+    auto set = [](Bits& bits, std::size_t index) { bits[index / 64] |= std::uint64_t {1} << index % 64; };
+
+    Bits stays(words, 0, &memory);
+    Bits takesAny(words, 0, &memory);
+    struct Literal {
+        char32_t character;
+        Bits takes; // the states that this character leads to
+    };
+    std::pmr::vector<Literal> literals(&memory);
+    auto find = [&](char32_t character) { return std::ranges::find(literals, character, &Literal::character); };
+    auto next = [letterCase](std::u16string_view from, std::int32_t& position) {
+        char32_t character = takeCodePoint(from, position);
+        return letterCase == KTCase::exact ? character : KTFoldCase(character);
+    };
+
+    std::size_t length = 0;
+    for (std::int32_t i = 0; i < lengthOf(pattern);) {
+        char32_t character = next(pattern, i);
+        if (character == U'*') {
+            set(stays, length);
+        } else if (++length; character == U'?') {
+            set(takesAny, length);
+        } else {
+            if (find(character) == literals.end())
+                literals.push_back({character, Bits(words, 0, &memory)});
+            set(find(character)->takes, length);
+        }
+    }
+
+    Bits reached(words, 0, &memory);
+    set(reached, 0);
+    for (std::int32_t i = 0; i < lengthOf(text);) {
+        auto literal = find(next(text, i));
+        std::uint64_t carry = 0;
+        std::uint64_t alive = 0;
+        for (std::size_t word = 0; word < words; ++word) {
+            std::uint64_t takes = takesAny[word] | (literal == literals.end() ? 0 : literal->takes[word]);
+            std::uint64_t before = reached[word];
+            reached[word] = ((before << 1 | carry) & takes) | (before & stays[word]);
+            carry = before >> 63;
+            alive |= reached[word];
+        }
+        if (alive == 0)
+            return false;
+    }
+    return (reached[length / 64] >> length % 64 & 1) != 0;
+}
+
+bool IsWhiteString(std::u16string_view text)
+{
+    return std::ranges::all_of(text, [](char16_t unit) { return u_isUWhiteSpace(unit); });
+}
+
+char32_t KTFoldCase(char32_t character)
+{
+    if (character < 0x80)
+        return character >= U'A' && character <= U'Z' ? character + 32 : character;
+    return static_cast<char32_t>(u_foldCase(static_cast<UChar32>(character), U_FOLD_CASE_DEFAULT));
+}
+
+bool KTIsDigit(char32_t character) { return u_isdigit(static_cast<UChar32>(character)); }
+
+bool KTIsAlpha(char32_t character) { return u_isalpha(static_cast<UChar32>(character)); }
+
+bool KTIsAlphaDigit(char32_t character) { return u_isalnum(static_cast<UChar32>(character)); }
+
+// --- Buffers
+
+std::size_t KTTrimRight(char16_t* text, std::size_t length)
+{
+    std::size_t end = length > 0 ? length : std::char_traits<char16_t>::length(text);
+    std::size_t kept = end;
+    while (kept > 0 && text[kept - 1] == u' ')
+        --kept;
+    if (kept < end)
+        text[kept] = u'\0';
+    return kept;
+}
+
+void LStrCpyN(char16_t* target, const char16_t* source, std::size_t size)
+{
+    if (size == 0)
+        return;
+    for (; size > 1 && *source != u'\0'; --size)
+        *target++ = *source++;
+    *target = u'\0';
+}
+
+char16_t* StrDup(std::u16string_view text)
+{
+    auto copy = std::make_unique<char16_t[]>(text.size() + 1);
+    std::ranges::copy(text, copy.get());
+    return copy.release();
+}
+
+// --- Numbers
+
+// The number at the beginning as the C++ library reads it, which takes no blanks, "+" or characters above ASCII.
+static std::string numberPart(std::u16string_view text, std::u16string_view allowed)
+{
+    while (!text.empty() && u_isUWhiteSpace(text.front()))
+        text.remove_prefix(1);
+    if (text.starts_with(u'+') && !text.starts_with(u"+-"))
+        text.remove_prefix(1);
+    text = text.substr(0, text.find_first_not_of(allowed));
+    return std::string(text.begin(), text.end());
+}
+
+std::int16_t StrToInt(std::u16string_view text)
+{
+    std::string digits = numberPart(text, u"-0123456789");
+    std::int64_t value = 0;
+    auto [end, error] = std::from_chars(digits.data(), digits.data() + digits.size(), value);
+    if (error == std::errc::result_out_of_range)
+        value = digits[0] == '-' ? INT16_MIN : INT16_MAX;
+    return static_cast<std::int16_t>(std::clamp<std::int64_t>(value, INT16_MIN, INT16_MAX));
+}
+
+double StrToFloat(std::u16string_view text)
+{
+    std::string digits = numberPart(text, u"-+.0123456789eE");
+    double value = 0;
+    auto [end, error] = std::from_chars(digits.data(), digits.data() + digits.size(), value);
+    if (error != std::errc::result_out_of_range)
+        return value;
+    long double wide = 0;
+    std::from_chars(digits.data(), end, wide);
+    return static_cast<double>(wide); // infinite or 0
+}
+
+// --- Code points
+
+std::int32_t CSGetCodePointCount(std::u16string_view text) { return u_countChar32(text.data(), lengthOf(text)); }
+
+std::u16string_view KTUTF16SafeLeft(std::u16string_view text, std::size_t index)
+{
+    if (index >= text.size())
+        return text;
+    bool splits = index > 0 && U16_IS_LEAD(text[index - 1]) && U16_IS_TRAIL(text[index]);
+    return text.substr(0, splits ? index - 1 : index);
+}
+
+std::int32_t CSNCHARIndexToCodePointIndex(std::u16string_view text, std::int32_t unitIndex)
+{
+    return CSGetCodePointCount(KTUTF16SafeLeft(text, static_cast<std::size_t>(std::max(unitIndex, 0))));
+}
+
+std::u16string_view CSCodePointLeft(std::u16string_view text, std::int32_t count)
+{
+    std::int32_t end = 0;
+    U16_FWD_N(text.data(), end, lengthOf(text), count);
+    return text.substr(0, static_cast<std::size_t>(end));
+}
+
+std::u16string_view CSCodePointRight(std::u16string_view text, std::int32_t count)
+{
+    std::int32_t start = lengthOf(text);
+    U16_BACK_N(text.data(), 0, start, count);
+    return text.substr(static_cast<std::size_t>(start));
+}
+
+std::u16string_view CSCodePointMid(std::u16string_view text, std::int32_t start, std::int32_t count)
+{
+    return CSCodePointLeft(text.substr(CSCodePointLeft(text, start).size()), count);
+}
+
+KTString CSCodePointMakeReverse(std::u16string_view text)
+{
+    std::u16string reversed;
+    reversed.reserve(text.size());
+    for (std::int32_t end = lengthOf(text); end > 0;) {
+        std::int32_t start = end;
+        U16_BACK_1(text.data(), 0, start);
+        reversed += text.substr(static_cast<std::size_t>(start), static_cast<std::size_t>(end - start));
+        end = start;
+    }
+    return reversed;
+}
+
+char32_t CSGetNthCodePoint(std::u16string_view text, std::int32_t index)
+{
+    std::u16string_view found = index < 0 ? std::u16string_view() : CSCodePointMid(text, index, 1);
+    std::int32_t position = 0;
+    return found.empty() ? 0 : takeCodePoint(found, position);
+}
+
+bool CSSetNthCodePoint(KTString& text, std::int32_t index, char32_t character)
+{
+    std::u16string_view before = CSCodePointLeft(text, index);
+    std::u16string_view old = CSCodePointLeft(text.view().substr(before.size()), 1);
+    if (index < 0 || old.empty() || character > 0x10FFFF)
+        return false;
+    char16_t units[2];
+    std::int32_t length = 0;
+    U16_APPEND_UNSAFE(units, length, character);
+    std::u16string changed(before);
+    changed.append(units, static_cast<std::size_t>(length));
+    changed += text.view().substr(before.size() + old.size());
+    text = std::move(changed);
+    return true;
+}
+
+// --- ANSI code page
+
+std::string MakeMBCS(std::u16string_view text) { return plat::toNarrow(text); }
+
+KTString MakeStringFromMBCS(std::string_view bytes) { return plat::fromNarrow(bytes); }
+
+bool IsMBCSLeadByte(std::uint8_t byte) { return plat::isLeadByte(byte); }
+
+// --- Quoted parameters
+
+KTString KTQuoteStringConverter::addQuotes(std::u16string_view text, char16_t quote)
+{
+    std::u16string quoted(1, quote);
+    for (char16_t unit : text)
+        quoted.append(unit == quote ? 2 : 1, unit);
+    return quoted + quote;
+}
+
+// Takes the text up to the mark, without blanks around it, and the mark itself.
+static KTString takeUntil(std::u16string_view marks, std::u16string_view& text)
+{
+    std::size_t end = std::min(text.find_first_of(marks), text.size());
+    KTString taken(text.substr(0, end));
+    taken.trim();
+    text.remove_prefix(std::min(end + 1, text.size()));
+    return taken;
+}
+
+// Takes a value and the ";" behind it.
+static KTString takeValue(std::u16string_view& text)
+{
+    text.remove_prefix(std::min(text.find_first_not_of(u" \t"), text.size()));
+    KTString value;
+    if (text.starts_with(u'"') || text.starts_with(u'\'')) {
+        char16_t quote = text.front();
+        std::size_t i = 1;
+        for (; i < text.size(); ++i) {
+            if (text[i] == quote && (++i == text.size() || text[i] != quote))
+                break;
+            value += text[i];
+        }
+        text.remove_prefix(i);
+    }
+    return value + takeUntil(u";", text).view();
+}
+
+std::unordered_map<KTString, KTString> KTQuoteStringConverter::parseParameters(std::u16string_view text)
+{
+    std::unordered_map<KTString, KTString> values;
+    while (!text.empty()) {
+        std::size_t mark = text.find_first_of(u"=;");
+        bool hasValue = mark != std::u16string_view::npos && text[mark] == u'=';
+        KTString name = takeUntil(u"=;", text);
+        KTString value = hasValue ? takeValue(text) : KTString();
+        if (!name.isEmpty())
+            values[std::move(name)] = std::move(value);
+    }
+    return values;
 }

@@ -1,34 +1,31 @@
 #pragma once
 
 #include "ktlib/base/KTCode.h"
+#include "ktlib/objects/Forward.h"
+#include "ktlib/objects/KTRuntimeClass.h"
 
 #include <cstdint>
 #include <memory>
 
-class KTArchive;
-class KTObject;
-class KTRecordArchive;
+// The senders that an object has been registered with, so that it leaves their lists when it dies.
+// They belong to the one object: a copy of it listens to nobody.
+class KTSenders {
+public:
+    KTSenders() = default;
+    KTSenders(const KTSenders&) { }
+    KTSenders& operator=(const KTSenders&) { return *this; }
 
-// What is known of a class while the program runs. Its name stands in old files and is shown to hosts.
-struct KTRuntimeClass {
-    static constexpr std::uint16_t notArchived = 0xFFFF;
+private:
+    friend class KTObjectWithDependencies;
+    struct Registrations;
+    struct LeaveAll {
+        void operator()(Registrations*) const;
+    };
 
-    const char* name;
-    std::uint32_t size;
-    std::uint16_t schema;
-    const KTRuntimeClass* base;
-    std::unique_ptr<KTObject> (*create)(); // null: can't be made by name
-
-    bool isKindOf(const KTRuntimeClass& other) const
-    {
-        for (const KTRuntimeClass* candidate = this; candidate; candidate = candidate->base) {
-            if (candidate == &other)
-                return true;
-        }
-        return false;
-    }
+    std::unique_ptr<Registrations, LeaveAll> m_registrations; // made for the first sender, as most objects have none
 };
 
+// The base of nearly everything.
 class KTObject {
 public:
     static const KTRuntimeClass runtimeClass;
@@ -45,7 +42,12 @@ public:
     virtual bool isSortable() const { return false; }
     virtual bool isEqual(const KTObject& other) const { return this == &other; }
     virtual KTCode serialize(KTArchive&);
-    virtual KTCode store(KTRecordArchive&) const;
+    virtual KTCode store(KTRecordArchive&); // may draw stream numbers and take over storages on the way
+
+private:
+    friend class KTObjectWithDependencies;
+
+    KTSenders m_senders;
 };
 
 // The object as T when its run-time class says so, else null.

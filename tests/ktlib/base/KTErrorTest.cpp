@@ -1,8 +1,10 @@
 #include "ktlib/base/KTError.h"
 
 #include "messages/ktlib.h"
+#include "platform/com/ErrorInfo.h"
 #include "platform/com/Exceptions.h"
 
+#include <stdexcept>
 #include <thread>
 
 class KTErrorTest : public testing::Test {
@@ -24,10 +26,10 @@ TEST_F(KTErrorTest, causeIsContinuedAndMadeWhenMissing)
 {
     (void)KTRStoreError(codes::accessDenied);
     (void)KTRStoreError(codes::diskFull);
-    (void)KTRStoreError(codes::versionMismatch, codes::accessDenied);
+    (void)KTRStoreError(codes::pluginStartFailed, codes::accessDenied);
 
     KTErrorChain chain = GetKTErrorChain();
-    EXPECT_EQ(chain.getFirstCode(), codes::versionMismatch);
+    EXPECT_EQ(chain.getFirstCode(), codes::pluginStartFailed);
     EXPECT_EQ(chain.getFirstErrorString(), u""); // a code without a text is no error
     KTCode code;
     KTString text;
@@ -38,7 +40,7 @@ TEST_F(KTErrorTest, causeIsContinuedAndMadeWhenMissing)
     KTRIgnoreError();
     EXPECT_EQ(GetKTErrorChain().getFirstCode(), codes::diskFull);
 
-    (void)KTRStoreError(codes::versionMismatch, codes::memoryFull);
+    (void)KTRStoreError(codes::pluginStartFailed, codes::memoryFull);
     EXPECT_EQ(GetKTErrorChain().getNewest()->getPrevious()->getCode(), codes::memoryFull);
 }
 
@@ -66,5 +68,47 @@ TEST_F(KTErrorTest, exceptionsBecomeCodes)
     EXPECT_EQ(codeOf([] { throw plat::OleException(plat::STG_E_DOCFILECORRUPT); }), codes::invalidFileHandle);
     EXPECT_EQ(codeOf([] { throw plat::OleException(plat::E_ABORT); }), codes::userCancelled);
     EXPECT_EQ(codeOf([] { KTRThrowException(codes::notSupported); }), codes::notSupported);
+    EXPECT_EQ(codeOf([] { throw plat::FileException(); }), codes::dosError); // without a cause
     EXPECT_TRUE(codeOf([] { throw 1; }).failed());
+    EXPECT_TRUE(codeOf([] { throw std::runtime_error("No such prompt."); }).failed());
+    EXPECT_EQ(GetKTErrorChain().getFirstErrorString(), u"No such prompt.");
+}
+
+TEST_F(KTErrorTest, aChainThatIsSetAgainStandsThereOnce)
+{
+    (void)KTRStoreError(codes::badPath);
+    KTErrorChain first = GetKTErrorChain();
+    (void)KTRStoreError(codes::diskFull);
+    SetKTErrorChain(first);
+    EXPECT_EQ(GetKTErrorChain().getFirstCode(), codes::badPath);
+    KTRIgnoreError();
+    EXPECT_EQ(GetKTErrorChain().getFirstCode(), codes::diskFull);
+    KTRIgnoreError();
+    EXPECT_TRUE(GetKTErrorChain().isEmpty());
+}
+
+TEST_F(KTErrorTest, componentsTellWhatWentWrong)
+{
+    struct Component final : plat::ISupportErrorInfo {
+        plat::HResult queryInterface(const plat::Guid& id, void** out) override
+        {
+            *out = id == plat::ISupportErrorInfo::iid ? this : nullptr;
+            return *out ? plat::S_OK : plat::E_NOINTERFACE;
+        }
+        std::uint32_t addRef() override { return 1; }
+        std::uint32_t release() override { return 1; }
+        plat::HResult interfaceSupportsErrorInfo(const plat::Guid& id) override
+        {
+            return id == plat::ISupportErrorInfo::iid ? plat::S_OK : plat::S_FALSE;
+        }
+    } component;
+
+    plat::setErrorInfo(plat::makeErrorInfo(plat::ISupportErrorInfo::iid, u"The cube is gone."));
+    EXPECT_EQ(GetCOMError(codes::notSupported, {}, &component), codes::notSupported);
+    EXPECT_EQ(GetKTErrorChain().getNewest()->getArgument(), u"The cube is gone.");
+
+    plat::setErrorInfo(plat::makeErrorInfo(plat::ISupportErrorInfo::iid, u"Of another call."));
+    (void)GetCOMError(codes::notSupported, {}, static_cast<plat::IUnknown*>(&component));
+    EXPECT_EQ(GetKTErrorChain().getNewest()->getArgument(), u"");
+    EXPECT_FALSE(plat::getErrorInfo()); // taken all the same
 }

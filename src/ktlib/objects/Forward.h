@@ -1,0 +1,15 @@
+#pragma once
+
+class KTArchive;
+class KTAssociationItem;
+class KTBitArray;
+class KTIndexMapStringToOb;
+class KTObArray;
+class KTObject;
+class KTObjectGrid;
+class KTObjectWithDependencies;
+class KTRecordArchive;
+class KTSortableObject;
+class KTSortedObArray;
+class KTStatusSink;
+struct KTRuntimeClass;

@@ -1,0 +1,140 @@
+#include "ktlib/objects/KTObjectWithDependencies.h"
+
+// The sender points to the walks on the stack. They take themselves out again, which the compiler can't see.
+#pragma GCC diagnostic ignored "-Wdangling-pointer"
+
+const KTRuntimeClass KTObjectWithDependencies::runtimeClass {"KTObjectWithDependencies",
+    sizeof(KTObjectWithDependencies), KTRuntimeClass::notArchived, &KTObject::runtimeClass, nullptr};
+
+// Where a dependent stands in its senders' lists.
+struct KTSenders::Registrations {
+    struct Registration {
+        KTObjectWithDependencies* sender;
+        KTObjectWithDependencies::Place place;
+    };
+    std::vector<Registration> all;
+
+    auto find(const KTObjectWithDependencies* sender)
+    {
+        // What was registered last usually leaves first.
+        auto found = std::find_if(all.rbegin(), all.rend(), [=](const auto& one) { return one.sender == sender; });
+        return found == all.rend() ? all.end() : std::prev(found.base());
+    }
+};
+
+void KTSenders::LeaveAll::operator()(Registrations* registrations) const
+{
+    for (const auto& [sender, place] : registrations->all)
+        sender->drop(place);
+    delete registrations;
+}
+
+// One run of `changed`. The sender knows it, so that it goes on past dependents that are dropped meanwhile.
+class KTObjectWithDependencies::Walk {
+public:
+    explicit Walk(KTObjectWithDependencies& sender)
+        : m_sender(&sender)
+        , m_outer(std::exchange(sender.m_walk, this))
+        , m_next(sender.m_dependents.begin())
+        , m_end(sender.m_registrations)
+    {
+    }
+    ~Walk()
+    {
+        if (m_sender)
+            m_sender->m_walk = m_outer;
+    }
+
+    // The next dependent that was there when the walk began, or null.
+    Dependent* next()
+    {
+        if (!m_sender || m_next == m_sender->m_dependents.end() || m_next->number >= m_end)
+            return nullptr;
+        return &*m_next++;
+    }
+
+    Walk* outer() const { return m_outer; }
+    void dependentLeaves(Place place)
+    {
+        if (m_next == place)
+            ++m_next;
+    }
+    void senderDies() { m_sender = nullptr; }
+
+private:
+    KTObjectWithDependencies* m_sender;
+    Walk* m_outer;
+    Place m_next;
+    std::uint64_t m_end;
+};
+
+KTObjectWithDependencies::KTObjectWithDependencies(const KTObjectWithDependencies& other)
+    : KTObject(other)
+{
+}
+
+KTObjectWithDependencies& KTObjectWithDependencies::operator=(const KTObjectWithDependencies& other)
+{
+    KTObject::operator=(other);
+    return *this;
+}
+
+KTObjectWithDependencies::~KTObjectWithDependencies()
+{
+    {
+        Walk walk(*this);
+        while (Dependent* dependent = walk.next()) {
+            if (!dependent->knowsOfEnd)
+                dependent->object->dependeeChanged(*this, goingAway, nullptr);
+        }
+    }
+    for (Walk* walk = m_walk; walk; walk = walk->outer())
+        walk->senderDies();
+    for (const Dependent& dependent : m_dependents) {
+        auto& theirs = dependent.object->m_senders.m_registrations->all;
+        theirs.erase(dependent.object->m_senders.m_registrations->find(this));
+    }
+}
+
+void KTObjectWithDependencies::addDependent(KTObject& object)
+{
+    auto& registrations = object.m_senders.m_registrations;
+    if (!registrations)
+        registrations.reset(new KTSenders::Registrations);
+    if (auto found = registrations->find(this); found != registrations->all.end()) {
+        ++found->place->count;
+        return;
+    }
+    // Moved over at the end, so that both lists know of each other or neither does.
+    std::list<Dependent> added {{.object = &object, .number = m_registrations++}};
+    registrations->all.push_back({this, added.begin()});
+    m_dependents.splice(m_dependents.end(), added);
+}
+
+void KTObjectWithDependencies::removeDependent(KTObject& object)
+{
+    auto& registrations = object.m_senders.m_registrations;
+    if (!registrations)
+        return;
+    auto found = registrations->find(this);
+    if (found == registrations->all.end() || --found->place->count > 0)
+        return;
+    drop(found->place);
+    registrations->all.erase(found);
+}
+
+void KTObjectWithDependencies::drop(Place place)
+{
+    for (Walk* walk = m_walk; walk; walk = walk->outer())
+        walk->dependentLeaves(place);
+    m_dependents.erase(place);
+}
+
+void KTObjectWithDependencies::changed(std::uint16_t code, void* data)
+{
+    Walk walk(*this);
+    while (Dependent* dependent = walk.next()) {
+        dependent->knowsOfEnd |= code == goingAway;
+        dependent->object->dependeeChanged(*this, code, data);
+    }
+}

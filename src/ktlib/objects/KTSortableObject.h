@@ -1,0 +1,16 @@
+#pragma once
+
+#include "ktlib/objects/KTObject.h"
+
+// An object with an order of its own. Sorted arrays keep such objects.
+class KTSortableObject : public KTObject {
+public:
+    static const KTRuntimeClass runtimeClass;
+
+    const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
+    bool isSortable() const override { return true; }
+
+    // True when this object comes before the other.
+    virtual bool compare(const KTSortableObject& other) const = 0;
+    virtual std::uint32_t getKey() const { return 0; }
+};

@@ -1,0 +1,112 @@
+#include "ktlib/objects/KTObjectWithDependencies.h"
+
+namespace {
+
+struct Listener : KTObject {
+    std::string name;
+    std::string* log = nullptr;
+    std::function<void()> reaction;
+
+    Listener(std::string itsName, std::string& itsLog)
+        : name(std::move(itsName))
+        , log(&itsLog)
+    {
+    }
+    void dependeeChanged(KTObject&, std::uint16_t code, void*) override
+    {
+        *log += name + std::to_string(code) + " ";
+        if (auto react = reaction)
+            react(); // may destroy this object
+    }
+};
+
+struct Fixture : testing::Test {
+    std::string log;
+    std::unique_ptr<KTObjectWithDependencies> sender = std::make_unique<KTObjectWithDependencies>();
+    std::unique_ptr<Listener> a = make("a"), b = make("b"), c = make("c");
+
+    std::unique_ptr<Listener> make(std::string name) { return std::make_unique<Listener>(std::move(name), log); }
+    void registerAll()
+    {
+        for (auto* listener : {a.get(), b.get(), c.get()})
+            sender->addDependent(*listener);
+    }
+    std::string told(std::uint16_t code)
+    {
+        log.clear();
+        sender->changed(code);
+        return log;
+    }
+};
+
+} // namespace
+
+using KTObjectWithDependenciesTest = Fixture;
+
+TEST_F(KTObjectWithDependenciesTest, countsRegistrationsAndCallsOnceInOrder)
+{
+    registerAll();
+    sender->addDependent(*a);
+    EXPECT_EQ(told(4), "a4 b4 c4 ");
+    sender->removeDependent(*a);
+    EXPECT_EQ(told(4), "a4 b4 c4 ");
+    sender->removeDependent(*a);
+    sender->removeDependent(*a); // one too many
+    EXPECT_EQ(told(4), "b4 c4 ");
+}
+
+TEST_F(KTObjectWithDependenciesTest, standsWhateverDependentsDoMeanwhile)
+{
+    registerAll();
+    auto late = make("late");
+    a->reaction = [&] {
+        a->reaction = nullptr;
+        sender->addDependent(*late);
+        b.reset(); // one that was to come
+        sender->changed(7); // a change within the change
+        a.reset(); // itself
+    };
+    EXPECT_EQ(told(5), "a5 a7 c7 late7 c5 ");
+    EXPECT_EQ(told(5), "c5 late5 ");
+
+    c->reaction = [&] {
+        sender->removeDependent(*c);
+        sender->removeDependent(*late);
+        sender->addDependent(*late); // a new registration
+    };
+    EXPECT_EQ(told(6), "c6 ");
+    EXPECT_EQ(told(6), "late6 ");
+}
+
+TEST_F(KTObjectWithDependenciesTest, senderMayDieDuringItsCall)
+{
+    registerAll();
+    a->reaction = [&] {
+        a->reaction = nullptr;
+        sender.reset();
+    };
+    sender->changed(5);
+    EXPECT_EQ(log, "a5 a2 b2 c2 ");
+    b.reset(); // stands in no list any more
+}
+
+TEST_F(KTObjectWithDependenciesTest, everybodyHearsOfTheEndOnce)
+{
+    registerAll();
+    sender->changed(KTObjectWithDependencies::goingAway);
+    auto late = make("late");
+    sender->addDependent(*late);
+    sender.reset();
+    EXPECT_EQ(log, "a2 b2 c2 late2 ");
+}
+
+TEST_F(KTObjectWithDependenciesTest, copiesListenToNobodyAndAreNotListenedTo)
+{
+    registerAll();
+    Listener copy = *a;
+    KTObjectWithDependencies other = *sender;
+    other.changed(9);
+    EXPECT_EQ(log, "");
+    copy.name = "copy";
+    EXPECT_EQ(told(9), "a9 b9 c9 ");
+}

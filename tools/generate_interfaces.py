@@ -1,0 +1,469 @@
+#!/usr/bin/env python3
+"""Turns interface tables into C++: typed interfaces, the rows that late callers go by, and enumerations.
+
+    generate_interfaces.py LIBRARY TABLE_FOLDER OUTPUT_FOLDER
+
+TABLE_FOLDER holds
+
+objects.txt       library NAME {id}, then a row for each interface, whether it has a table yet or not:
+                      interface IName {id} Class {id} IEventsOfTheClass      (class and events may be missing)
+                      events IName {id}                                      (called late only)
+enumerations.txt  the name of each enumeration, below it its constants: VALUE NAME
+IName.txt         the members of an interface, one row for each slot. Comment lines directly above a row, or above the
+                  first one, are handed on.
+                      get Count 0xA1 I4
+                      get Item 0 (VARIANT index) IDispatch
+                      put Name -800 BSTR
+                      putref Font 0x76 IFontDisp
+                      call Open 0x120 (BSTR name, optional VARIANT method, I4* count) -> IReport hidden
+                      same IReportObject Left Top Width              (takes the rows of these members from there)
+
+Types are BSTR BOOL I2 I4 R8 CY DATE OLE_COLOR VARIANT IDispatch IUnknown, interfaces and enumerations. A "*" means that
+the member changes the argument.
+"""
+
+import pathlib
+import re
+import sys
+import textwrap
+from dataclasses import dataclass, field
+
+GUID = r"\{[0-9A-F]{8}(?:-[0-9A-F]{4}){3}-[0-9A-F]{12}\}"
+MEMBER = re.compile(r"(get|put|putref|call)\s+(\w+)\s+(-?\w+)\s*(?:\(([^)]*)\))?\s*(?:->\s*)?((?!hidden\b)\w+)?(\s*\bhidden)?$")
+PARAMETER = re.compile(r"(optional\s+)?(\w+)(\*?)\s+(\w+)$")
+
+# In the tables: as an argument, as a result, and in type descriptions.
+VALUES = {
+    "BSTR": ("std::u16string_view", "plat::Bstr", "bstr"),
+    "BOOL": ("bool", "bool", "boolean"),
+    "I2": ("std::int16_t", "std::int16_t", "i2"),
+    "I4": ("std::int32_t", "std::int32_t", "i4"),
+    "R8": ("double", "double", "r8"),
+    "CY": ("plat::Currency", "plat::Currency", "currency"),
+    "DATE": ("plat::VariantDate", "plat::VariantDate", "date"),
+    "OLE_COLOR": ("std::uint32_t", "std::uint32_t", "ui4"),
+    "VARIANT": ("const plat::Variant&", "plat::Variant", "variant"),
+    "IDispatch": ("plat::IDispatch*", "plat::Ref<plat::IDispatch>", "dispatch"),
+    "IUnknown": ("plat::IUnknown*", "plat::Ref<plat::IUnknown>", "unknown"),
+}
+KINDS = {"get": "get", "put": "put", "putref": "putReference", "call": "method"}
+
+
+@dataclass
+class Parameter:
+    type: str
+    name: str
+    optional: bool = False
+    reference: bool = False
+
+
+@dataclass
+class Member:
+    kind: str
+    name: str
+    id: int
+    parameters: list
+    result: str | None
+    hidden: bool
+    comment: list
+
+    def cpp_name(self):
+        return self.name if self.kind == "call" else f"{self.kind}_{self.name.lstrip('_')}"
+
+
+@dataclass
+class Interface:
+    name: str
+    id: str
+    kind: str = "interface"  # or events
+    comment: list = field(default_factory=list)
+    members: list | None = None  # none without a table
+
+
+@dataclass
+class ObjectClass:
+    name: str
+    id: str
+    interface: str
+    events: str | None
+
+
+class Tables:
+    def __init__(self, folder):
+        self.interfaces, self.classes, self.enumerations = {}, [], {}
+        self.library = None
+        self.read_objects(folder / "objects.txt")
+        self.read_enumerations(folder / "enumerations.txt")
+        paths = sorted(folder.glob("I*.txt"))
+        # Rows may be taken from other tables, which must be read first.
+        self.paths = {path.stem: path for path in paths}
+        for path in paths:
+            self.read_members(path)
+
+    def read_objects(self, path):
+        ids = set()
+        for place, line in rows(path):
+            words = line.split()
+            for guid in (word for word in words if word.startswith("{")):
+                if not re.fullmatch(GUID, guid) or guid in ids:
+                    fail(place, f"{guid} is no id, or is used already")
+                ids.add(guid)
+            if words[0] == "library" and len(words) == 3:
+                self.library = words[1:]
+            elif words[0] in ("events", "interface") and len(words) in (3, 5, 6):
+                self.interfaces[words[1]] = Interface(words[1], words[2], words[0])
+                if len(words) > 3:
+                    self.classes.append(ObjectClass(words[3], words[4], words[1], (words + [None])[5]))
+            else:
+                fail(place, "expected: interface NAME {id} CLASS {id} EVENTS")
+
+    def read_enumerations(self, path):
+        constants, seen = None, set()
+        for place, line in rows(path) if path.exists() else ():
+            words = line.split()
+            if len(words) == 1:
+                constants = self.enumerations.setdefault(words[0], [])
+            elif len(words) == 2 and constants is not None and words[1] not in seen:
+                constants.append((words[1], int(words[0], 0)))
+                seen.add(words[1])
+            else:
+                fail(place, "expected a new name, or a value and a new name")
+
+    def read_members(self, path):
+        interface = self.interfaces.get(path.stem) or fail(path, "the interface has no row in objects.txt")
+        if interface.members is not None:
+            return
+        interface.members = []
+        comment = []
+        for number, line in enumerate(path.read_text(encoding="utf-8").splitlines(), 1):
+            place = f"{path}:{number}"
+            if line.startswith("#"):
+                comment.append(line[1:].strip())
+            elif not line.strip():
+                interface.comment = interface.comment or comment  # a paragraph of its own is about the interface
+                comment = []
+            elif line.startswith("same "):
+                interface.members += self.members_of(line.split()[1], line.split()[2:], place)
+            else:
+                interface.members.append(self.parse_member(line.strip(), comment, place))
+                comment = []
+        names = {}
+        for member in interface.members:
+            key = member.cpp_name().lower()
+            if key in names:
+                fail(path, f"{member.cpp_name()} stands twice")
+            names[key] = member
+            if any(other.id == member.id and other.name != member.name for other in interface.members):
+                fail(path, f"{member.name} shares its id with another member")
+
+    def members_of(self, name, wanted, place):
+        if name not in self.paths:
+            fail(place, f"{name} has no table")
+        self.read_members(self.paths[name])
+        members = self.interfaces[name].members
+        found = [[member for member in members if member.name == one] for one in wanted]
+        if not all(found):
+            fail(place, f"{name} lacks one of these members")
+        return [member for group in found for member in group]
+
+    def parse_member(self, line, comment, place):
+        match = MEMBER.match(line) or fail(place, "expected: get|put|putref|call NAME ID (PARAMETERS) TYPE")
+        kind, name, number, parameters, type_name, hidden = match.groups()
+        parsed = []
+        for text in filter(None, map(str.strip, (parameters or "").split(","))):
+            one = PARAMETER.match(text) or fail(place, f"{text} is no parameter")
+            parsed.append(Parameter(one[2], one[4], bool(one[1]), bool(one[3])))
+        if kind.startswith("put"):
+            parsed.append(Parameter(type_name, "value"))
+            type_name = None
+        if kind != "call" and not (type_name or kind.startswith("put")):
+            fail(place, "the property has no type")
+        for type_used in [one.type for one in parsed] + [type_name]:
+            if type_used and type_used not in VALUES | self.interfaces | self.enumerations:
+                fail(place, f"{type_used} is no type")
+        return Member(kind, name, int(number, 0), parsed, type_name, bool(hidden), comment)
+
+    def argument(self, parameter):
+        if parameter.reference:
+            return self.result(parameter.type)
+        if parameter.type in VALUES:
+            return VALUES[parameter.type][0]
+        return parameter.type if parameter.type in self.enumerations else f"{parameter.type}*"
+
+    def result(self, name):
+        if name in VALUES:
+            return f"{VALUES[name][1]}&"
+        return f"{name}&" if name in self.enumerations else f"plat::Ref<{name}>&"
+
+    def arguments(self, member):
+        given = [f"{self.argument(one)} {one.name}" for one in member.parameters]
+        return given + ([f"{self.result(member.result)} result"] if member.result else [])
+
+    def description(self, name):
+        if not name:
+            return "{}"
+        if name in VALUES:
+            return f"{{plat::vt::{VALUES[name][2]}}}"
+        return f"{{plat::vt::{'userDefined' if name in self.enumerations else 'pointer'}, &types::{name}}}"
+
+    def types_used(self, interface):
+        names = {one.type for member in interface.members for one in member.parameters}
+        names |= {member.result for member in interface.members if member.result}
+        return sorted(names - VALUES.keys() - {interface.name})
+
+
+def rows(path):
+    for number, line in enumerate(path.read_text(encoding="utf-8").splitlines(), 1):
+        if line.strip() and not line.startswith("#"):
+            yield f"{path}:{number}", line
+
+
+def fail(place, message):
+    sys.exit(f"{place}: {message}")
+
+
+def comment_text(lines, indent=""):
+    return "".join(f"{indent}// {line}\n" for line in lines)
+
+
+def declaration(head, arguments, tail):
+    """A function whose arguments go on below when they are too many for one line."""
+    glued = [argument.replace(" ", "\0") for argument in arguments]  # an argument stays whole
+    lines = textwrap.wrap(f"{head}({', '.join(glued)}){tail}", 118, subsequent_indent=" " * 8, break_long_words=False)
+    return "    " + "\n".join(lines).replace("\0", " ") + "\n"
+
+
+def interface_header(tables, interface):
+    """The typed interface. It names other types without their headers."""
+    forward = []
+    for name in tables.types_used(interface):
+        if name in tables.enumerations:
+            forward.append(f"enum {name} : std::int32_t;\n")
+        else:
+            forward.append(f"struct {name};\n")
+    members = "".join(
+        f"{comment_text(member.comment, '    ')}"
+        + declaration(f"virtual plat::HResult {member.cpp_name()}", tables.arguments(member), " = 0;")
+        for member in interface.members
+    )
+    return f"""#pragma once
+
+#include "platform/com/Dispatch.h"
+
+namespace plat {{
+struct TypeDescription;
+}}
+namespace types {{
+extern const plat::TypeDescription {interface.name};
+}}
+{''.join(forward)}
+{comment_text(interface.comment)}struct {interface.name} : plat::IDispatch {{
+    static constexpr plat::Guid iid {{"{interface.id}"}};
+    static constexpr const plat::TypeDescription* description = &types::{interface.name};
+
+{members}
+protected:
+    ~{interface.name}() = default;
+}};
+"""
+
+
+def events_header(interface):
+    """Events are called late, so their numbers are all that C++ needs."""
+    members = "".join(
+        f"{comment_text(member.comment, '    ')}    static constexpr std::int32_t {member.name} = {member.id};\n"
+        for member in interface.members
+    )
+    return f"""#pragma once
+
+#include "platform/com/Guid.h"
+
+{comment_text(interface.comment)}struct {interface.name} {{
+    static constexpr plat::Guid iid {{"{interface.id}"}};
+
+{members}}};
+"""
+
+
+def interface_source(tables, library, interface):
+    """The rows of the late members, in the order of the table."""
+    parameters, functions = [], []
+    for index, member in enumerate(interface.members):
+        given = "{}"
+        if member.parameters:
+            given = f"parameters{index}"
+            listed = "".join(
+                f'    {{u"{one.name}", {tables.description(one.type)}, '
+                f"{str(one.optional).lower()}, {str(one.reference).lower()}}},\n"
+                for one in member.parameters
+            )
+            parameters.append(f"static constexpr plat::ParameterDescription {given}[] = {{\n{listed}}};\n")
+        late = ""
+        if interface.kind == "interface":
+            late_member = f"plat::LateMember<&{interface.name}::{member.cpp_name()}>"
+            late = f",\n        {late_member}::decoder, &{late_member}::place"
+        functions.append(
+            f'    {{{member.id}, plat::CallKind::{KINDS[member.kind]}, u"{member.name}", {given}, '
+            f"{tables.description(member.result)}, {str(member.hidden).lower()}, false{late or ', nullptr, nullptr'}}},\n"
+        )
+    return f"""#include "{library}/{interface.name}.h"
+
+#include "{library}/Types.h"
+#include "platform/com/LateCall.h"
+
+{''.join(parameters)}
+static constexpr plat::FunctionDescription functions[] = {{
+{''.join(functions)}}};
+
+constinit const plat::TypeDescription types::{interface.name} {{plat::TypeKind::interface, u"{interface.name}",
+    plat::Guid("{interface.id}"), functions, {{}}, {{}}}};
+"""
+
+
+def enumerations_header(tables):
+    blocks = []
+    for name, constants in tables.enumerations.items():
+        listed = "".join(f"    {constant} = {value},\n" for constant, value in constants)
+        blocks.append(f"enum {name} : std::int32_t {{\n{listed}}};\n")
+    return "#pragma once\n\n#include <cstdint>\n\n" + "\n".join(blocks)
+
+
+def classes_header(tables):
+    listed = "".join(f'inline constexpr plat::Guid {one.name} {{"{one.id}"}};\n' for one in tables.classes)
+    return f"""#pragma once
+
+#include "platform/com/Guid.h"
+
+// The ids of the classes of objects.
+namespace classes {{
+{listed}}}
+"""
+
+
+def type_names(tables):
+    return [*tables.interfaces, *(one.name for one in tables.classes), *tables.enumerations]
+
+
+def types_header(tables, library):
+    listed = "".join(f"extern const plat::TypeDescription {name};\n" for name in type_names(tables))
+    return f"""#pragma once
+
+#include "platform/com/TypeInfo.h"
+
+// The descriptions of all interfaces, classes and enumerations.
+namespace types {{
+{listed}}}
+
+namespace {library} {{
+inline constexpr plat::Guid libraryId {{"{tables.library[1]}"}};
+inline constexpr std::u16string_view libraryName = u"{tables.library[0]}";
+std::span<const plat::TypeDescription* const> getTypes();
+}}
+"""
+
+
+def types_source(tables, library):
+    """Descriptions of all that has no table of members of its own."""
+    blocks = []
+    for one in tables.interfaces.values():
+        if one.members is None:
+            blocks.append(
+                f'constinit const plat::TypeDescription types::{one.name} {{plat::TypeKind::interface, u"{one.name}",\n'
+                f'    plat::Guid("{one.id}"), {{}}, {{}}, {{}}}};\n'
+            )
+    for one in tables.classes:
+        events = f", {{&types::{one.events}, true}}" if one.events else ""
+        blocks.append(
+            f"static constexpr plat::ImplementedInterface interfacesOf{one.name}[] = "
+            f"{{{{&types::{one.interface}, false}}{events}}};\n"
+            f'constinit const plat::TypeDescription types::{one.name} {{plat::TypeKind::object, u"{one.name}",\n'
+            f'    plat::Guid("{one.id}"), {{}}, {{}}, interfacesOf{one.name}}};\n'
+        )
+    for name, constants in tables.enumerations.items():
+        listed = "".join(f'    {{u"{constant}", {value}}},\n' for constant, value in constants)
+        blocks.append(
+            f"static constexpr plat::ConstantDescription constantsOf{name}[] = {{\n{listed}}};\n"
+            f'constinit const plat::TypeDescription types::{name} {{plat::TypeKind::enumeration, u"{name}", {{}}, {{}}, '
+            f"constantsOf{name}, {{}}}};\n"
+        )
+    listed = "".join(f"    &types::{name},\n" for name in type_names(tables))
+    return f"""#include "{library}/Types.h"
+
+{''.join(blocks)}
+static constexpr const plat::TypeDescription* all[] = {{
+{listed}}};
+
+std::span<const plat::TypeDescription* const> {library}::getTypes() {{ return all; }}
+"""
+
+
+def all_header(tables, library):
+    names = [one.name for one in tables.interfaces.values() if one.members is not None]
+    return "#pragma once\n\n" + "".join(
+        f'#include "{library}/{name}.h"\n' for name in ["Classes", "Enumerations", *names]
+    )
+
+
+def recorders_header(tables, library):
+    """For tests: objects that record how each member is called, and a typed call of each member."""
+    blocks = []
+    described = [one for one in tables.interfaces.values() if one.kind == "interface" and one.members]
+    for one in described:
+        members, calls = "", ""
+        for member in one.members:
+            names = [parameter.name for parameter in member.parameters] + (["result"] if member.result else [])
+            members += (
+                f"    plat::HResult {member.cpp_name()}({', '.join(tables.arguments(member))}) override\n"
+                f"    {{\n        return this->record({', '.join([f'u{chr(34)}{member.cpp_name()}{chr(34)}'] + names)});\n    }}\n"
+            )
+            calls += f"        [](Base& object) {{ callWithSamples(object, &{one.name}::{member.cpp_name()}); }},\n"
+        blocks.append(
+            f"template <typename Base>\nclass {one.name}Recorder final : public Base {{\npublic:\n{members}\n"
+            f"    static constexpr void (*typedCalls[])(Base&) = {{\n{calls}    }};\n}};\n"
+        )
+    unknown = "".join(
+        f"struct {one.name} : plat::IDispatch {{\n\nprotected:\n    ~{one.name}() = default;\n}};\n"
+        for one in tables.interfaces.values()
+        if one.kind == "interface" and one.members is None
+    )
+    visits = "".join(f"    visitor.template operator()<{one.name}, {one.name}Recorder>();\n" for one in described)
+    return f"""#pragma once
+
+#include "{library}/All.h"
+
+// Those without a table.
+{unknown}
+{chr(10).join(blocks)}
+template <typename Visitor>
+void visitRecorders(Visitor&& visitor)
+{{
+{visits}}}
+"""
+
+
+def write_if_changed(path, text):
+    if not path.exists() or path.read_text(encoding="utf-8") != text:
+        path.write_text(text, encoding="utf-8")
+
+
+def main():
+    library, folder, output = sys.argv[1], pathlib.Path(sys.argv[2]), pathlib.Path(sys.argv[3])
+    output.mkdir(parents=True, exist_ok=True)
+    tables = Tables(folder)
+    for interface in tables.interfaces.values():
+        if interface.members is None:
+            continue
+        events = interface.kind == "events"
+        header = events_header(interface) if events else interface_header(tables, interface)
+        write_if_changed(output / f"{interface.name}.h", header)
+        write_if_changed(output / f"{interface.name}.cpp", interface_source(tables, library, interface))
+    write_if_changed(output / "Enumerations.h", enumerations_header(tables))
+    write_if_changed(output / "Classes.h", classes_header(tables))
+    write_if_changed(output / "All.h", all_header(tables, library))
+    write_if_changed(output / "Types.h", types_header(tables, library))
+    write_if_changed(output / "Types.cpp", types_source(tables, library))
+    write_if_changed(output / "Recorders.h", recorders_header(tables, library))
+
+
+if __name__ == "__main__":
+    main()
