@@ -4,6 +4,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <memory>
 #include <span>
 #include <vector>
 
@@ -18,6 +19,8 @@ struct Bitmap {
     double verticalDpi = 96;
     bool hasOpacity = false; // colours are not multiplied by it
     std::vector<std::uint32_t> pixels; // 0xAARRGGBB
+    // The file that the pixels came from, for documents that can hold it as it is. Whoever changes pixels drops it.
+    std::shared_ptr<const std::vector<std::byte>> jpeg;
 
     bool isEmpty() const { return pixels.empty(); }
     std::span<std::uint32_t> row(std::int32_t y)

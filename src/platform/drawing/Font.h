@@ -1,18 +1,25 @@
 #pragma once
 
 #include "platform/drawing/Geometry.h"
+#include "platform/drawing/Path.h"
 
 #include <array>
 #include <cstddef>
 #include <cstdint>
 #include <memory>
+#include <span>
 #include <string>
+#include <string_view>
+#include <vector>
 
 namespace plat {
 
+inline constexpr std::uint8_t defaultCharacterSet = 1;
+inline constexpr std::uint8_t symbolCharacterSet = 2;
+
 // What a font is asked for by. In stored form it has 92 bytes.
 struct FontDescription {
-    std::int32_t height = 0; // device units; negative: of the characters, positive: of the cell
+    std::int32_t height = 0; // device units; negative: of the characters, positive: of the cell; 0: 16 units
     std::int32_t width = 0; // average character; 0 is the natural one
     std::int32_t escapement = 0; // rotation in tenths of a degree, counter-clockwise
     std::int32_t orientation = 0;
@@ -20,12 +27,12 @@ struct FontDescription {
     std::uint8_t italic = 0;
     std::uint8_t underline = 0;
     std::uint8_t strikeOut = 0;
-    std::uint8_t characterSet = 1;
+    std::uint8_t characterSet = defaultCharacterSet;
     std::uint8_t outPrecision = 0;
     std::uint8_t clipPrecision = 0;
     std::uint8_t quality = 0;
-    std::uint8_t pitchAndFamily = 0;
-    std::u16string face; // up to 31 units are stored
+    std::uint8_t pitchAndFamily = 0; // 1 fixed, 2 variable pitch; family: 0x10 roman, 0x20 swiss, 0x30 modern
+    std::u16string face; // up to 31 units are stored; "@" before the name: for vertical text
 
     bool operator==(const FontDescription&) const = default;
 
@@ -43,10 +50,77 @@ struct FontMetrics {
     std::int32_t overhang = 0;
 };
 
-// A font at one size in device units. Advances are whole device units, in measuring and in drawing alike.
-// The same description gives the same object; it may be used by one thread at a time.
-class Font;
+class Typeface;
 
+struct GlyphOffset {
+    std::int32_t x = 0;
+    std::int32_t y = 0; // upwards
+};
+
+// Glyphs in the order in which they stand on the page from the left.
+struct GlyphLine {
+    std::vector<std::uint16_t> glyphs;
+    std::vector<std::int32_t> advances;
+    std::vector<GlyphOffset> offsets;
+};
+
+// A font at one size in device units. Every advance is a whole device unit, in measuring and in drawing alike, and
+// hinting is off: the same text has the same width on every device of the same resolution.
+// Letters of simple scripts stand at their own advances, without kerning, so that digits keep their columns.
+class Font {
+public:
+    explicit Font(const FontDescription&);
+
+    const FontDescription& getDescription() const { return m_description; } // with the face that was asked for
+    const FontMetrics& getMetrics() const { return m_metrics; }
+
+    // Plain text in one line, as Surface::drawText draws it.
+    std::int32_t getWidth(std::u16string_view text) const;
+    // Where each code unit of the text ends, counted from the beginning in reading order. The units of a cluster
+    // share its width.
+    void getExtents(std::u16string_view text, std::span<std::int32_t> ends) const;
+    // How many code units fit; never a part of a cluster.
+    std::size_t getFittingCount(std::u16string_view text, std::int32_t width) const;
+    GlyphLine shapeLine(std::u16string_view text) const;
+
+    // Glyph numbers are the same in all sizes of a face, but mean something only while the program runs: what is
+    // kept longer must hold the character that the glyph shows by itself (0: there is none) or its outline.
+    char32_t getCharacter(std::uint16_t glyph) const;
+    // In device units from the start of the baseline, downwards, in a line that isn't rotated.
+    Path getOutline(std::uint16_t glyph) const;
+    // Where a glyph lies that stands upright in vertical text: its own origin, from the start of the baseline.
+    PathPoint getTurnedPlace(std::uint16_t glyph) const;
+
+    // Lengths of the face's design in device units, halves away from zero.
+    std::int32_t toDeviceWidth(std::int32_t designed) const { return rounded(designed * m_horizontalScale); }
+    std::int32_t toDeviceHeight(std::int32_t designed) const { return rounded(designed * m_verticalScale); }
+    double getEmWidth() const;
+    double getEmHeight() const;
+    Typeface& getTypeface() const { return m_typeface; }
+
+private:
+    static std::int32_t rounded(double value) { return static_cast<std::int32_t>(value + (value < 0 ? -0.5 : 0.5)); }
+    template <typename Visitor>
+    void visitClusters(std::u16string_view text, Visitor) const;
+
+    FontDescription m_description;
+    Typeface& m_typeface;
+    FontMetrics m_metrics;
+    double m_horizontalScale = 1;
+    double m_verticalScale = 1;
+};
+
+// The same description gives the same object as long as anybody holds it. There is always a font: without the face
+// a metric-compatible one stands in, without any face boxes do. Fonts may be used by several threads at once.
 std::shared_ptr<Font> findFont(const FontDescription& description);
+
+// A face that can be asked for: installed, or with a metric-compatible one in its place.
+struct FontFace {
+    std::u16string name;
+    std::uint8_t characterSet = defaultCharacterSet;
+    std::uint8_t pitchAndFamily = 0;
+    std::uint32_t type = 4; // 1 raster, 2 device, 4 scalable
+};
+std::vector<FontFace> listFonts();
 
 } // namespace plat

@@ -3,6 +3,7 @@
 #include "platform/drawing/Bitmap.h"
 #include "platform/drawing/Font.h"
 #include "platform/drawing/Geometry.h"
+#include "platform/drawing/Path.h"
 
 #include <cstdint>
 #include <memory>
@@ -12,44 +13,49 @@
 
 namespace plat {
 
-enum class PenStyle : std::uint8_t { solid, dash, dot, none };
+enum class PenStyle : std::uint8_t { solid, dash, dot, dashDot, dashDotDot, none };
+enum class PenEnd : std::uint8_t { round, square, flat };
+enum class PenCorner : std::uint8_t { round, bevelled, sharp };
 
 struct Pen {
     PenStyle style = PenStyle::solid;
     std::int32_t width = 0; // logical units; 0 is one device pixel
     Colour colour = 0;
+    PenEnd end = PenEnd::round; // ends and corners show only on pens wider than a pixel
+    PenCorner corner = PenCorner::round;
 };
 
-enum class BrushStyle : std::uint8_t { solid, hollow, hatched };
+enum class BrushStyle : std::uint8_t { solid, hollow, hatched, pattern };
 enum class Hatch : std::uint8_t { horizontal, vertical, falling, rising, cross, diagonalCross };
 
 struct Brush {
     BrushStyle style = BrushStyle::solid;
     Colour colour = 0x00FFFFFF;
     Hatch hatch = Hatch::horizontal;
+    std::shared_ptr<const Bitmap> pattern; // repeated from the surface's corner, a pixel for a device pixel
 };
 
 enum class TextAlign : std::uint8_t { left, right }; // where the text lies from its reference point
 enum class Smooth : bool { no, yes };
 
-struct GlyphOffset {
-    std::int32_t x = 0;
-    std::int32_t y = 0; // upwards
-};
+// How what is drawn joins what is there. Masks of black and white need the two in the middle.
+enum class Mix : std::uint8_t { replace, darken, lighten, difference };
 
-// Glyphs of one font in the order in which they stand on the page, each with its advance.
+// Glyphs of one font in the order in which they stand on the page from the left, each with its advance.
 struct GlyphRun {
     std::span<const std::uint16_t> glyphs;
     std::span<const std::int32_t> advances;
     std::span<const GlyphOffset> offsets; // empty: none
     bool glyphsAreCharacters = false; // for symbol fonts and when nothing was shaped
-    std::uint32_t script = 0; // as the shaping told it: drawing then finds the same substitute face
 };
 
-// A set of device pixels. Empty rectangles mean: nothing is visible.
+// A set of device pixels. Without rectangles nothing is visible.
 struct Region {
     bool unlimited = true;
     std::vector<Rect> rectangles;
+    std::vector<std::shared_ptr<const Path>> outlines; // device units; visible is only what lies inside all of them
+
+    bool operator==(const Region&) const = default;
 };
 
 struct SurfaceInfo {
@@ -57,64 +63,134 @@ struct SurfaceInfo {
     std::int32_t verticalDpi = 96;
     std::int32_t bitsPerPixel = 24;
     std::int32_t planes = 1;
-    Size size; // device units; printed pages: the printable area
-    Size physicalSize; // the whole sheet
-    Point printableOffset; // of the printable area on the sheet
+    Size size = {}; // device units; printed pages: the printable area
+    Size physicalSize = {}; // the whole sheet
+    Point printableOffset = {}; // of the printable area on the sheet
     bool isMetafile = false;
     bool isPrinter = false;
 };
 
+// x' = x * xx + y * yx + dx, y' = x * xy + y * yy + dy
+struct Transform {
+    double xx = 1;
+    double xy = 0;
+    double yx = 0;
+    double yy = 1;
+    double dx = 0;
+    double dy = 0;
+
+    PathPoint apply(PathPoint p) const { return {p.x * xx + p.y * yx + dx, p.x * xy + p.y * yy + dy}; }
+    Transform then(const Transform& next) const;
+    Transform inverse() const; // of a transform that can't be undone: the identity
+    bool operator==(const Transform&) const = default;
+};
+
+// All that drawing depends on.
+struct DrawingState {
+    Transform world; // applied before the window is mapped
+    Point windowOrigin;
+    Size windowExtent {1, 1};
+    Point viewportOrigin;
+    Size viewportExtent {1, 1};
+    Region clip;
+
+    Pen pen;
+    Brush brush;
+    std::shared_ptr<Font> font;
+    Colour textColour = 0;
+    TextAlign textAlign = TextAlign::left;
+    bool opaque = false;
+    Colour background = 0x00FFFFFF;
+    Mix mix = Mix::replace;
+    PathPoint position;
+};
+
 // What is drawn on: a page, a picture in memory, a metafile, or nothing when only measuring.
 // Coordinates are logical units, which the origins and extents map to device units.
+//
+// A kind of surface must draw paths, bitmaps and glyphs; everything else comes down to these. It may override more,
+// and then calls the operation here to keep the state.
 class Surface {
 public:
-    virtual ~Surface() = default;
+    explicit Surface(const SurfaceInfo&);
+    virtual ~Surface();
 
-    virtual const SurfaceInfo& getInfo() const = 0;
+    const SurfaceInfo& getInfo() const { return m_info; }
+    const DrawingState& getState() const { return m_state; }
 
-    // Everything below up to the clip region is saved and restored, nested to any depth.
-    virtual void save() = 0;
-    virtual void restore() = 0;
+    // The whole state, nested to any depth. Without a saved one nothing happens.
+    virtual void save();
+    virtual void restore();
 
-    virtual void setViewportOrigin(Point) = 0;
-    virtual void setWindowOrigin(Point) = 0;
-    virtual void setExtents(Size window, Size viewport) = 0;
-    virtual Point toDevice(Point) const = 0;
+    virtual void setTransform(const Transform&);
+    virtual void setViewportOrigin(Point);
+    virtual void setWindowOrigin(Point);
+    virtual void setExtents(Size window, Size viewport); // an extent of 0 changes nothing
+    Point toDevice(Point) const;
+    Transform getDeviceTransform() const; // from logical to device units
 
-    virtual void setPen(const Pen&) = 0;
-    virtual void setBrush(const Brush&) = 0;
-    virtual void setFont(std::shared_ptr<Font>) = 0;
-    virtual void setTextColour(Colour) = 0;
-    virtual void setTextAlign(TextAlign) = 0;
-    virtual void setBackground(bool opaque, Colour) = 0; // behind text, hatches and gaps of lines
+    virtual void setPen(const Pen&);
+    virtual void setBrush(const Brush&);
+    virtual void setFont(std::shared_ptr<Font>);
+    virtual void setTextColour(Colour);
+    virtual void setTextAlign(TextAlign);
+    virtual void setBackground(bool opaque, Colour); // behind text, hatches and gaps of lines
+    virtual void setMix(Mix);
 
-    virtual Region getClip() const = 0;
-    virtual void setClip(const Region&) = 0;
-    virtual void intersectClip(const Rect&) = 0; // logical units
-    virtual Rect getClipBounds() const = 0;
+    const Region& getClip() const { return m_state.clip; }
+    virtual void setClip(const Region&);
+    virtual void intersectClip(const Rect&); // logical units
+    virtual void intersectClip(const Path&); // logical units
+    Rect getClipBounds() const; // device units; the whole surface when nothing limits it
 
-    virtual void moveTo(Point) = 0;
-    virtual void lineTo(Point) = 0; // without its last pixel
-    virtual void drawPolyline(std::span<const Point>) = 0;
-    virtual void drawPolygon(std::span<const Point>) = 0;
-    virtual void drawRectangle(const Rect&) = 0;
-    virtual void drawRoundedRectangle(const Rect&, Size corner) = 0;
-    virtual void drawEllipse(const Rect&) = 0;
-    virtual void fillRectangle(const Rect&, const Brush&) = 0;
+    virtual void moveTo(Point);
+    virtual void lineTo(Point); // without its last pixel
+    virtual void drawPolyline(std::span<const Point>);
+    virtual void drawPolygon(std::span<const Point>);
+    virtual void drawRectangle(const Rect&);
+    virtual void drawRoundedRectangle(const Rect&, Size corner); // the corner's ellipse has this width and height
+    virtual void drawEllipse(const Rect&);
+    virtual void fillRectangle(const Rect&, const Brush&);
+
+    // Fills, then draws the outline; a null pen or brush leaves that out.
+    virtual void drawPath(const Path&, const Pen*, const Brush*) = 0;
 
     // The target may be turned over by a negative width or height.
     virtual void drawBitmap(const Bitmap&, const Rect& source, const Rect& target, Smooth) = 0;
 
-    // The reference point is on the upper edge of the text's cell.
+    // The reference point is on the upper edge of the text's cell. The clip rectangle has logical units.
     virtual void drawGlyphs(Point, const GlyphRun&, const Rect* clip) = 0;
-    virtual void drawText(Point, std::u16string_view) = 0;
+    // One line in visual order, shaped as Font measures it.
+    virtual void drawText(Point, std::u16string_view, const Rect* clip = nullptr);
+
+protected:
+    DrawingState m_state;
+
+private:
+    struct Edges {
+        double left;
+        double top;
+        double right;
+        double bottom;
+    };
+    Edges findEdges(const Rect&, bool outlined) const;
+    void drawLine(std::span<const PathPoint>);
+
+    SurfaceInfo m_info;
+    std::vector<DrawingState> m_saved;
 };
 
+// Text centred in a rectangle and wrapped between words, as short notices are shown, with the font that is selected.
+// Answers the height that it takes.
+std::int32_t drawWrappedText(Surface&, const Rect&, std::u16string_view);
+
+// Measures and draws nothing.
+std::unique_ptr<Surface> createInformation(const SurfaceInfo&);
 // Measures at 600 units an inch, as every printed page does, whatever printer is there or none.
 std::unique_ptr<Surface> createPrinterInformation();
 // Measures at 96 units an inch.
 std::unique_ptr<Surface> createScreenInformation();
-// Draws into the bitmap, which must outlive the surface.
+// Draws into the bitmap, which must outlive the surface and loses its opacity.
 std::unique_ptr<Surface> createBitmapSurface(Bitmap&);
 
 } // namespace plat

@@ -1,0 +1,41 @@
+#pragma once
+
+#include "ktlib/archive/KTRecordArchive.h"
+#include "ktlib/drawing/LogicalFont.h"
+
+#include <memory>
+#include <unordered_map>
+
+// The fonts of a report. Equal descriptions give the same pointer, valid as long as the manager lives. Text is measured
+// alike for every printer, so a change of the printer changes no font.
+class FontManager {
+public:
+    static constexpr std::u16string_view defaultFace = u"Arial";
+    static constexpr Twips defaultSize = 200;
+
+    // What the description doesn't give comes from the current font, else from the default one. The face is kept as it
+    // was asked for, even when another one stands in for it.
+    LogicalFont* findFont(const KTFontDesc&, const LogicalFont* current = nullptr);
+    LogicalFont* findFont(const plat::FontDescription&, std::int32_t dpi = KTFontDesc::screenDpi);
+    // As old files describe fonts. The value is carried along.
+    LogicalFont* findFont(const KTString& face, std::uint16_t family, std::uint16_t pitch, Twips size, bool bold,
+        bool italic, bool underline, std::uint32_t value = 0);
+    LogicalFont* findFont(plat::IFont&); // null when the object doesn't tell
+
+    // A record of its own between the caller's records. No font is stored too.
+    KTCode storeFont(KTRecordArchive&, const LogicalFont*);
+    KTCode loadFont(KTRecordArchive&, LogicalFont*& out);
+
+private:
+    struct Hash {
+        std::size_t operator()(const KTFontDesc& font) const noexcept
+        {
+            return std::hash<KTString>()(font.face) * 31 + static_cast<std::uint32_t>(font.size) * 64U + font.style
+                + static_cast<std::uint32_t>(font.weight);
+        }
+    };
+    std::unordered_map<KTFontDesc, std::unique_ptr<LogicalFont>, Hash> m_fonts;
+};
+
+// The faces that can be asked for, each once.
+std::vector<KTFontDesc> listFontFaces();

@@ -1,0 +1,189 @@
+#include "ktlib/drawing/KTPort.h"
+
+namespace {
+
+// Further out, sums of coordinates might not fit where pictures are made.
+constexpr std::int32_t farthestUnit = 1 << 22;
+
+std::int32_t limited(std::int32_t unit) { return std::clamp(unit, -farthestUnit, farthestUnit); }
+
+} // namespace
+
+KTPort::KTPort()
+    : m_none(plat::createPrinterInformation())
+{
+    detach();
+}
+
+KTPort::KTPort(plat::Surface& surface, KTRatio magnification)
+    : KTPort()
+{
+    attach(surface, magnification);
+}
+
+KTPort::KTPort(plat::Pages& pages)
+    : KTPort(pages.getSurface())
+{
+    m_pages = &pages;
+}
+
+void KTPort::attach(plat::Surface& surface, KTRatio magnification)
+{
+    m_surface = &surface;
+    m_pages = nullptr;
+    m_magnification = magnification;
+    TwipPoint offset = m_transform.getOffset();
+    m_transform = KTTransform(surface.getInfo().horizontalDpi, surface.getInfo().verticalDpi, magnification);
+    m_transform.setOffset(offset);
+}
+
+void KTPort::detach() { attach(*m_none); }
+
+bool KTPort::isMeasuringDevice() const
+{
+    return m_transform.getHorizontalRatio() == KTTransform(LogicalFont::measuringDpi, 1, {}).getHorizontalRatio();
+}
+
+plat::Point KTPort::docPtToViewPt(TwipPoint point) const
+{
+    return {m_transform.mapX(point.x), m_transform.mapY(point.y)};
+}
+
+plat::Rect KTPort::docRectToViewRect(const TwipRect& rect) const
+{
+    return {m_transform.mapX(rect.left), m_transform.mapY(rect.top), m_transform.mapX(rect.right),
+        m_transform.mapY(rect.bottom)};
+}
+
+plat::Size KTPort::docSizeToViewSize(TwipSize size) const
+{
+    return {m_transform.mapXNoOffset(size.width), m_transform.mapYNoOffset(size.height)};
+}
+
+TwipPoint KTPort::viewPtToDocPt(plat::Point point) const
+{
+    return {m_transform.unmapX(point.x), m_transform.unmapY(point.y)};
+}
+
+TwipSize KTPort::viewSizeToDocSize(plat::Size size) const
+{
+    return {m_transform.unmapXNoOffset(size.width), m_transform.unmapYNoOffset(size.height)};
+}
+
+TwipSize KTPort::getPhysPageSize() const
+{
+    const plat::SurfaceInfo& info = (m_attributePort ? m_attributePort : this)->m_surface->getInfo();
+    return {plat::mulDiv(info.physicalSize.width, 1440, info.horizontalDpi),
+        plat::mulDiv(info.physicalSize.height, 1440, info.verticalDpi)};
+}
+
+TwipPoint KTPort::limitPoint(TwipPoint point) const
+{
+    plat::Point unit = docPtToViewPt(point);
+    return {limited(unit.x) == unit.x ? point.x : m_transform.unmapX(limited(unit.x)),
+        limited(unit.y) == unit.y ? point.y : m_transform.unmapY(limited(unit.y))};
+}
+
+TwipRect KTPort::limitRect(const TwipRect& rect) const
+{
+    TwipPoint first = limitPoint({rect.left, rect.top});
+    TwipPoint last = limitPoint({rect.right, rect.bottom});
+    return {first.x, first.y, last.x, last.y};
+}
+
+TwipRect KTPort::getVisibleRect() const
+{
+    plat::Rect bounds = m_surface->getClipBounds();
+    TwipPoint first = viewPtToDocPt({limited(bounds.left), limited(bounds.top)});
+    TwipPoint last = viewPtToDocPt({limited(bounds.right), limited(bounds.bottom)});
+    return {first.x, first.y, last.x, last.y};
+}
+
+void KTPort::intersectClipRect(const TwipRect& rect) { m_surface->intersectClip(docRectToViewRect(limitRect(rect))); }
+void KTPort::intersectClipRect(Twips left, Twips top, Twips right, Twips bottom)
+{
+    intersectClipRect({left, top, right, bottom});
+}
+
+void KTPort::fillRect(const TwipRect& rect, const plat::Brush& brush)
+{
+    m_surface->fillRectangle(docRectToViewRect(limitRect(rect)), brush);
+}
+
+plat::Pen KTPort::selectPen(const plat::Pen& pen)
+{
+    plat::Pen previous = m_surface->getState().pen;
+    m_surface->setPen(pen);
+    return previous;
+}
+
+void KTPort::moveTo(TwipPoint point) { m_surface->moveTo(docPtToViewPt(limitPoint(point))); }
+void KTPort::lineTo(TwipPoint point) { m_surface->lineTo(docPtToViewPt(limitPoint(point))); }
+
+std::int16_t KTPort::selectFont(LogicalFont* font, std::int32_t angle)
+{
+    if (!font)
+        return 0;
+    m_font = font;
+    std::int32_t height = std::max(1, m_transform.mapYNoOffset(font->getSizeValue()));
+    m_surface->setFont(font->getDeviceFont(height, angle));
+    return 1;
+}
+
+void KTPort::drawText(TwipPoint point, std::u16string_view text, const TwipRect* clip, plat::TextAlign align)
+{
+    if (!m_font)
+        return;
+    plat::GlyphLine line = m_font->getMeasuringFont().shapeLine(text);
+    if (!isMeasuringDevice()) {
+        // Each glyph goes to the place where it was measured, so that rounding doesn't add up.
+        KTRatio ratio = m_transform.getHorizontalRatio();
+        double scale = 1440.0 / LogicalFont::measuringDpi * ratio.numerator / ratio.denominator;
+        double measured = 0;
+        std::int32_t drawn = 0;
+        for (std::size_t i = 0; i < line.glyphs.size(); ++i) {
+            measured += line.advances[i];
+            auto end = static_cast<std::int32_t>(std::lround(measured * scale));
+            line.advances[i] = end - drawn;
+            drawn = end;
+            line.offsets[i] = {static_cast<std::int32_t>(std::lround(line.offsets[i].x * scale)),
+                static_cast<std::int32_t>(std::lround(line.offsets[i].y * scale))};
+        }
+    }
+    plat::Rect limit;
+    if (clip)
+        limit = docRectToViewRect(limitRect(*clip));
+    m_surface->setTextAlign(align);
+    m_surface->drawGlyphs(
+        docPtToViewPt(limitPoint(point)), {line.glyphs, line.advances, line.offsets}, clip ? &limit : nullptr);
+}
+
+TwipSize KTPort::getTextExtent(std::u16string_view text) const
+{
+    return m_font ? TwipSize {m_font->getWidth(text), m_font->getHeight()} : TwipSize();
+}
+
+std::size_t KTPort::getNumFittingCharacters(std::u16string_view text, Twips width) const
+{
+    if (!m_font)
+        return 0;
+    return m_font->getMeasuringFont().getFittingCount(text, LogicalFont::toMeasured(width));
+}
+
+std::size_t KTPort::getLineBreakLength(std::u16string_view text)
+{
+    if (text.starts_with(u"\r\n"))
+        return 2;
+    return text.starts_with(u'\r') || text.starts_with(u'\n') ? 1 : 0;
+}
+
+std::int16_t KTPort::startDoc(std::u16string_view name, std::u16string_view file)
+{
+    return m_pages && m_pages->startDocument(name, file);
+}
+std::int16_t KTPort::startPage() { return m_pages && m_pages->startPage(); }
+std::int16_t KTPort::endPage() { return m_pages && m_pages->endPage(); }
+std::int16_t KTPort::endDoc(bool abort)
+{
+    return m_pages && m_pages->endDocument(abort ? plat::Ending::abort : plat::Ending::finish);
+}

@@ -1,0 +1,91 @@
+#pragma once
+
+#include "ktlib/drawing/KTTransform.h"
+#include "ktlib/drawing/LogicalFont.h"
+#include "platform/drawing/Surface.h"
+#include "platform/printing/Pages.h"
+
+#include <memory>
+
+// Draws on a surface in twips. "Document" values are twips, "view" values device units.
+//
+// Text is always measured at 600 units an inch, never on the surface itself, and drawn where it was measured: lines
+// break at the same places on a screen, in a picture and in print.
+class KTPort {
+public:
+    // An empty port draws nothing and maps as a printer does.
+    KTPort();
+    // What is drawn on must outlive the port.
+    explicit KTPort(plat::Surface&, KTRatio magnification = {});
+    explicit KTPort(plat::Pages&);
+    KTPort(const KTPort&) = delete;
+    KTPort& operator=(const KTPort&) = delete;
+
+    void attach(plat::Surface&, KTRatio magnification = {});
+    void detach();
+    plat::Surface& getSurface() const { return *m_surface; }
+
+    // For measuring without a window.
+    static std::unique_ptr<plat::Surface> CreateDisplayIC() { return plat::createScreenInformation(); }
+
+    // The device that tells the size of the page, such as the printer when a picture is drawn. Null: the port's own.
+    void setAttributePort(const KTPort* port) { m_attributePort = port; }
+    // Whether measured widths are the device units of this port, so that they need no mapping.
+    bool isMeasuringDevice() const;
+
+    // --- Mapping. Sizes know no offset.
+    plat::Point docPtToViewPt(TwipPoint) const;
+    plat::Rect docRectToViewRect(const TwipRect&) const;
+    plat::Size docSizeToViewSize(TwipSize) const;
+    TwipPoint viewPtToDocPt(plat::Point) const;
+    TwipSize viewSizeToDocSize(plat::Size) const;
+    void setOffset(TwipPoint offset) { m_transform.setOffset(offset); }
+    const KTTransform& getTransform() const { return m_transform; }
+    KTRatio getMagnification() const { return m_magnification; }
+    TwipSize getPhysPageSize() const; // of the whole sheet
+    TwipSize getTwipsPerPixel() const { return viewSizeToDocSize({1, 1}); }
+
+    // --- Limits
+    TwipPoint limitPoint(TwipPoint) const; // brings it to where the surface can draw
+    TwipRect limitRect(const TwipRect&) const;
+    TwipRect getVisibleRect() const;
+    plat::Region getClipRgn() const { return m_surface->getClip(); }
+    void setClipRgn(const plat::Region& region) { m_surface->setClip(region); }
+    void intersectClipRect(const TwipRect&);
+    void intersectClipRect(Twips left, Twips top, Twips right, Twips bottom);
+
+    // --- Drawing
+    void save() { m_surface->save(); }
+    void restore() { m_surface->restore(); }
+    void fillRect(const TwipRect&, const plat::Brush&);
+    plat::Pen selectPen(const plat::Pen&); // answers the one before; its width is in device units
+    void moveTo(TwipPoint);
+    void lineTo(TwipPoint);
+    void setTextColor(plat::Colour colour) { m_surface->setTextColour(colour); }
+    // Rotated by 0, 90 or 270 degrees. Answers 0 without a font.
+    std::int16_t selectFont(LogicalFont*, std::int32_t angle = 0);
+    // One line from or up to a point on its upper edge; without a clip rectangle it is drawn whole.
+    void drawText(
+        TwipPoint, std::u16string_view, const TwipRect* clip = nullptr, plat::TextAlign = plat::TextAlign::left);
+
+    // --- Measuring with the selected font
+    TwipSize getTextExtent(std::u16string_view) const;
+    std::size_t getNumFittingCharacters(std::u16string_view, Twips width) const;
+    // 0 when no line ends there, 2 for carriage return and line feed, else 1.
+    static std::size_t getLineBreakLength(std::u16string_view text);
+
+    // --- Pages. Ports without pages answer 0.
+    std::int16_t startDoc(std::u16string_view name, std::u16string_view file = {});
+    std::int16_t startPage();
+    std::int16_t endPage();
+    std::int16_t endDoc(bool abort);
+
+private:
+    std::unique_ptr<plat::Surface> m_none; // for empty ports
+    plat::Surface* m_surface;
+    plat::Pages* m_pages = nullptr;
+    const KTPort* m_attributePort = nullptr;
+    KTTransform m_transform;
+    KTRatio m_magnification;
+    LogicalFont* m_font = nullptr;
+};

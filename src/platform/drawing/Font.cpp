@@ -1,0 +1,271 @@
+#include "platform/drawing/Font.h"
+
+#include "platform/drawing/ScriptText.h"
+#include "platform/drawing/Typeface.h"
+#include "platform/files/Bytes.h"
+
+#include <numeric>
+
+namespace plat {
+
+namespace {
+
+constexpr std::size_t faceUnits = 32; // in stored form, the last one always 0
+
+// 27 inches at 600 units an inch: the widths of a run's glyphs still add up.
+constexpr double largestEm = 16384;
+
+bool allStandAlone(std::u16string_view text) { return std::ranges::all_of(text, standsAlone); }
+
+// Shapes one item of a line and hands on its runs, each with its start, in reading order.
+template <typename Visitor>
+void visitRuns(
+    const Font& font, std::u16string_view text, const std::vector<ScriptItem>& items, std::size_t item, Visitor visit)
+{
+    thread_local ShapedText shaped; // keeps its room
+    std::size_t itemEnd = item + 1 < items.size() ? items[item + 1].start : text.size();
+    for (std::size_t start = items[item].start, end = 0; start < itemEnd; start = end) {
+        end = std::min(start + longestRun, itemEnd);
+        if (end < itemEnd && (text[end] & 0xFC00) == 0xDC00)
+            --end; // between the halves of a pair
+        std::u16string_view run = text.substr(start, end - start);
+        ScriptAnalysis analysis = items[item].analysis;
+        if (shape(font, run, analysis, shaped) == scriptNotInFont) {
+            analysis.script = 0;
+            static_cast<void>(shape(font, run, analysis, shaped));
+        }
+        visit(start, run, shaped);
+    }
+}
+
+} // namespace
+
+std::array<std::byte, FontDescription::storedSize> FontDescription::toBytes() const
+{
+    ByteWriter writer;
+    for (std::int32_t value : {height, width, escapement, orientation, weight})
+        writer.write(value);
+    for (std::uint8_t value :
+        {italic, underline, strikeOut, characterSet, outPrecision, clipPrecision, quality, pitchAndFamily})
+        writer.write(value);
+    writer.writeUnits(std::u16string_view(face).substr(0, faceUnits - 1));
+
+    std::array<std::byte, storedSize> result {};
+    std::ranges::copy(writer.getBytes(), result.begin());
+    return result;
+}
+
+FontDescription FontDescription::fromBytes(const std::array<std::byte, storedSize>& bytes)
+{
+    ByteReader reader(bytes);
+    FontDescription result;
+    for (std::int32_t* value : {&result.height, &result.width, &result.escapement, &result.orientation, &result.weight})
+        *value = reader.read<std::int32_t>();
+    for (std::uint8_t* value : {&result.italic, &result.underline, &result.strikeOut, &result.characterSet,
+             &result.outPrecision, &result.clipPrecision, &result.quality, &result.pitchAndFamily})
+        *value = reader.read<std::uint8_t>();
+    while (result.face.size() < faceUnits) {
+        auto unit = reader.read<char16_t>();
+        if (unit == 0)
+            break;
+        result.face += unit;
+    }
+    return result;
+}
+
+Font::Font(const FontDescription& description)
+    : m_description(description)
+    , m_typeface(Typeface::find(description))
+{
+    const Typeface::Metrics& design = m_typeface.getMetrics();
+    double em = 16;
+    if (description.height < 0)
+        em = -static_cast<double>(description.height);
+    else if (description.height > 0)
+        em = static_cast<double>(description.height) * designUnits / (design.ascent + design.descent);
+    m_verticalScale = std::min(em, largestEm) / designUnits;
+    m_horizontalScale = m_verticalScale;
+    if (description.width != 0) {
+        double width = std::abs(static_cast<double>(description.width)) / design.averageWidth;
+        m_horizontalScale = std::min(width, largestEm / designUnits);
+    }
+
+    m_metrics.ascent = toDeviceHeight(design.ascent);
+    m_metrics.descent = toDeviceHeight(design.descent);
+    m_metrics.height = m_metrics.ascent + m_metrics.descent;
+    m_metrics.externalLeading = toDeviceHeight(design.externalLeading);
+    m_metrics.averageWidth = toDeviceWidth(design.averageWidth);
+}
+
+double Font::getEmWidth() const { return m_horizontalScale * designUnits; }
+double Font::getEmHeight() const { return m_verticalScale * designUnits; }
+
+// Calls visit(start, end, width) for each cluster in reading order until it answers false.
+template <typename Visitor>
+void Font::visitClusters(std::u16string_view text, Visitor visit) const
+{
+    if (allStandAlone(text)) {
+        for (std::size_t i = 0; i < text.size(); ++i) {
+            if (!visit(i, i + 1, toDeviceWidth(m_typeface.getCharacter(text[i]).advance)))
+                return;
+        }
+        return;
+    }
+    bool more = true;
+    std::vector<ScriptItem> items = itemise(text, 0, {});
+    for (std::size_t item = 0; item < items.size() && more; ++item) {
+        visitRuns(
+            *this, text, items, item, [&](std::size_t runStart, std::u16string_view run, const ShapedText& shaped) {
+                for (std::size_t start = 0, end = 0; start < run.size() && more; start = end) {
+                    end = start + 1;
+                    while (end < run.size() && shaped.clusters[end] == shaped.clusters[start])
+                        ++end;
+                    std::size_t lastGlyph = end < run.size() ? shaped.clusters[end] : shaped.glyphs.size();
+                    std::int32_t width = std::accumulate(shaped.advances.begin() + shaped.clusters[start],
+                        shaped.advances.begin() + static_cast<std::ptrdiff_t>(lastGlyph), 0);
+                    more = visit(runStart + start, runStart + end, width);
+                }
+            });
+    }
+}
+
+std::int32_t Font::getWidth(std::u16string_view text) const
+{
+    std::int64_t width = 0;
+    visitClusters(text, [&](std::size_t, std::size_t, std::int32_t cluster) {
+        width += cluster;
+        return true;
+    });
+    return static_cast<std::int32_t>(std::min<std::int64_t>(width, INT32_MAX));
+}
+
+void Font::getExtents(std::u16string_view text, std::span<std::int32_t> ends) const
+{
+    std::int64_t before = 0;
+    visitClusters(text, [&](std::size_t start, std::size_t end, std::int32_t width) {
+        auto count = static_cast<std::int64_t>(end - start);
+        for (std::size_t i = start; i < end; ++i) {
+            std::int64_t part = width * static_cast<std::int64_t>(i - start + 1) / count;
+            ends[i] = static_cast<std::int32_t>(std::min<std::int64_t>(before + part, INT32_MAX));
+        }
+        before += width;
+        return true;
+    });
+}
+
+std::size_t Font::getFittingCount(std::u16string_view text, std::int32_t width) const
+{
+    std::size_t count = 0;
+    std::int64_t used = 0;
+    visitClusters(text, [&](std::size_t, std::size_t end, std::int32_t cluster) {
+        used += cluster;
+        if (used > width)
+            return false;
+        count = end;
+        return true;
+    });
+    return count;
+}
+
+GlyphLine Font::shapeLine(std::u16string_view text) const
+{
+    GlyphLine line;
+    if (allStandAlone(text)) {
+        for (char16_t unit : text) {
+            Typeface::Character character = m_typeface.getCharacter(unit);
+            line.glyphs.push_back(character.glyph);
+            line.advances.push_back(toDeviceWidth(character.advance));
+        }
+        line.offsets.resize(text.size());
+        return line;
+    }
+
+    std::vector<ScriptItem> items = itemise(text, 0, {});
+    std::vector<std::uint8_t> levels;
+    for (const ScriptItem& item : items)
+        levels.push_back(item.analysis.level);
+    for (std::int32_t logical : layoutRuns(levels).visualToLogical) {
+        auto item = static_cast<std::size_t>(logical);
+        auto itemStart = static_cast<std::ptrdiff_t>(line.glyphs.size());
+        auto add = [&](auto& all, const auto& its) {
+            if (items[item].analysis.rightToLeft)
+                all.insert(all.begin() + itemStart, its.rbegin(), its.rend());
+            else
+                all.insert(all.end(), its.begin(), its.end());
+        };
+        visitRuns(*this, text, items, item, [&](std::size_t, std::u16string_view, const ShapedText& shaped) {
+            add(line.glyphs, shaped.glyphs);
+            add(line.advances, shaped.advances);
+            add(line.offsets, shaped.offsets);
+        });
+    }
+    return line;
+}
+
+char32_t Font::getCharacter(std::uint16_t glyph) const
+{
+    Typeface::Glyph found = m_typeface.getGlyph(glyph);
+    return found.face ? found.face->getCharacter(found.index) : 0;
+}
+
+Path Font::getOutline(std::uint16_t glyph) const
+{
+    Path path = m_typeface.getOutline(glyph);
+    Typeface::Glyph found = m_typeface.getGlyph(glyph);
+    if (found.turned) {
+        PathPoint place = getTurnedPlace(glyph);
+        for (PathPoint& point : path.points)
+            point = {place.x - point.y * m_horizontalScale, place.y - point.x * m_verticalScale};
+        return path;
+    }
+    for (PathPoint& point : path.points)
+        point = {point.x * m_horizontalScale, -point.y * m_verticalScale};
+    return path;
+}
+
+PathPoint Font::getTurnedPlace(std::uint16_t glyph) const
+{
+    Typeface::Glyph found = m_typeface.getGlyph(glyph);
+    PathPoint origin = found.face->getVerticalOrigin(found.index);
+    return {origin.y * getEmWidth(), origin.x * getEmHeight() - (m_metrics.ascent - m_metrics.descent) / 2.0};
+}
+
+std::shared_ptr<Font> findFont(const FontDescription& description)
+{
+    struct Hash {
+        std::size_t operator()(const FontDescription& font) const noexcept
+        {
+            return std::hash<std::u16string>()(font.face) * 31 + static_cast<std::uint32_t>(font.height) * 7U
+                + static_cast<std::uint32_t>(font.weight + font.escapement) + font.italic;
+        }
+    };
+    static std::mutex mutex;
+    static auto& fonts = *new std::unordered_map<FontDescription, std::weak_ptr<Font>, Hash>;
+    static std::size_t nextCleaning = 64;
+
+    std::scoped_lock lock(mutex);
+    std::weak_ptr<Font>& known = fonts[description];
+    std::shared_ptr<Font> font = known.lock();
+    if (!font) {
+        font = std::make_shared<Font>(description);
+        known = font;
+        if (fonts.size() >= nextCleaning) {
+            std::erase_if(fonts, [](const auto& entry) { return entry.second.expired(); });
+            nextCleaning = std::max<std::size_t>(64, 2 * fonts.size());
+        }
+    }
+    return font;
+}
+
+std::vector<FontFace> listFonts()
+{
+    std::vector<FontFace> result;
+    for (const auto& [name, face] : FontDirectory::get().getNames()) {
+        result.push_back({.name = name,
+            .characterSet = face->isSymbol() ? symbolCharacterSet : defaultCharacterSet,
+            .pitchAndFamily = static_cast<std::uint8_t>(face->isFixedPitch() ? 1 : 2)});
+    }
+    return result;
+}
+
+} // namespace plat

@@ -1,0 +1,328 @@
+#include "platform/drawing/FontDirectory.h"
+
+#include "platform/files/Text.h"
+
+#include <cairo-ft.h>
+#include <hb-ot.h>
+
+namespace plat {
+
+namespace {
+
+// Letters of the substitute have the same widths, so lines break where their author saw them break.
+struct Substitute {
+    std::u16string_view name;
+    std::u16string_view installed; // in small letters
+};
+constexpr Substitute substitutes[] = {
+    {u"Arial", u"liberation sans"},
+    {u"Arial Narrow", u"liberation sans narrow"},
+    {u"Helvetica", u"liberation sans"},
+    {u"Times New Roman", u"liberation serif"},
+    {u"Times", u"liberation serif"},
+    {u"Courier New", u"liberation mono"},
+    {u"Courier", u"liberation mono"},
+    {u"Calibri", u"carlito"},
+    {u"Cambria", u"caladea"},
+    {u"Georgia", u"gelasio"},
+    {u"MS Gothic", u"noto sans mono cjk jp"},
+    {u"ＭＳ ゴシック", u"noto sans mono cjk jp"},
+    {u"MS PGothic", u"noto sans cjk jp"},
+    {u"ＭＳ Ｐゴシック", u"noto sans cjk jp"},
+    {u"MS UI Gothic", u"noto sans cjk jp"},
+    {u"Meiryo", u"noto sans cjk jp"},
+    {u"メイリオ", u"noto sans cjk jp"},
+    {u"Yu Gothic", u"noto sans cjk jp"},
+    {u"游ゴシック", u"noto sans cjk jp"},
+    {u"MS Mincho", u"noto serif cjk jp"},
+    {u"ＭＳ 明朝", u"noto serif cjk jp"},
+    {u"MS PMincho", u"noto serif cjk jp"},
+    {u"ＭＳ Ｐ明朝", u"noto serif cjk jp"},
+    {u"Yu Mincho", u"noto serif cjk jp"},
+    {u"游明朝", u"noto serif cjk jp"},
+    {u"SimSun", u"noto serif cjk sc"},
+    {u"宋体", u"noto serif cjk sc"},
+    {u"NSimSun", u"noto serif cjk sc"},
+    {u"新宋体", u"noto serif cjk sc"},
+    {u"SimHei", u"noto sans cjk sc"},
+    {u"黑体", u"noto sans cjk sc"},
+    {u"Microsoft YaHei", u"noto sans cjk sc"},
+    {u"微软雅黑", u"noto sans cjk sc"},
+    {u"MingLiU", u"noto serif cjk tc"},
+    {u"細明體", u"noto serif cjk tc"},
+    {u"PMingLiU", u"noto serif cjk tc"},
+    {u"新細明體", u"noto serif cjk tc"},
+    {u"Microsoft JhengHei", u"noto sans cjk tc"},
+    {u"微軟正黑體", u"noto sans cjk tc"},
+    {u"Batang", u"noto serif cjk kr"},
+    {u"바탕", u"noto serif cjk kr"},
+    {u"Gulim", u"noto sans cjk kr"},
+    {u"굴림", u"noto sans cjk kr"},
+    {u"Dotum", u"noto sans cjk kr"},
+    {u"돋움", u"noto sans cjk kr"},
+    {u"Malgun Gothic", u"noto sans cjk kr"},
+    {u"맑은 고딕", u"noto sans cjk kr"},
+};
+
+// By genus, then by region.
+constexpr std::u16string_view plainFamilies[] = {u"liberation sans", u"liberation serif", u"liberation mono"};
+constexpr std::u16string_view hanFamilies[][4] = {
+    {u"noto sans cjk jp", u"noto sans cjk sc", u"noto sans cjk tc", u"noto sans cjk kr"},
+    {u"noto serif cjk jp", u"noto serif cjk sc", u"noto serif cjk tc", u"noto serif cjk kr"},
+    {u"noto sans mono cjk jp", u"noto sans mono cjk sc", u"noto sans mono cjk tc", u"noto sans mono cjk kr"},
+};
+
+int getInteger(FcPattern* pattern, const char* property, int otherwise)
+{
+    int value = otherwise;
+    FcPatternGetInteger(pattern, property, 0, &value);
+    return value;
+}
+
+bool getFlag(FcPattern* pattern, const char* property)
+{
+    FcBool value = FcFalse;
+    return FcPatternGetBool(pattern, property, 0, &value) == FcResultMatch && value == FcTrue;
+}
+
+// Outlines in a file with tables, which both shaping and drawing can read. Instances of a variable font are left
+// out: they are its plain face at other weights.
+bool isUsable(FcPattern* pattern)
+{
+    FcChar8* format = nullptr;
+    FcChar8* family = nullptr;
+    FcChar8* file = nullptr;
+    FcCharSet* characters = nullptr;
+    return getFlag(pattern, FC_SCALABLE) && getFlag(pattern, FC_OUTLINE) && !getFlag(pattern, FC_COLOR)
+        && FcPatternGetString(pattern, FC_FONTFORMAT, 0, &format) == FcResultMatch
+        && (std::strcmp(reinterpret_cast<char*>(format), "TrueType") == 0
+            || std::strcmp(reinterpret_cast<char*>(format), "CFF") == 0)
+        && FcPatternGetString(pattern, FC_FAMILY, 0, &family) == FcResultMatch
+        && FcPatternGetString(pattern, FC_FILE, 0, &file) == FcResultMatch
+        && FcPatternGetCharSet(pattern, FC_CHARSET, 0, &characters) == FcResultMatch
+        && getInteger(pattern, FC_INDEX, 0) <= 0xFFFF;
+}
+
+FT_Library getFreeType(std::unique_lock<std::mutex>& lock)
+{
+    static std::mutex mutex;
+    static FT_Library library = [] {
+        FT_Library made = nullptr;
+        return FT_Init_FreeType(&made) == 0 ? made : nullptr;
+    }();
+    lock = std::unique_lock(mutex);
+    return library;
+}
+
+} // namespace
+
+InstalledFace::InstalledFace(FcPattern* pattern)
+    : m_index(getInteger(pattern, FC_INDEX, 0))
+    , m_weight(FcWeightToOpenType(getInteger(pattern, FC_WEIGHT, FC_WEIGHT_NORMAL)))
+    , m_stretch(getInteger(pattern, FC_WIDTH, FC_WIDTH_NORMAL))
+    , m_italic(getInteger(pattern, FC_SLANT, FC_SLANT_ROMAN) != FC_SLANT_ROMAN)
+    , m_fixedPitch(getInteger(pattern, FC_SPACING, FC_PROPORTIONAL) >= FC_DUAL)
+    , m_symbol(getFlag(pattern, FC_SYMBOL))
+{
+    FcChar8* text = nullptr;
+    for (int i = 0; FcPatternGetString(pattern, FC_FAMILY, i, &text) == FcResultMatch; ++i)
+        m_families.push_back(fromUtf8(reinterpret_cast<char*>(text)));
+    FcPatternGetString(pattern, FC_FILE, 0, &text);
+    m_file = reinterpret_cast<char*>(text);
+    FcPatternGetCharSet(pattern, FC_CHARSET, 0, &m_characters);
+    m_characters = FcCharSetCopy(m_characters);
+    m_characterCount = FcCharSetCount(m_characters);
+}
+
+hb_font_t* InstalledFace::getShapingFont() const
+{
+    std::call_once(m_opened, [this] {
+        hb_blob_t* file = hb_blob_create_from_file_or_fail(m_file.c_str());
+        if (!file)
+            return;
+        hb_face_t* face = hb_face_create(file, static_cast<unsigned>(m_index));
+        hb_blob_destroy(file);
+        if (hb_face_get_glyph_count(face) > 0) {
+            m_shapingFont = hb_font_create(face);
+            hb_ot_font_set_funcs(m_shapingFont);
+            hb_font_set_scale(m_shapingFont, designUnits, designUnits);
+            hb_font_make_immutable(m_shapingFont);
+        }
+        hb_face_destroy(face);
+    });
+    return m_shapingFont;
+}
+
+cairo_font_face_t* InstalledFace::getDrawingFace(bool embolden, bool slant) const
+{
+    std::scoped_lock lock(m_drawingLock);
+    cairo_font_face_t*& result = m_drawingFaces[embolden][slant];
+    if (result)
+        return result;
+
+    std::unique_lock<std::mutex> libraryLock;
+    FT_Library library = getFreeType(libraryLock);
+    FT_Face face = nullptr;
+    if (!library || FT_New_Face(library, m_file.c_str(), m_index, &face) != 0)
+        return nullptr;
+    result = cairo_ft_font_face_create_for_ft_face(face, FT_LOAD_NO_HINTING);
+    if (embolden)
+        cairo_ft_font_face_set_synthesize(result, CAIRO_FT_SYNTHESIZE_BOLD);
+    if (slant)
+        cairo_ft_font_face_set_synthesize(result, CAIRO_FT_SYNTHESIZE_OBLIQUE);
+    return result;
+}
+
+char32_t InstalledFace::getCharacter(std::uint16_t glyph) const
+{
+    std::call_once(m_charactersFound, [this] {
+        hb_face_t* face = hb_font_get_face(getShapingFont());
+        m_characterOfGlyph.resize(hb_face_get_glyph_count(face));
+        std::unique_ptr<hb_set_t, decltype([](hb_set_t* set) { hb_set_destroy(set); })> characters(hb_set_create());
+        hb_face_collect_unicodes(face, characters.get());
+        hb_codepoint_t character = HB_SET_VALUE_INVALID;
+        while (hb_set_next(characters.get(), &character)) {
+            hb_codepoint_t found = 0;
+            if (hb_font_get_nominal_glyph(getShapingFont(), character, &found) && m_characterOfGlyph[found] == 0)
+                m_characterOfGlyph[found] = character;
+        }
+    });
+    return glyph < m_characterOfGlyph.size() ? m_characterOfGlyph[glyph] : 0;
+}
+
+Path InstalledFace::getOutline(std::uint16_t glyph) const
+{
+    static hb_draw_funcs_t* const functions = [] {
+        hb_draw_funcs_t* made = hb_draw_funcs_create();
+        hb_draw_funcs_set_move_to_func(
+            made,
+            [](hb_draw_funcs_t*, void* path, hb_draw_state_t*, float x, float y, void*) {
+                static_cast<Path*>(path)->moveTo({x, y});
+            },
+            nullptr, nullptr);
+        hb_draw_funcs_set_line_to_func(
+            made,
+            [](hb_draw_funcs_t*, void* path, hb_draw_state_t*, float x, float y, void*) {
+                static_cast<Path*>(path)->lineTo({x, y});
+            },
+            nullptr, nullptr);
+        hb_draw_funcs_set_cubic_to_func(
+            made,
+            [](hb_draw_funcs_t*, void* path, hb_draw_state_t*, float x1, float y1, float x2, float y2, float x, float y,
+                void*) {
+                static_cast<Path*>(path)->curveTo({x1, y1}, {x2, y2}, {x, y});
+            },
+            nullptr, nullptr);
+        hb_draw_funcs_set_close_path_func(
+            made, [](hb_draw_funcs_t*, void* path, hb_draw_state_t*, void*) { static_cast<Path*>(path)->close(); },
+            nullptr, nullptr);
+        hb_draw_funcs_make_immutable(made);
+        return made;
+    }();
+    Path path;
+    path.winding = true;
+    hb_font_get_glyph_shape(getShapingFont(), glyph, functions, &path);
+    return path;
+}
+
+PathPoint InstalledFace::getVerticalOrigin(std::uint16_t glyph) const
+{
+    hb_position_t x = 0;
+    hb_position_t y = 0;
+    hb_font_get_glyph_v_origin(getShapingFont(), glyph, &x, &y);
+    return {static_cast<double>(x) / designUnits, static_cast<double>(y) / designUnits};
+}
+
+const FontDirectory& FontDirectory::get()
+{
+    // Never destroyed: fonts may outlive whatever else ends at exit.
+    static const FontDirectory& directory = *new FontDirectory;
+    return directory;
+}
+
+FontDirectory::FontDirectory()
+{
+    // A configuration of our own, so that nobody else's calls of fontconfig meet ours.
+    FcConfig* config = FcInitLoadConfigAndFonts();
+    if (!config)
+        return;
+    if (FcFontSet* fonts = FcConfigGetFonts(config, FcSetSystem)) {
+        for (FcPattern* pattern : std::span(fonts->fonts, static_cast<std::size_t>(fonts->nfont))) {
+            if (isUsable(pattern))
+                m_faces.push_back(std::make_unique<InstalledFace>(pattern));
+        }
+    }
+    FcConfigDestroy(config);
+
+    std::ranges::sort(m_faces, [](const auto& a, const auto& b) {
+        if (a->getCharacterCount() != b->getCharacterCount())
+            return a->getCharacterCount() > b->getCharacterCount();
+        int order = a->getFile().compare(b->getFile());
+        return order != 0 ? order < 0 : a->getIndex() < b->getIndex();
+    });
+    for (const auto& face : m_faces) {
+        for (const std::u16string& family : face->getFamilies())
+            m_families[toLower(family)].push_back(face.get());
+        m_names.emplace(face->getFamilies()[0], nullptr);
+    }
+    for (const Substitute& substitute : substitutes) {
+        auto installed = m_families.find(substitute.installed);
+        if (installed != m_families.end() && m_families.emplace(toLower(substitute.name), installed->second).second)
+            m_names.emplace(substitute.name, nullptr);
+    }
+    for (auto& [name, face] : m_names)
+        face = findFamily(toLower(name), {});
+    std::erase_if(m_names, [](const auto& entry) { return !entry.second; });
+}
+
+const InstalledFace* FontDirectory::findFamily(std::u16string_view name, const FontStyle& style, char32_t needed) const
+{
+    auto family = m_families.find(name);
+    if (family == m_families.end())
+        return nullptr;
+    const InstalledFace* best = nullptr;
+    int bestDistance = 0;
+    for (const InstalledFace* face : family->second) {
+        if (needed && !face->has(needed))
+            continue;
+        int distance = std::abs(face->getWeight() - (style.bold ? 700 : 400)) + std::abs(face->getStretch() - 100) * 10
+            + (face->isItalic() != style.italic ? 500 : 0);
+        if ((!best || distance < bestDistance) && face->getShapingFont()) {
+            best = face;
+            bestDistance = distance;
+        }
+    }
+    return best;
+}
+
+const InstalledFace* FontDirectory::find(std::u16string_view name, const FontStyle& style) const
+{
+    if (const InstalledFace* face = findFamily(toLower(name), style))
+        return face;
+    auto genus = static_cast<int>(style.genus);
+    if (style.eastAsian) {
+        if (const InstalledFace* face = findFamily(hanFamilies[genus][static_cast<int>(style.region)], style))
+            return face;
+    }
+    if (const InstalledFace* face = findFamily(plainFamilies[genus], style))
+        return face;
+    return findFor(U'a', style);
+}
+
+const InstalledFace* FontDirectory::findFor(char32_t character, const FontStyle& style) const
+{
+    auto genus = static_cast<int>(style.genus);
+    if (const InstalledFace* face = findFamily(plainFamilies[genus], style, character))
+        return face;
+    if (const InstalledFace* face = findFamily(hanFamilies[genus][static_cast<int>(style.region)], style, character))
+        return face;
+    for (const auto& face : m_faces) {
+        if (face->has(character) && !face->isSymbol()) {
+            if (const InstalledFace* nearest = findFamily(toLower(face->getFamilies()[0]), style, character))
+                return nearest;
+        }
+    }
+    return nullptr;
+}
+
+} // namespace plat

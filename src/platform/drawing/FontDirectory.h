@@ -1,0 +1,112 @@
+#pragma once
+
+#include "platform/drawing/Path.h"
+
+#include <cstddef>
+#include <cstdint>
+#include <functional>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include <cairo.h>
+#include <fontconfig/fontconfig.h>
+#include <hb.h>
+
+// The installed fonts, for the sources of this folder only: it brings the headers of outside packages.
+namespace plat {
+
+// All faces are shaped at this size, whatever the units of their files, so that one text may mix them.
+inline constexpr std::int32_t designUnits = 2'048'000;
+
+// One face of a font file. The file is opened on first use; after that nothing changes, so threads share it.
+class InstalledFace {
+public:
+    explicit InstalledFace(FcPattern*);
+
+    const std::vector<std::u16string>& getFamilies() const { return m_families; } // the usual one first
+    std::int32_t getWeight() const { return m_weight; }
+    bool isItalic() const { return m_italic; }
+    bool isFixedPitch() const { return m_fixedPitch; }
+    bool isSymbol() const { return m_symbol; }
+    std::int32_t getStretch() const { return m_stretch; } // per cent
+    std::size_t getCharacterCount() const { return m_characterCount; }
+    bool has(char32_t character) const { return FcCharSetHasChar(m_characters, character); }
+
+    // Null when the file can't be used.
+    hb_font_t* getShapingFont() const;
+    cairo_font_face_t* getDrawingFace(bool embolden, bool slant) const;
+
+    char32_t getCharacter(std::uint16_t glyph) const; // that the glyph shows by itself, or 0
+    Path getOutline(std::uint16_t glyph) const; // design units, upwards
+
+    // Where upright glyphs hang in vertical text: the middle of their width and their top, in ems.
+    PathPoint getVerticalOrigin(std::uint16_t glyph) const;
+
+    // What files are sorted by, so that equal choices fall the same way on every run.
+    const std::string& getFile() const { return m_file; }
+    std::int32_t getIndex() const { return m_index; }
+
+private:
+    std::vector<std::u16string> m_families;
+    std::string m_file;
+    std::int32_t m_index = 0;
+    std::int32_t m_weight = 400;
+    std::int32_t m_stretch = 100;
+    bool m_italic = false;
+    bool m_fixedPitch = false;
+    bool m_symbol = false;
+    FcCharSet* m_characters = nullptr; // kept for the life of the program
+    std::size_t m_characterCount = 0;
+
+    mutable std::once_flag m_opened;
+    mutable hb_font_t* m_shapingFont = nullptr;
+    mutable std::once_flag m_charactersFound;
+    mutable std::vector<char32_t> m_characterOfGlyph;
+    mutable std::mutex m_drawingLock;
+    mutable cairo_font_face_t* m_drawingFaces[2][2] = {};
+};
+
+enum class FontGenus : std::uint8_t { sans, serif, fixed };
+enum class HanRegion : std::uint8_t { japan, china, taiwan, korea };
+
+struct FontStyle {
+    bool bold = false;
+    bool italic = false;
+    FontGenus genus = FontGenus::sans;
+    HanRegion region = HanRegion::china;
+    bool eastAsian = false; // asked for with the region's character set
+    bool operator==(const FontStyle&) const = default;
+};
+
+// What fontconfig knows, asked once. Everything after that is our own choice among these faces: it needs no lock
+// and gives the same on every run.
+class FontDirectory {
+public:
+    static const FontDirectory& get();
+
+    // The face of that name or its metric-compatible substitute, else the plain one of the style's genus. Null only
+    // when no font is installed.
+    const InstalledFace* find(std::u16string_view name, const FontStyle&) const;
+    // Another face that has the character, or null.
+    const InstalledFace* findFor(char32_t character, const FontStyle&) const;
+
+    // All names that find a face of their own: installed families and those that a compatible one stands in for.
+    const std::map<std::u16string, const InstalledFace*>& getNames() const { return m_names; }
+
+private:
+    using Family = std::vector<const InstalledFace*>;
+
+    FontDirectory();
+    // The family's face that is nearest to the style, among those that have the character.
+    const InstalledFace* findFamily(std::u16string_view name, const FontStyle&, char32_t needed = 0) const;
+
+    std::vector<std::unique_ptr<InstalledFace>> m_faces; // those that know most characters first
+    std::map<std::u16string, Family, std::less<>> m_families; // by the name in small letters
+    std::map<std::u16string, const InstalledFace*> m_names;
+};
+
+} // namespace plat

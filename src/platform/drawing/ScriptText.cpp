@@ -1,0 +1,398 @@
+#include "platform/drawing/ScriptText.h"
+
+#include "platform/drawing/Typeface.h"
+#include "platform/files/Text.h"
+#include "platform/locale/Locale.h"
+
+#include <numeric>
+
+#include <unicode/ubidi.h>
+#include <unicode/ubrk.h>
+#include <unicode/uchar.h>
+#include <unicode/unumsys.h>
+#include <unicode/uscript.h>
+#include <unicode/utf16.h>
+
+namespace plat {
+
+namespace {
+
+// An item of nothing but digits. No script has this number.
+constexpr std::uint16_t digitsScript = 0x7FFF;
+constexpr char16_t kashida = 0x0640;
+
+// The East Asian scripts of one text are shaped together.
+UScriptCode scriptOf(UChar32 c)
+{
+    UErrorCode error = U_ZERO_ERROR;
+    UScriptCode script = uscript_getScript(c, &error);
+    switch (script) {
+    case USCRIPT_HIRAGANA:
+    case USCRIPT_KATAKANA:
+    case USCRIPT_BOPOMOFO:
+        return USCRIPT_HAN;
+    case USCRIPT_INHERITED:
+    case USCRIPT_UNKNOWN:
+        return USCRIPT_COMMON;
+    default:
+        return script;
+    }
+}
+
+bool isLatinDigit(UChar32 c) { return c >= u'0' && c <= u'9'; }
+
+// The level of each code unit.
+std::vector<UBiDiLevel> findLevels(std::u16string_view text, std::uint8_t baseLevel)
+{
+    std::vector<UBiDiLevel> levels(text.size(), baseLevel);
+    if (baseLevel == 0 && std::ranges::all_of(text, [](char16_t c) { return c < 0x0590; }))
+        return levels;
+
+    thread_local std::unique_ptr<UBiDi, decltype([](UBiDi* bidi) { ubidi_close(bidi); })> bidi(ubidi_open());
+    UErrorCode error = U_ZERO_ERROR;
+    ubidi_setPara(bidi.get(), text.data(), static_cast<std::int32_t>(text.size()), baseLevel, nullptr, &error);
+    const UBiDiLevel* found = ubidi_getLevels(bidi.get(), &error);
+    if (U_SUCCESS(error))
+        std::copy_n(found, text.size(), levels.begin());
+    return levels;
+}
+
+bool usesDigitsOf(const DigitSubstitution& digits, std::uint16_t scriptBefore, std::uint8_t baseLevel)
+{
+    switch (digits.mode) {
+    case DigitSubstitution::Mode::none:
+        return false;
+    case DigitSubstitution::Mode::always:
+        return true;
+    case DigitSubstitution::Mode::afterTextOfTheScript:
+        return scriptBefore == USCRIPT_COMMON ? (baseLevel & 1) != 0 : scriptBefore == scriptOf(digits.zero);
+    }
+    return false;
+}
+
+using BreakIterator = std::unique_ptr<UBreakIterator, decltype([](UBreakIterator* breaks) { ubrk_close(breaks); })>;
+
+BreakIterator openBreaks(UBreakIteratorType type)
+{
+    UErrorCode error = U_ZERO_ERROR;
+    return BreakIterator(ubrk_open(type, "", nullptr, 0, &error));
+}
+
+template <typename Mark>
+void forEachBreak(UBreakIterator* breaks, std::u16string_view text, Mark mark)
+{
+    UErrorCode error = U_ZERO_ERROR;
+    ubrk_setText(breaks, text.data(), static_cast<std::int32_t>(text.size()), &error);
+    if (U_FAILURE(error))
+        return;
+    for (std::int32_t at = ubrk_first(breaks); at != UBRK_DONE; at = ubrk_next(breaks)) {
+        if (static_cast<std::size_t>(at) < text.size())
+            mark(static_cast<std::size_t>(at));
+    }
+}
+
+Justification justificationOf(char16_t c, const ScriptAnalysis& analysis, bool clusterStart)
+{
+    if (c == u' ' || c == 0x00A0)
+        return analysis.script == USCRIPT_ARABIC ? Justification::arabicBlank : Justification::blank;
+    if (c == kashida)
+        return Justification::kashida;
+    return clusterStart ? Justification::character : Justification::none;
+}
+
+// Characters in place of glyphs: one for each code unit; the second of a pair takes no room.
+void shapeCharacters(const Font& font, std::u16string_view text, const ScriptAnalysis& analysis, ShapedText& out)
+{
+    for (std::size_t i = 0; i < text.size(); ++i) {
+        char16_t unit = text[i];
+        if (analysis.rightToLeft && !U16_IS_SURROGATE(unit))
+            unit = static_cast<char16_t>(u_charMirror(unit));
+        bool second = i > 0 && U16_IS_TRAIL(unit) && U16_IS_LEAD(text[i - 1]);
+        out.glyphs.push_back(unit);
+        out.clusters.push_back(static_cast<std::uint16_t>(second ? i - 1 : i));
+        out.attributes.push_back(
+            {.clusterStart = !second, .zeroWidth = second, .justification = justificationOf(unit, analysis, !second)});
+    }
+    out.offsets.resize(text.size());
+    out.advances.resize(text.size());
+    for (std::size_t i = 0; i < text.size(); ++i)
+        out.advances[i] = font.toDeviceWidth(font.getTypeface().getCharacter(out.glyphs, i).advance);
+}
+
+} // namespace
+
+const DigitSubstitution& getDigitSubstitution()
+{
+    static const DigitSubstitution substitution = [] {
+        DigitSubstitution result;
+        UErrorCode error = U_ZERO_ERROR;
+        std::string locale = toUtf8(localeName(getUserLocale()));
+        std::unique_ptr<UNumberingSystem, decltype([](UNumberingSystem* system) { unumsys_close(system); })> system(
+            unumsys_open(locale.c_str(), &error));
+        char16_t digits[20] = {};
+        if (U_FAILURE(error) || unumsys_isAlgorithmic(system.get()) || unumsys_getRadix(system.get()) != 10
+            || unumsys_getDescription(system.get(), digits, 20, &error) != 10 || digits[0] == u'0')
+            return result;
+        result.zero = digits[0];
+        result.mode = scriptOf(result.zero) == USCRIPT_ARABIC || u_charDirection(result.zero) == U_ARABIC_NUMBER
+            ? DigitSubstitution::Mode::afterTextOfTheScript
+            : DigitSubstitution::Mode::always;
+        return result;
+    }();
+    return substitution;
+}
+
+std::vector<ScriptItem> itemise(std::u16string_view paragraph, std::uint8_t baseLevel, const DigitSubstitution& digits)
+{
+    std::vector<UBiDiLevel> levels = findLevels(paragraph, baseLevel);
+    std::vector<ScriptItem> items;
+    bool afterControl = false;
+    bool onlyDigits = false;
+    std::uint16_t scriptBefore = USCRIPT_COMMON; // of the last letter
+
+    auto finishItem = [&] {
+        if (!items.empty() && onlyDigits)
+            items.back().analysis.script = digitsScript;
+    };
+    for (std::size_t start = 0, next = 0; start < paragraph.size(); start = next) {
+        UChar32 c = 0;
+        U16_NEXT(paragraph.data(), next, paragraph.size(), c);
+        std::uint16_t script = static_cast<std::uint16_t>(scriptOf(c));
+        bool control = c == u'\t' || u_iscntrl(c);
+        bool digit = isLatinDigit(c);
+        if (script != USCRIPT_COMMON)
+            scriptBefore = script;
+        char16_t zero = digit && usesDigitsOf(digits, scriptBefore, baseLevel) ? digits.zero : u'\0';
+
+        ScriptAnalysis* current = items.empty() ? nullptr : &items.back().analysis;
+        bool sameScript =
+            current && (script == USCRIPT_COMMON || current->script == USCRIPT_COMMON || script == current->script);
+        if (!current || !sameScript || control || afterControl || levels[start] != current->level) {
+            finishItem();
+            items.push_back({start,
+                {.script = script,
+                    .level = levels[start],
+                    .rightToLeft = (levels[start] & 1) != 0,
+                    .zeroDigit = zero}});
+            onlyDigits = true;
+        } else if (current->script == USCRIPT_COMMON) {
+            current->script = script;
+        }
+        if (zero != 0)
+            items.back().analysis.zeroDigit = zero;
+        onlyDigits = onlyDigits && digit;
+        afterControl = control;
+    }
+    finishItem();
+    return items;
+}
+
+ScriptProperties getScriptProperties(std::uint16_t script)
+{
+    switch (script) {
+    case digitsScript:
+        return {.complex = false, .numeric = true};
+    case USCRIPT_COMMON:
+    case USCRIPT_INHERITED:
+    case USCRIPT_LATIN:
+    case USCRIPT_GREEK:
+    case USCRIPT_CYRILLIC:
+    case USCRIPT_ARMENIAN:
+    case USCRIPT_GEORGIAN:
+    case USCRIPT_HAN:
+    case USCRIPT_HANGUL:
+    case USCRIPT_YI:
+        return {};
+    default:
+        return {.complex = true, .numeric = false};
+    }
+}
+
+std::vector<CharacterBreak> findBreaks(std::u16string_view paragraph)
+{
+    std::vector<CharacterBreak> result(paragraph.size());
+    thread_local BreakIterator lines = openBreaks(UBRK_LINE);
+    forEachBreak(lines.get(), paragraph, [&](std::size_t at) { result[at].softBreak = at > 0; });
+
+    // A line feed alone is a stop, after a carriage return it is not; other letters that stand alone always are.
+    if (std::ranges::all_of(paragraph, standsAlone) && paragraph.find(u'\n') == std::u16string_view::npos) {
+        for (CharacterBreak& character : result)
+            character.characterStop = true;
+    } else {
+        thread_local BreakIterator characters = openBreaks(UBRK_CHARACTER);
+        forEachBreak(characters.get(), paragraph, [&](std::size_t at) { result[at].characterStop = true; });
+    }
+    for (std::size_t i = 0; i < paragraph.size(); ++i)
+        result[i].whiteSpace = u_isWhitespace(paragraph[i]);
+    return result;
+}
+
+HResult shape(const Font& font, std::u16string_view text, const ScriptAnalysis& analysis, ShapedText& out)
+{
+    out.glyphs.clear();
+    out.attributes.clear();
+    out.advances.clear();
+    out.offsets.clear();
+    out.clusters.clear();
+    out.width = 0;
+    if (text.size() > longestRun)
+        return E_INVALIDARG;
+
+    std::u16string substituted;
+    bool hasDigits = analysis.zeroDigit != 0 && font.getTypeface().getCharacter(analysis.zeroDigit).glyph != 0;
+    if (hasDigits) {
+        substituted = text;
+        for (char16_t& unit : substituted) {
+            if (isLatinDigit(unit))
+                unit = static_cast<char16_t>(analysis.zeroDigit + (unit - u'0'));
+        }
+        text = substituted;
+    }
+
+    if (analysis.noGlyphIndices) {
+        shapeCharacters(font, text, analysis, out);
+        out.width = std::accumulate(out.advances.begin(), out.advances.end(), 0);
+        return S_OK;
+    }
+
+    Typeface& typeface = font.getTypeface();
+    bool anyFound = false;
+    bool anyMissing = false;
+    auto add = [&](const ShapedGlyph& glyph, std::size_t cluster) {
+        bool clusterStart = out.clusters.size() <= cluster;
+        if (clusterStart) {
+            out.clusters.resize(cluster, out.clusters.empty() ? std::uint16_t {0} : out.clusters.back());
+            out.clusters.push_back(static_cast<std::uint16_t>(out.glyphs.size()));
+        }
+        std::int32_t advance = font.toDeviceWidth(glyph.advance);
+        out.glyphs.push_back(glyph.glyph);
+        out.advances.push_back(advance);
+        out.offsets.push_back({font.toDeviceWidth(glyph.x), font.toDeviceHeight(glyph.y)});
+        out.attributes.push_back({.clusterStart = clusterStart,
+            .diacritic = !clusterStart && glyph.advance == 0,
+            .zeroWidth = glyph.advance == 0,
+            .justification = justificationOf(text[cluster], analysis, clusterStart)});
+        out.width += advance;
+        anyMissing = anyMissing || glyph.glyph == 0;
+        anyFound = anyFound || (glyph.glyph != 0 && !u_isWhitespace(text[cluster]));
+    };
+
+    // Word by word, since the same words come again and again.
+    std::uint16_t script = analysis.script == digitsScript ? std::uint16_t {USCRIPT_COMMON} : analysis.script;
+    for (std::size_t start = 0, end = 0; start < text.size(); start = end) {
+        end = text[start] == u' ' ? start + 1 : std::min(text.find(u' ', start), text.size());
+        std::u16string_view word = text.substr(start, end - start);
+        if (word == u" " || (!analysis.rightToLeft && std::ranges::all_of(word, standsAlone))) {
+            for (std::size_t i = start; i < end; ++i) {
+                Typeface::Character character = typeface.getCharacter(text[i]);
+                add({.glyph = character.glyph, .advance = character.advance}, i);
+            }
+        } else {
+            std::shared_ptr<const ShapedWord> shaped = typeface.shapeWord({word, script, analysis.rightToLeft});
+            for (const ShapedGlyph& glyph : shaped->glyphs)
+                add(glyph, start + glyph.cluster);
+        }
+    }
+    out.clusters.resize(text.size(), out.clusters.empty() ? std::uint16_t {0} : out.clusters.back());
+    return analysis.script != 0 && anyMissing && !anyFound ? scriptNotInFont : S_OK;
+}
+
+std::vector<std::int32_t> getLogicalWidths(
+    std::span<const std::uint16_t> clusters, std::span<const std::int32_t> advances)
+{
+    std::vector<std::int32_t> widths(clusters.size());
+    for (std::size_t start = 0, end = 0; start < clusters.size(); start = end) {
+        end = start + 1;
+        while (end < clusters.size() && clusters[end] == clusters[start])
+            ++end;
+        std::size_t lastGlyph = end < clusters.size() ? clusters[end] : advances.size();
+        std::int32_t width = 0;
+        for (std::size_t glyph = clusters[start]; glyph < lastGlyph; ++glyph)
+            width += advances[glyph];
+        auto count = static_cast<std::int32_t>(end - start);
+        for (std::int32_t i = 0; i < count; ++i)
+            widths[start + static_cast<std::size_t>(i)] = mulDiv(width, i + 1, count) - mulDiv(width, i, count);
+    }
+    return widths;
+}
+
+VisualOrder layoutRuns(std::span<const std::uint8_t> levels)
+{
+    auto count = static_cast<std::int32_t>(levels.size());
+    VisualOrder order {std::vector<std::int32_t>(levels.size()), std::vector<std::int32_t>(levels.size())};
+    ubidi_reorderVisual(levels.data(), count, order.visualToLogical.data());
+    ubidi_reorderLogical(levels.data(), count, order.logicalToVisual.data());
+    return order;
+}
+
+std::vector<std::int32_t> justify(
+    std::span<const GlyphAttributes> glyphs, std::span<const std::int32_t> advances, std::int32_t extra)
+{
+    std::vector<std::int32_t> result(advances.begin(), advances.end());
+    std::vector<std::size_t> places;
+    for (std::size_t i = 0; i < glyphs.size(); ++i) {
+        if (glyphs[i].justification > Justification::character)
+            places.push_back(i);
+    }
+    if (places.empty()) {
+        // Room after the last character would only move the text from its edge.
+        for (std::size_t i = 0; i + 1 < glyphs.size(); ++i) {
+            if (glyphs[i + 1].clusterStart)
+                places.push_back(i);
+        }
+    }
+    auto count = static_cast<std::int32_t>(places.size());
+    for (std::int32_t i = 0; i < count; ++i)
+        result[places[static_cast<std::size_t>(i)]] += mulDiv(extra, i + 1, count) - mulDiv(extra, i, count);
+    return result;
+}
+
+void drawScriptText(Surface& surface, Point position, const Rect* clip, const ScriptAnalysis& analysis,
+    std::span<const std::uint16_t> glyphs, std::span<const std::int32_t> advances,
+    std::span<const std::int32_t> justified, std::span<const GlyphOffset> offsets)
+{
+    const Font* font = surface.getState().font.get();
+    if (!font)
+        return;
+    std::vector<std::uint16_t> shownGlyphs;
+    std::vector<std::int32_t> shownAdvances;
+    std::vector<GlyphOffset> shownOffsets;
+    std::int32_t shift = 0; // of a letter and its marks
+    for (std::size_t i = 0; i < glyphs.size(); ++i) {
+        std::int32_t width = justified.empty() ? advances[i] : justified[i];
+        std::int32_t extra = width - advances[i];
+        GlyphOffset offset = offsets.empty() ? GlyphOffset() : offsets[i];
+        if (extra > 0 && advances[i] > 0 && !analysis.noGlyphIndices && font->getCharacter(glyphs[i]) == kashida) {
+            // Strokes beside each other make one long stroke.
+            std::int32_t count = (width + advances[i] - 1) / advances[i];
+            for (std::int32_t k = 0; k < count; ++k) {
+                shownGlyphs.push_back(glyphs[i]);
+                shownAdvances.push_back(mulDiv(width, k + 1, count) - mulDiv(width, k, count));
+                shownOffsets.push_back(offset);
+            }
+            continue;
+        }
+        if (advances[i] != 0)
+            shift = 0;
+        shift += extra;
+        if (analysis.rightToLeft)
+            offset.x += shift; // the room lies behind the letter as it is read
+        shownGlyphs.push_back(glyphs[i]);
+        shownAdvances.push_back(width);
+        shownOffsets.push_back(offset);
+    }
+    if (analysis.rightToLeft) {
+        std::ranges::reverse(shownGlyphs);
+        std::ranges::reverse(shownAdvances);
+        std::ranges::reverse(shownOffsets);
+        for (std::size_t i = 0; analysis.noGlyphIndices && i + 1 < shownGlyphs.size(); ++i) {
+            if (U16_IS_TRAIL(shownGlyphs[i]) && U16_IS_LEAD(shownGlyphs[i + 1])) {
+                std::swap(shownGlyphs[i], shownGlyphs[i + 1]);
+                std::swap(shownAdvances[i], shownAdvances[i + 1]);
+            }
+        }
+    }
+    surface.drawGlyphs(position, {shownGlyphs, shownAdvances, shownOffsets, analysis.noGlyphIndices}, clip);
+}
+
+} // namespace plat

@@ -1,0 +1,102 @@
+#pragma once
+
+#include "platform/com/Result.h"
+#include "platform/drawing/Surface.h"
+
+#include <cstdint>
+#include <span>
+#include <string_view>
+#include <vector>
+
+// Text of any script in the steps that a line layout needs: itemise, find breaks, shape, break into lines (the
+// caller's part), order, justify, draw. All widths are whole device units.
+namespace plat {
+
+// Shape again with the script set to 0; that succeeds, if need be with boxes in place of glyphs.
+inline constexpr HResult scriptNotInFont {0x80040200};
+
+// What is known of a run of one script and one direction.
+struct ScriptAnalysis {
+    std::uint16_t script = 0; // 0: undefined
+    std::uint8_t level = 0; // of the bidirectional order; odd is right to left
+    bool rightToLeft = false;
+    bool noGlyphIndices = false; // the 16-bit codes are characters: nothing is shaped
+    char16_t zeroDigit = 0; // digits 0 to 9 are shown as the ten characters from here; 0: as they are
+
+    bool operator==(const ScriptAnalysis&) const = default;
+};
+
+// How digits are shown. Most locales leave them as they are.
+struct DigitSubstitution {
+    enum class Mode : std::uint8_t { none, afterTextOfTheScript, always };
+    Mode mode = Mode::none;
+    char16_t zero = u'0';
+};
+const DigitSubstitution& getDigitSubstitution(); // of the user's locale, looked up once
+
+struct ScriptItem {
+    std::size_t start = 0; // up to the next item's start
+    ScriptAnalysis analysis;
+};
+
+// Cuts a paragraph where script or direction change. Each tab and control character is an item of its own.
+std::vector<ScriptItem> itemise(std::u16string_view paragraph, std::uint8_t baseLevel, const DigitSubstitution&);
+
+struct ScriptProperties {
+    bool complex = false; // letters join, reorder or stack
+    bool numeric = false; // digits only
+};
+ScriptProperties getScriptProperties(std::uint16_t script);
+
+struct CharacterBreak {
+    bool softBreak = false; // a line may end before this character
+    bool whiteSpace = false;
+    bool characterStop = false; // a cluster begins here
+};
+// Give whole paragraphs: a break between two runs depends on both.
+std::vector<CharacterBreak> findBreaks(std::u16string_view paragraph);
+
+enum class Justification : std::uint8_t { none, character, blank, arabicBlank, kashida };
+
+struct GlyphAttributes {
+    bool clusterStart = false;
+    bool diacritic = false;
+    bool zeroWidth = false;
+    Justification justification = Justification::none;
+};
+
+// Glyphs stand in the order of the text, also from right to left.
+struct ShapedText {
+    std::vector<std::uint16_t> glyphs; // or characters, see ScriptAnalysis
+    std::vector<GlyphAttributes> attributes; // for each glyph, as advances and offsets
+    std::vector<std::int32_t> advances;
+    std::vector<GlyphOffset> offsets;
+    std::vector<std::uint16_t> clusters; // for each character the first glyph of its cluster
+    std::int32_t width = 0;
+};
+
+inline constexpr std::size_t longestRun = 32768; // characters that are shaped at a time
+
+HResult shape(const Font&, std::u16string_view text, const ScriptAnalysis&, ShapedText& out);
+
+// The width of each character: a cluster's width is shared out among its own.
+std::vector<std::int32_t> getLogicalWidths(
+    std::span<const std::uint16_t> clusters, std::span<const std::int32_t> advances);
+
+// The order in which runs of these levels stand on the page from the left.
+struct VisualOrder {
+    std::vector<std::int32_t> visualToLogical;
+    std::vector<std::int32_t> logicalToVisual;
+};
+VisualOrder layoutRuns(std::span<const std::uint8_t> levels);
+
+// New advances that are wider by `extra` altogether: at blanks and kashidas, else between characters.
+std::vector<std::int32_t> justify(
+    std::span<const GlyphAttributes>, std::span<const std::int32_t> advances, std::int32_t extra);
+
+// Draws with the surface's font. Justified advances may be empty.
+void drawScriptText(Surface&, Point, const Rect* clip, const ScriptAnalysis&, std::span<const std::uint16_t> glyphs,
+    std::span<const std::int32_t> advances, std::span<const std::int32_t> justified,
+    std::span<const GlyphOffset> offsets);
+
+} // namespace plat

@@ -1,0 +1,427 @@
+#include "platform/drawing/Typeface.h"
+
+#include "platform/drawing/Font.h"
+#include "platform/drawing/ScriptText.h"
+#include "platform/locale/Locale.h"
+
+#include <hb-ot.h>
+#include <unicode/uchar.h>
+#include <unicode/uscript.h>
+#include <unicode/utf16.h>
+
+namespace plat {
+
+namespace {
+
+using Buffer = std::unique_ptr<hb_buffer_t, decltype([](hb_buffer_t* buffer) { hb_buffer_destroy(buffer); })>;
+
+bool isInvisible(char32_t c)
+{
+    return u_iscntrl(static_cast<UChar32>(c))
+        || u_hasBinaryProperty(static_cast<UChar32>(c), UCHAR_DEFAULT_IGNORABLE_CODE_POINT);
+}
+
+bool isUpright(char32_t c)
+{
+    return u_getIntPropertyValue(static_cast<UChar32>(c), UCHAR_VERTICAL_ORIENTATION) != U_VO_ROTATED;
+}
+
+char32_t characterAt(std::u16string_view text, std::size_t position)
+{
+    UChar32 c = 0;
+    U16_GET(text.data(), 0, position, text.size(), c);
+    return static_cast<char32_t>(c);
+}
+
+// The end of the character at the position together with the marks and joiners that belong to it.
+std::size_t endOfCluster(std::u16string_view text, std::size_t position)
+{
+    UChar32 c = 0;
+    U16_NEXT(text.data(), position, text.size(), c);
+    while (position < text.size()) {
+        std::size_t next = position;
+        UChar32 previous = c;
+        U16_NEXT(text.data(), next, text.size(), c);
+        bool belongs = (U_GET_GC_MASK(c) & U_GC_M_MASK) != 0 || previous == 0x200D
+            || u_hasBinaryProperty(c, UCHAR_DEFAULT_IGNORABLE_CODE_POINT);
+        if (!belongs)
+            break;
+        position = next;
+    }
+    return position;
+}
+
+// A value of two bytes in one of the font's tables.
+class Table {
+public:
+    Table(hb_font_t* font, hb_tag_t tag)
+        : m_blob(hb_face_reference_table(hb_font_get_face(font), tag))
+        , m_unitsPerEm(hb_face_get_upem(hb_font_get_face(font)))
+    {
+        unsigned length = 0;
+        const char* data = hb_blob_get_data(m_blob, &length);
+        m_bytes = {reinterpret_cast<const std::uint8_t*>(data), length};
+    }
+    ~Table() { hb_blob_destroy(m_blob); }
+    Table(const Table&) = delete;
+    Table& operator=(const Table&) = delete;
+
+    bool holds(std::size_t offset) const { return offset + 2 <= m_bytes.size(); }
+    // In design units; 0 beyond the end.
+    std::int32_t getSigned(std::size_t offset) const { return scaled(static_cast<std::int16_t>(get(offset))); }
+    std::int32_t getUnsigned(std::size_t offset) const { return scaled(get(offset)); }
+
+private:
+    std::uint16_t get(std::size_t offset) const
+    {
+        return holds(offset) ? static_cast<std::uint16_t>(m_bytes[offset] << 8 | m_bytes[offset + 1]) : 0;
+    }
+    std::int32_t scaled(std::int32_t value) const
+    {
+        return static_cast<std::int32_t>(std::int64_t {value} * designUnits / m_unitsPerEm);
+    }
+
+    hb_blob_t* m_blob;
+    std::int32_t m_unitsPerEm;
+    std::span<const std::uint8_t> m_bytes;
+};
+
+// How often each letter stands in a thousand characters of English text; the blank is the rest.
+constexpr std::array<std::uint8_t, 26> letterShares = {
+    64, 14, 27, 35, 100, 20, 14, 42, 63, 3, 6, 35, 20, 56, 56, 17, 4, 49, 56, 71, 31, 10, 18, 3, 18, 2};
+constexpr int blankShare = 166;
+
+// Not the average that the file states: newer files count all their glyphs, which callers don't expect.
+std::int32_t averageWidthOf(hb_font_t* font, std::int32_t stated)
+{
+    std::int64_t sum = 0;
+    auto add = [&](char32_t character, int share) {
+        hb_codepoint_t glyph = 0;
+        bool found = hb_font_get_nominal_glyph(font, character, &glyph);
+        sum += std::int64_t {hb_font_get_glyph_h_advance(font, glyph)} * share;
+        return found;
+    };
+    if (!add(U' ', blankShare))
+        return stated;
+    for (std::size_t i = 0; i < letterShares.size(); ++i) {
+        if (!add(U'a' + static_cast<char32_t>(i), letterShares[i]))
+            return stated;
+    }
+    return static_cast<std::int32_t>(sum / 1000);
+}
+
+Typeface::Metrics metricsOf(hb_font_t* font)
+{
+    Table os2(font, HB_TAG('O', 'S', '/', '2'));
+    Table hhea(font, HB_TAG('h', 'h', 'e', 'a'));
+    Table post(font, HB_TAG('p', 'o', 's', 't'));
+    std::int32_t ascender = hhea.getSigned(4);
+    std::int32_t descender = -hhea.getSigned(6);
+
+    Typeface::Metrics result;
+    result.ascent = os2.holds(76) ? os2.getUnsigned(74) : ascender;
+    result.descent = os2.holds(76) ? os2.getUnsigned(76) : descender;
+    // The gap between lines counts from the other ascent and descent, which may be smaller.
+    std::int32_t gapUsed = result.ascent + result.descent - ascender - descender;
+    result.externalLeading = std::max(0, hhea.getSigned(8) - gapUsed);
+    result.averageWidth = averageWidthOf(font, os2.getSigned(2));
+    if (std::int32_t thickness = post.getSigned(10); thickness > 0) {
+        result.strokeHeight = thickness;
+        result.underlineOffset = post.getSigned(8);
+    }
+    if (os2.getSigned(28) > 0)
+        result.strikeOutOffset = os2.getSigned(28);
+    return result;
+}
+
+std::optional<HanRegion> regionOf(std::uint8_t characterSet)
+{
+    switch (characterSet) {
+    case 128:
+        return HanRegion::japan;
+    case 129:
+    case 130:
+        return HanRegion::korea;
+    case 134:
+        return HanRegion::china;
+    case 136:
+        return HanRegion::taiwan;
+    default:
+        return {};
+    }
+}
+
+HanRegion regionOfUser()
+{
+    // The regions write some characters differently, but equally wide: pages stay the same for all users.
+    LocaleId locale = getUserLocale();
+    switch (primaryLanguage(locale)) {
+    case 0x11:
+        return HanRegion::japan;
+    case 0x12:
+        return HanRegion::korea;
+    default:
+        return locale == 0x0404 || locale == 0x0C04 || locale == 0x1404 ? HanRegion::taiwan : HanRegion::china;
+    }
+}
+
+FontGenus genusOf(std::uint8_t pitchAndFamily, const InstalledFace* face)
+{
+    bool fixed = (pitchAndFamily & 3) == 1 || (pitchAndFamily & 0xF0) == 0x30 || (face && face->isFixedPitch());
+    if (fixed)
+        return FontGenus::fixed;
+    bool serif =
+        (pitchAndFamily & 0xF0) == 0x10 || (face && face->getFamilies()[0].find(u"Serif") != std::u16string::npos);
+    return serif ? FontGenus::serif : FontGenus::sans;
+}
+
+} // namespace
+
+std::shared_ptr<const ShapedWord> WordCache::find(const WordKey& key)
+{
+    std::scoped_lock lock(m_lock);
+    if (auto word = m_young.find(key); word != m_young.end())
+        return word->second;
+    auto old = m_old.extract(key);
+    if (old.empty())
+        return nullptr;
+    std::shared_ptr<const ShapedWord> result = old.mapped();
+    m_youngUnits += key.text.size();
+    m_young.insert(std::move(old));
+    return result;
+}
+
+void WordCache::insert(const WordKey& key, std::shared_ptr<const ShapedWord> word)
+{
+    std::scoped_lock lock(m_lock);
+    if (m_youngUnits + key.text.size() > unitLimit) {
+        m_old = std::exchange(m_young, {});
+        m_youngUnits = 0;
+    }
+    WordKey kept {word->text, key.script, key.rightToLeft};
+    if (m_young.emplace(kept, std::move(word)).second)
+        m_youngUnits += key.text.size();
+}
+
+Typeface& Typeface::find(const FontDescription& description)
+{
+    bool vertical = description.face.starts_with(u'@');
+    std::u16string_view name = description.face;
+    if (vertical)
+        name.remove_prefix(1);
+
+    const FontDirectory& directory = FontDirectory::get();
+    FontStyle style;
+    style.bold = description.weight > 550;
+    style.italic = description.italic != 0;
+    style.region = regionOf(description.characterSet).value_or(regionOfUser());
+    style.eastAsian = regionOf(description.characterSet).has_value();
+    style.genus = genusOf(description.pitchAndFamily, nullptr);
+    const InstalledFace* face = directory.find(name, style);
+    style.genus = genusOf(description.pitchAndFamily, face);
+
+    static std::mutex mutex;
+    static auto& typefaces = *new std::vector<std::unique_ptr<Typeface>>;
+    std::scoped_lock lock(mutex);
+    for (const auto& typeface : typefaces) {
+        if (typeface->m_face == face && typeface->m_style == style && typeface->m_vertical == vertical)
+            return *typeface;
+    }
+    return *typefaces.emplace_back(std::make_unique<Typeface>(face, style, vertical));
+}
+
+Typeface::Typeface(const InstalledFace* face, const FontStyle& style, bool vertical)
+    : m_face(face)
+    , m_style(style)
+    , m_vertical(vertical)
+{
+    m_glyphs.reserve(glyphLimit);
+    if (face) {
+        m_metrics = metricsOf(face->getShapingFont());
+        m_boxAdvance = hb_font_get_glyph_h_advance(face->getShapingFont(), 0);
+    }
+    numberOf({face, 0, false});
+}
+
+Typeface::Glyph Typeface::getGlyph(std::uint16_t number) const
+{
+    return m_glyphs.data()[number < m_glyphCount.load(std::memory_order_acquire) ? number : 0];
+}
+
+Path Typeface::getOutline(std::uint16_t number) const
+{
+    Glyph glyph = getGlyph(number);
+    if (glyph.face)
+        return glyph.face->getOutline(glyph.index);
+    Path box;
+    constexpr double edge = boxWidth / 10.0;
+    constexpr double top = boxWidth * 1.2;
+    box.addRectangle(edge, 0, boxWidth - edge, top);
+    box.addRectangle(2 * edge, edge, boxWidth - 2 * edge, top - edge);
+    return box;
+}
+
+// Needs the lock.
+std::uint16_t Typeface::numberOf(const Glyph& glyph)
+{
+    auto [entry, isNew] = m_numbers.try_emplace(glyph, 0);
+    if (isNew) {
+        if (m_glyphs.size() == glyphLimit)
+            return 0;
+        entry->second = static_cast<std::uint16_t>(m_glyphs.size());
+        m_glyphs.push_back(glyph);
+        m_glyphCount.store(static_cast<std::uint32_t>(m_glyphs.size()), std::memory_order_release);
+    }
+    return entry->second;
+}
+
+const InstalledFace* Typeface::findFaceFor(char32_t character)
+{
+    if (!m_face || m_face->has(character))
+        return m_face;
+    auto [entry, isNew] = m_standIns.try_emplace(character, nullptr);
+    if (isNew)
+        entry->second = FontDirectory::get().findFor(character, m_style);
+    return entry->second;
+}
+
+// One face for a letter and its marks, else the letter's own.
+const InstalledFace* Typeface::findFaceForAll(std::u16string_view cluster)
+{
+    auto hasAll = [&](const InstalledFace* face) {
+        for (std::size_t i = 0; i < cluster.size();) {
+            UChar32 c = 0;
+            U16_NEXT(cluster.data(), i, cluster.size(), c);
+            if (!isInvisible(static_cast<char32_t>(c)) && !face->has(static_cast<char32_t>(c)))
+                return false;
+        }
+        return true;
+    };
+    const InstalledFace* first = findFaceFor(characterAt(cluster, 0));
+    if (!m_face || hasAll(m_face))
+        return m_face;
+    for (std::size_t i = 0; i < cluster.size();) {
+        UChar32 c = 0;
+        U16_NEXT(cluster.data(), i, cluster.size(), c);
+        const InstalledFace* face = findFaceFor(static_cast<char32_t>(c));
+        if (face && hasAll(face))
+            return face;
+    }
+    return first ? first : m_face;
+}
+
+Typeface::Character Typeface::addCharacter(char16_t unit)
+{
+    std::vector<ShapedGlyph> glyphs = shapeAnew({std::u16string_view(&unit, 1), 0, false});
+    if (unit >= 0xF020 && unit <= 0xF0FF && !glyphs.empty() && glyphs[0].glyph == 0) {
+        // The code of a symbol font that isn't there.
+        char16_t low = unit & 0xFF;
+        glyphs = shapeAnew({std::u16string_view(&low, 1), 0, false});
+    }
+    Character result = glyphs.empty() ? Character() : Character {glyphs[0].glyph, glyphs[0].advance};
+
+    std::scoped_lock lock(m_lock);
+    std::atomic<Page*>& page = m_pages[unit >> 8];
+    if (!page.load(std::memory_order_relaxed))
+        page.store(new Page {}, std::memory_order_release);
+    (*page.load(std::memory_order_relaxed))[unit & 0xFF].store(pack(result), std::memory_order_release);
+    return result;
+}
+
+Typeface::Character Typeface::getCharacter(std::span<const std::uint16_t> text, std::size_t position)
+{
+    std::uint16_t unit = text[position];
+    if (U16_IS_TRAIL(unit) && position > 0 && U16_IS_LEAD(text[position - 1]))
+        return {getCharacter(u' ').glyph, 0};
+    if (!U16_IS_LEAD(unit) || position + 1 == text.size() || !U16_IS_TRAIL(text[position + 1]))
+        return getCharacter(static_cast<char16_t>(unit));
+    const char16_t pair[] = {static_cast<char16_t>(unit), static_cast<char16_t>(text[position + 1])};
+    ShapedGlyph glyph = shapeWord({std::u16string_view(pair, 2), USCRIPT_COMMON, false})->glyphs[0];
+    return {glyph.glyph, glyph.advance};
+}
+
+std::shared_ptr<const ShapedWord> Typeface::shapeWord(const WordKey& key)
+{
+    std::shared_ptr<const ShapedWord> word = m_words.find(key);
+    if (!word) {
+        word = std::make_shared<ShapedWord>(ShapedWord {std::u16string(key.text), shapeAnew(key)});
+        m_words.insert(key, word);
+    }
+    return word;
+}
+
+std::vector<ShapedGlyph> Typeface::shapeAnew(const WordKey& key)
+{
+    std::scoped_lock lock(m_lock);
+    std::vector<ShapedGlyph> result;
+    for (std::size_t start = 0; start < key.text.size();) {
+        std::size_t end = endOfCluster(key.text, start);
+        const InstalledFace* face = findFaceForAll(key.text.substr(start, end - start));
+        while (end < key.text.size()) {
+            std::size_t next = endOfCluster(key.text, end);
+            if (findFaceForAll(key.text.substr(end, next - end)) != face)
+                break;
+            end = next;
+        }
+        if (face) {
+            shapeStretch(*face, key, start, end, result);
+        } else {
+            for (std::size_t i = start; i < end; i = endOfCluster(key.text, i)) {
+                bool shows = !isInvisible(characterAt(key.text, i));
+                result.push_back({0, static_cast<std::uint16_t>(i), shows ? m_boxAdvance : 0, 0, 0});
+            }
+        }
+        start = end;
+    }
+    return result;
+}
+
+void Typeface::shapeStretch(
+    const InstalledFace& face, const WordKey& key, std::size_t start, std::size_t end, std::vector<ShapedGlyph>& out)
+{
+    hb_font_t* font = face.getShapingFont();
+    Buffer buffer(hb_buffer_create());
+    hb_buffer_add_utf16(buffer.get(), reinterpret_cast<const std::uint16_t*>(key.text.data()),
+        static_cast<int>(key.text.size()), static_cast<unsigned>(start), static_cast<int>(end - start));
+    hb_buffer_set_direction(buffer.get(), key.rightToLeft ? HB_DIRECTION_RTL : HB_DIRECTION_LTR);
+    // No language: the user's must not change how wide a text is.
+    const char* scriptName = uscript_getShortName(static_cast<UScriptCode>(key.script));
+    hb_buffer_set_script(buffer.get(), scriptName ? hb_script_from_string(scriptName, -1) : HB_SCRIPT_COMMON);
+
+    constexpr unsigned all = HB_FEATURE_GLOBAL_END;
+    constexpr hb_feature_t plainLetters[] = {{HB_TAG('k', 'e', 'r', 'n'), 0, 0, all},
+        {HB_TAG('l', 'i', 'g', 'a'), 0, 0, all}, {HB_TAG('c', 'l', 'i', 'g'), 0, 0, all},
+        {HB_TAG('v', 'e', 'r', 't'), 1, 0, all}};
+    std::span<const hb_feature_t> features = plainLetters;
+    if (!m_vertical)
+        features = features.first(3);
+    if (getScriptProperties(key.script).complex)
+        features = features.subspan(3);
+    hb_shape(font, buffer.get(), features.data(), static_cast<unsigned>(features.size()));
+    if (key.rightToLeft)
+        hb_buffer_reverse(buffer.get());
+
+    unsigned count = 0;
+    const hb_glyph_info_t* infos = hb_buffer_get_glyph_infos(buffer.get(), &count);
+    const hb_glyph_position_t* positions = hb_buffer_get_glyph_positions(buffer.get(), &count);
+    for (unsigned i = 0; i < count; ++i) {
+        char32_t character = characterAt(key.text, infos[i].cluster);
+        Glyph glyph {&face, static_cast<std::uint16_t>(infos[i].codepoint), m_vertical && isUpright(character)};
+        std::int32_t advance = positions[i].x_advance;
+        if (glyph.index == 0 && isInvisible(character)) {
+            hb_codepoint_t blank = 0;
+            hb_font_get_nominal_glyph(font, U' ', &blank);
+            glyph = {&face, static_cast<std::uint16_t>(blank), false};
+            advance = 0;
+        } else if (glyph.index == 0) {
+            glyph = {m_face, 0, false};
+            advance = m_boxAdvance;
+        } else if (glyph.turned && advance != 0) {
+            advance = std::abs(hb_font_get_glyph_v_advance(font, glyph.index));
+        }
+        out.push_back({numberOf(glyph), static_cast<std::uint16_t>(infos[i].cluster), advance, positions[i].x_offset,
+            positions[i].y_offset});
+    }
+}
+
+} // namespace plat

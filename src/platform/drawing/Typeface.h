@@ -1,0 +1,166 @@
+#pragma once
+
+#include "platform/drawing/FontDirectory.h"
+#include "platform/drawing/Path.h"
+
+#include <array>
+#include <atomic>
+#include <compare>
+#include <cstdint>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <span>
+#include <string>
+#include <string_view>
+#include <unordered_map>
+#include <vector>
+
+// Shaping at no particular size, for the sources of this folder only.
+namespace plat {
+
+struct FontDescription;
+
+struct ShapedGlyph {
+    std::uint16_t glyph = 0;
+    std::uint16_t cluster = 0; // the first code unit that it stands for
+    std::int32_t advance = 0; // design units, as the offsets
+    std::int32_t x = 0;
+    std::int32_t y = 0; // upwards
+};
+
+struct ShapedWord {
+    std::u16string text;
+    std::vector<ShapedGlyph> glyphs;
+};
+
+struct WordKey {
+    std::u16string_view text;
+    std::uint16_t script = 0;
+    bool rightToLeft = false;
+    bool operator==(const WordKey&) const = default;
+};
+
+// What was shaped lately. When the young half is full it becomes the old one, and the old one is dropped: what is
+// asked for again in time stays.
+class WordCache {
+public:
+    std::shared_ptr<const ShapedWord> find(const WordKey&);
+    void insert(const WordKey&, std::shared_ptr<const ShapedWord>);
+
+private:
+    static constexpr std::size_t unitLimit = 0x10000; // of text in one half
+
+    struct Hash {
+        std::size_t operator()(const WordKey& key) const noexcept
+        {
+            return std::hash<std::u16string_view>()(key.text) * 31 + key.script * 2U + key.rightToLeft;
+        }
+    };
+    using Words = std::unordered_map<WordKey, std::shared_ptr<const ShapedWord>, Hash>; // keys lie in the words
+
+    std::mutex m_lock;
+    Words m_young;
+    Words m_old;
+    std::size_t m_youngUnits = 0;
+};
+
+// Whether the character is drawn the same whatever stands beside it, from left to right: no marks, no joining.
+constexpr bool standsAlone(char16_t c)
+{
+    return c < 0x0300 || (c >= 0x0370 && c < 0x0483) || (c >= 0x048A && c < 0x0590) || (c >= 0x10A0 && c < 0x1100)
+        || (c >= 0x1E00 && c < 0x200B) || (c >= 0x2010 && c < 0x2028) || (c >= 0x202F && c < 0x2060)
+        || (c >= 0x2070 && c < 0x20D0) || (c >= 0x2100 && c < 0x2C00) || (c >= 0x2E80 && c < 0x302A)
+        || (c >= 0x3030 && c < 0x3099) || (c >= 0x309B && c < 0xA4D0) || (c >= 0xAC00 && c < 0xD7A4)
+        || (c >= 0xE000 && c < 0xFB00) || (c >= 0xFE30 && c < 0xFE70) || (c >= 0xFF00 && c < 0xFFF0);
+}
+
+// A face in one style together with the faces that stand in for characters that it lacks. Its glyph numbers run over
+// all of them, in the order in which glyphs were first needed; fonts of every size share them.
+class Typeface {
+public:
+    struct Glyph {
+        const InstalledFace* face = nullptr; // null: a box
+        std::uint16_t index = 0;
+        bool turned = false; // stands upright in vertical text
+        auto operator<=>(const Glyph&) const = default;
+    };
+    struct Character {
+        std::uint16_t glyph = 0;
+        std::int32_t advance = 0; // design units
+    };
+    struct Metrics {
+        std::int32_t ascent = designUnits * 9 / 10;
+        std::int32_t descent = designUnits / 5;
+        std::int32_t externalLeading = 0;
+        std::int32_t averageWidth = boxWidth;
+        std::int32_t underlineOffset = -designUnits / 10; // of the stroke's upper edge, upwards from the baseline
+        std::int32_t strikeOutOffset = designUnits / 4;
+        std::int32_t strokeHeight = designUnits / 20;
+    };
+
+    // Typefaces live as long as the program. There are no more than faces, styles and regions.
+    static Typeface& find(const FontDescription&);
+
+    Typeface(const InstalledFace*, const FontStyle&, bool vertical);
+
+    const Metrics& getMetrics() const { return m_metrics; }
+    const FontStyle& getStyle() const { return m_style; }
+
+    // A character by itself. The glyph of what no face has is 0.
+    Character getCharacter(char16_t unit)
+    {
+        const Page* page = m_pages[unit >> 8].load(std::memory_order_acquire);
+        std::uint64_t entry = page ? (*page)[unit & 0xFF].load(std::memory_order_acquire) : 0;
+        return entry ? unpack(entry) : addCharacter(unit);
+    }
+
+    // The character at a place in text; the second half of a pair has no width.
+    Character getCharacter(std::span<const std::uint16_t> text, std::size_t position);
+
+    // In the order of the text, also from right to left.
+    std::shared_ptr<const ShapedWord> shapeWord(const WordKey&);
+
+    Glyph getGlyph(std::uint16_t number) const;
+    Path getOutline(std::uint16_t number) const; // design units, upwards
+
+private:
+    static constexpr std::int32_t boxWidth = designUnits * 3 / 5;
+    static constexpr std::size_t glyphLimit = 0x10000;
+    using Page = std::array<std::atomic<std::uint64_t>, 256>;
+
+    static constexpr std::uint64_t known = 1ULL << 63;
+    static std::uint64_t pack(Character c)
+    {
+        return known | static_cast<std::uint64_t>(c.glyph) << 32 | static_cast<std::uint32_t>(c.advance);
+    }
+    static Character unpack(std::uint64_t entry)
+    {
+        return {static_cast<std::uint16_t>(entry >> 32), static_cast<std::int32_t>(entry)};
+    }
+
+    Character addCharacter(char16_t);
+    std::vector<ShapedGlyph> shapeAnew(const WordKey&);
+    void shapeStretch(
+        const InstalledFace&, const WordKey&, std::size_t start, std::size_t end, std::vector<ShapedGlyph>& out);
+    const InstalledFace* findFaceFor(char32_t);
+    const InstalledFace* findFaceForAll(std::u16string_view cluster);
+    std::uint16_t numberOf(const Glyph&);
+
+    const InstalledFace* m_face;
+    FontStyle m_style;
+    bool m_vertical;
+    Metrics m_metrics;
+    std::int32_t m_boxAdvance = boxWidth;
+    WordCache m_words;
+
+    std::array<std::atomic<Page*>, 256> m_pages {}; // pages are added and never removed
+
+    std::mutex m_lock; // guards everything below, and the adding of pages and glyphs
+    std::unordered_map<char32_t, const InstalledFace*> m_standIns;
+    std::map<Glyph, std::uint16_t> m_numbers;
+    std::vector<Glyph> m_glyphs; // has room for all from the beginning, so that readers need no lock
+    std::atomic<std::uint32_t> m_glyphCount = 0;
+};
+
+} // namespace plat

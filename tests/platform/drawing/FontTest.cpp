@@ -1,0 +1,252 @@
+#include "platform/drawing/Font.h"
+#include "Picture.h"
+#include "platform/drawing/CairoSurface.h"
+#include "platform/files/Text.h"
+
+#include <fstream>
+#include <sstream>
+#include <thread>
+
+#include <cairo-pdf.h>
+#include <zlib.h>
+
+namespace plat {
+namespace {
+
+constexpr std::int32_t tenPoints = -83; // at 600 units an inch
+
+std::shared_ptr<Font> makeFont(std::u16string face, std::int32_t height = tenPoints)
+{
+    return findFont({.height = height, .face = std::move(face)});
+}
+
+constexpr std::u16string_view texts[] = {
+    u"Total amount 1,234.50",
+    u"Ta ta fi AV 1111",
+    u"שלום 123 עולם",
+    u"السلام عليكم",
+    u"日本語の文字",
+    u"e\u0301 o\u0308 \U00020B9Fx",
+    u"ภาษาไทย",
+};
+
+TEST(Font, sameDescriptionGivesSameObject)
+{
+    FontDescription description {.height = tenPoints, .weight = 700, .face = u"Arial"};
+    std::shared_ptr<Font> font = findFont(description);
+    EXPECT_EQ(findFont(description), font);
+    EXPECT_EQ(font->getDescription().face, u"Arial");
+    description.italic = 1;
+    EXPECT_NE(findFont(description), font);
+}
+
+// The metrics that reports with these faces were laid out with, in thousandths of the size.
+TEST(Font, substitutesHaveTheMetricsOfTheFaceAskedFor)
+{
+    struct {
+        const char16_t* face;
+        std::int32_t ascent, descent, leading, averageWidth, width;
+    } const cases[] = {
+        {u"Arial", 905, 212, 33, 442, 2501},
+        {u"ARIAL", 905, 212, 33, 442, 2501},
+        {u"Times New Roman", 891, 216, 42, 401, 2305},
+        {u"Courier New", 833, 300, 0, 600, 3000},
+        {u"No Such Face", 905, 212, 33, 442, 2501},
+    };
+    for (const auto& [face, ascent, descent, leading, averageWidth, width] : cases) {
+        std::shared_ptr<Font> font = makeFont(face, -1000);
+        const FontMetrics& metrics = font->getMetrics();
+        EXPECT_EQ(metrics.ascent, ascent) << toUtf8(face);
+        EXPECT_EQ(metrics.descent, descent);
+        EXPECT_EQ(metrics.height, ascent + descent);
+        EXPECT_EQ(metrics.externalLeading, leading);
+        EXPECT_EQ(metrics.averageWidth, averageWidth);
+        EXPECT_EQ(font->getWidth(u"Tax 1"), width);
+    }
+}
+
+TEST(Font, heightAndWidthAreTakenAsAskedFor)
+{
+    EXPECT_EQ(makeFont(u"Arial", 117)->getMetrics().height, 117); // positive: of the whole cell
+    FontDescription wide {.height = -100, .width = 88, .face = u"Arial"};
+    EXPECT_EQ(findFont(wide)->getMetrics().averageWidth, 88);
+    EXPECT_NEAR(findFont(wide)->getWidth(u"mmmm"), 2 * makeFont(u"Arial", -100)->getWidth(u"mmmm"), 4);
+}
+
+TEST(Font, extentsAndFittingCountAgreeWithTheWidth)
+{
+    std::shared_ptr<Font> font = makeFont(u"Arial");
+    for (std::u16string_view text : texts) {
+        std::vector<std::int32_t> ends(text.size());
+        font->getExtents(text, ends);
+        EXPECT_EQ(ends.back(), font->getWidth(text));
+        EXPECT_TRUE(std::ranges::is_sorted(ends));
+        EXPECT_EQ(font->getFittingCount(text, ends.back()), text.size());
+        EXPECT_LT(font->getFittingCount(text, ends.back() - 1), text.size());
+        EXPECT_EQ(font->getFittingCount(text, 0), 0U);
+    }
+    // Neither a letter and its accent nor the halves of a pair are torn apart.
+    std::u16string_view clusters = u"e\u0301\U00020B9F";
+    std::int32_t letter = font->getWidth(u"e\u0301");
+    EXPECT_EQ(letter, font->getWidth(u"e"));
+    EXPECT_EQ(font->getFittingCount(clusters, letter - 1), 0U);
+    EXPECT_EQ(font->getFittingCount(clusters, letter + 1), 2U);
+}
+
+// Draws a bar behind the text and looks where it stands.
+TEST(Font, textIsDrawnAsWideAsItWasMeasured)
+{
+    auto rightEdge = [](const std::shared_ptr<Font>& font, std::u16string_view text) {
+        cairo_surface_t* page = cairo_recording_surface_create(CAIRO_CONTENT_COLOR_ALPHA, nullptr);
+        std::unique_ptr<Surface> surface = createCairoSurface(page, {.horizontalDpi = 600, .verticalDpi = 600}, 1);
+        surface->setFont(font);
+        surface->drawText({0, 0}, text);
+        double x = 0;
+        double y = 0;
+        double width = 0;
+        double height = 0;
+        cairo_recording_surface_ink_extents(page, &x, &y, &width, &height);
+        cairo_surface_destroy(page);
+        return x + width;
+    };
+    for (const char16_t* face : {u"Arial", u"Times New Roman", u"MS Gothic"}) {
+        std::shared_ptr<Font> font = makeFont(face);
+        double bar = rightEdge(font, u"|");
+        for (std::u16string_view text : texts) {
+            std::u16string barred = std::u16string(text) + u"|";
+            EXPECT_EQ(rightEdge(font, barred) - bar, font->getWidth(text)) << toUtf8(text);
+        }
+    }
+}
+
+// The drawing operators of a document's first page that holds text.
+std::string pageContent(std::string_view document)
+{
+    std::string content(1 << 16, '\0');
+    std::size_t start = 0;
+    while ((start = document.find("\nstream", start)) != std::string_view::npos) {
+        start = document.find('\n', start + 1) + 1;
+        std::string_view packed = document.substr(start);
+        uLongf length = content.size();
+        // The stream ends before what follows it, so the answer tells nothing.
+        uncompress(reinterpret_cast<Bytef*>(content.data()), &length, reinterpret_cast<const Bytef*>(packed.data()),
+            packed.size());
+        if (content.find("]TJ") < length)
+            return content.substr(0, length);
+    }
+    return {};
+}
+
+TEST(Font, aDocumentKeepsWordsWhereTheyWereMeasured)
+{
+    std::string document;
+    auto write = [](void* out, const unsigned char* bytes, unsigned length) {
+        static_cast<std::string*>(out)->append(reinterpret_cast<const char*>(bytes), length);
+        return CAIRO_STATUS_SUCCESS;
+    };
+    std::u16string text;
+    for (int i = 0; i < 6; ++i)
+        text += u"Total 1,234.50 ";
+    std::shared_ptr<Font> font = makeFont(u"Arial");
+    cairo_surface_t* page = cairo_pdf_surface_create_for_stream(write, &document, 595, 842);
+    std::unique_ptr<Surface> surface =
+        createCairoSurface(page, {.horizontalDpi = 600, .verticalDpi = 600, .isPrinter = true}, 72.0 / 600);
+    surface->setFont(font);
+    surface->drawText({0, 0}, text + u"|");
+    surface.reset();
+    cairo_surface_destroy(page);
+
+    // Each word is placed by its distance from the one before, in parts of the font's size.
+    std::istringstream lines(pageContent(document));
+    double x = 0;
+    for (std::string line; std::getline(lines, line);) {
+        if (line.ends_with(" Td"))
+            x += std::stod(line) * -tenPoints;
+    }
+    EXPECT_NEAR(x, font->getWidth(text), 0.1);
+}
+
+TEST(Font, storedFormKeepsTheDescription)
+{
+    FontDescription font {.height = -13,
+        .escapement = 900,
+        .weight = 700,
+        .italic = 1,
+        .strikeOut = 1,
+        .characterSet = 161,
+        .pitchAndFamily = 0x22,
+        .face = u"Arial"};
+    std::array<std::byte, 92> bytes = font.toBytes();
+    EXPECT_EQ(FontDescription::fromBytes(bytes), font);
+    EXPECT_EQ(std::to_integer<int>(bytes[0]), 0xF3);
+    EXPECT_EQ(std::to_integer<int>(bytes[28]), 'A');
+
+    font.face.assign(40, u'x');
+    EXPECT_EQ(FontDescription::fromBytes(font.toBytes()).face.size(), 31U);
+    bytes.fill(std::byte {0x41}); // no end of the name
+    EXPECT_EQ(FontDescription::fromBytes(bytes).face.size(), 32U);
+}
+
+TEST(Font, listNamesEachFaceThatCanBeAskedForOnce)
+{
+    std::vector<FontFace> faces = listFonts();
+    auto count = [&](std::u16string_view name) { return std::ranges::count(faces, name, &FontFace::name); };
+    EXPECT_EQ(count(u"Arial"), 1);
+    EXPECT_EQ(count(u"Liberation Sans"), 1);
+    EXPECT_EQ(std::ranges::find(faces, u"Courier New", &FontFace::name)->pitchAndFamily & 3, 1);
+}
+
+// Fonts are looked up once in a program, so these run in one of their own.
+TEST(FontDeathTest, needsNoHomeFolder)
+{
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    auto measure = [] {
+        unsetenv("HOME");
+        unsetenv("DISPLAY");
+        setenv("XDG_CACHE_HOME", "/nowhere", 1);
+        std::exit(makeFont(u"Arial", -1000)->getWidth(u"Tax 1") == 2501 ? 0 : 1);
+    };
+    EXPECT_EXIT(measure(), testing::ExitedWithCode(0), "");
+}
+
+TEST(FontDeathTest, withoutFontsShowsBoxes)
+{
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    auto draw = [] {
+        std::string settings = testing::TempDir() + "no-fonts.conf";
+        std::ofstream(settings) << "<fontconfig></fontconfig>";
+        setenv("FONTCONFIG_FILE", settings.c_str(), 1);
+        std::shared_ptr<Font> font = makeFont(u"Arial", -10);
+        Bitmap bitmap = whiteBitmap(13, 12);
+        std::unique_ptr<Surface> surface = createBitmapSurface(bitmap);
+        surface->setFont(font);
+        surface->drawText({0, 0}, u"a\u0301 \u05D0");
+        std::fputs(toText(bitmap).c_str(), stderr);
+        std::exit(font->getWidth(u"ab") == 12 && listFonts().empty() ? 0 : 1);
+    };
+    EXPECT_EXIT(draw(), testing::ExitedWithCode(0), "[+][+]");
+}
+
+TEST(Font, threadsMeasureAtOnce)
+{
+    std::vector<std::int32_t> expected;
+    for (std::u16string_view text : texts)
+        expected.push_back(makeFont(u"Georgia", -61)->getWidth(text));
+    std::atomic<int> wrong = 0;
+    std::vector<std::thread> threads;
+    for (int i = 0; i < 8; ++i) {
+        threads.emplace_back([&, i] {
+            for (int round = 0; round < 50; ++round) {
+                std::shared_ptr<Font> font = findFont({.height = -61, .weight = 400 + i % 2, .face = u"Georgia"});
+                for (std::size_t k = 0; k < std::size(texts); ++k)
+                    wrong += font->getWidth(texts[k]) != expected[k];
+            }
+        });
+    }
+    for (std::thread& thread : threads)
+        thread.join();
+    EXPECT_EQ(wrong, 0);
+}
+
+} // namespace
+} // namespace plat

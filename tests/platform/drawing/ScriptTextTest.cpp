@@ -1,0 +1,196 @@
+#include "platform/drawing/ScriptText.h"
+#include "Picture.h"
+#include "platform/files/Text.h"
+
+#include <numeric>
+
+namespace plat {
+namespace {
+
+std::shared_ptr<Font> arial() { return findFont({.height = -100, .face = u"Arial"}); }
+
+// The items of a paragraph: each text, and whether it runs from right to left.
+std::string itemsOf(std::u16string_view text, std::uint8_t baseLevel = 0)
+{
+    std::string result;
+    std::vector<ScriptItem> items = itemise(text, baseLevel, {});
+    for (std::size_t i = 0; i < items.size(); ++i) {
+        std::size_t end = i + 1 < items.size() ? items[i + 1].start : text.size();
+        result += std::to_string(end - items[i].start) + (items[i].analysis.rightToLeft ? "< " : "> ");
+    }
+    return result;
+}
+
+TEST(ScriptText, itemisesByScriptAndDirection)
+{
+    struct {
+        std::u16string_view text;
+        std::uint8_t baseLevel;
+        const char* items;
+    } const cases[] = {
+        {u"", 0, ""},
+        {u"Total: 12", 0, "9> "},
+        {u"a\tb\r\nc", 0, "1> 1> 1> 1> 1> 1> "},
+        {u"abc אבג", 0, "4> 3< "},
+        {u"אבג 123 דה", 1, "4< 3> 3< "},
+        {u"漢字とカナ", 0, "5> "},
+        {u"x\U00020B9F", 0, "1> 2> "},
+    };
+    for (const auto& [text, baseLevel, items] : cases)
+        EXPECT_EQ(itemsOf(text, baseLevel), items) << toUtf8(text);
+
+    EXPECT_TRUE(getScriptProperties(itemise(u"אבג 123", 1, {})[1].analysis.script).numeric);
+    EXPECT_TRUE(getScriptProperties(itemise(u"ไทย", 0, {})[0].analysis.script).complex);
+}
+
+TEST(ScriptText, digitsFollowTheirLocale)
+{
+    DigitSubstitution arabic {DigitSubstitution::Mode::afterTextOfTheScript, u'\u0660'};
+    EXPECT_EQ(itemise(u"سعر 12", 1, arabic).back().analysis.zeroDigit, u'\u0660');
+    EXPECT_EQ(itemise(u"price 12", 0, arabic)[0].analysis.zeroDigit, 0);
+
+    ShapedText shaped;
+    ShapedText expected;
+    ASSERT_EQ(shape(*arial(), u"12", {.zeroDigit = u'\uFF10'}, shaped), S_OK);
+    ASSERT_EQ(shape(*arial(), u"\uFF11\uFF12", {}, expected), S_OK);
+    EXPECT_EQ(shaped.glyphs, expected.glyphs);
+    // Digits that no font has stay as they are.
+    ASSERT_EQ(shape(*arial(), u"12", {.zeroDigit = u'\uABF0'}, shaped), S_OK);
+    ASSERT_EQ(shape(*arial(), u"12", {}, expected), S_OK);
+    EXPECT_EQ(shaped.glyphs, expected.glyphs);
+}
+
+// "|" before each character where a line may end.
+std::u16string breaksOf(std::u16string_view text)
+{
+    std::u16string result;
+    std::vector<CharacterBreak> breaks = findBreaks(text);
+    for (std::size_t i = 0; i < text.size(); ++i) {
+        if (breaks[i].softBreak)
+            result += u'|';
+        result += text[i];
+    }
+    return result;
+}
+
+TEST(ScriptText, findsBreaks)
+{
+    EXPECT_EQ(breaksOf(u"two words, well-known"), u"two |words, |well-|known");
+    EXPECT_EQ(breaksOf(u"1,234.50 \u20AC"), u"1,234.50 |\u20AC");
+    EXPECT_EQ(breaksOf(u"日本語。"), u"日|本|語。");
+    EXPECT_EQ(breaksOf(u"ภาษาไทย"), u"ภาษา|ไทย"); // from the dictionary
+
+    std::vector<CharacterBreak> breaks = findBreaks(u"e\u0301 \U0001F600\u00A0");
+    EXPECT_TRUE(breaks[0].characterStop);
+    EXPECT_FALSE(breaks[1].characterStop);
+    EXPECT_TRUE(breaks[2].whiteSpace);
+    EXPECT_FALSE(breaks[4].characterStop);
+    EXPECT_FALSE(breaks[5].whiteSpace); // holds its neighbours together
+}
+
+// Shapes the text's first item as a line layout does: when no face has the script, without it.
+ShapedText shapeFirst(std::u16string_view text, HResult* first = nullptr)
+{
+    ScriptAnalysis analysis = itemise(text, 0, {})[0].analysis;
+    ShapedText shaped;
+    HResult result = shape(*arial(), text, analysis, shaped);
+    if (first)
+        *first = result;
+    if (result == scriptNotInFont) {
+        analysis.script = 0;
+        result = shape(*arial(), text, analysis, shaped);
+    }
+    EXPECT_EQ(result, S_OK);
+    EXPECT_EQ(shaped.clusters.size(), text.size());
+    EXPECT_EQ(shaped.attributes.size(), shaped.glyphs.size());
+    EXPECT_EQ(shaped.advances.size(), shaped.glyphs.size());
+    EXPECT_EQ(shaped.width, std::accumulate(shaped.advances.begin(), shaped.advances.end(), 0));
+    return shaped;
+}
+
+TEST(ScriptText, clustersStandInTheOrderOfTheText)
+{
+    using Clusters = std::vector<std::uint16_t>;
+    EXPECT_EQ(shapeFirst(u"ab c").clusters, (Clusters {0, 1, 2, 3}));
+    EXPECT_EQ(shapeFirst(u"שלום").clusters, (Clusters {0, 1, 2, 3}));
+    EXPECT_EQ(shapeFirst(u"x\u030A\u0323y").clusters.front(), 0);
+    EXPECT_EQ(shapeFirst(u"x\u030A\u0323y").clusters[2], 0);
+
+    ShapedText pair = shapeFirst(u"\U00020B9F字");
+    EXPECT_EQ(pair.clusters, (Clusters {0, 0, 1}));
+    EXPECT_EQ(pair.advances, (std::vector<std::int32_t> {100, 100}));
+}
+
+TEST(ScriptText, aScriptWithoutAFontIsShownAsBoxes)
+{
+    HResult first = S_OK;
+    ShapedText shaped = shapeFirst(u"\U00012000\U00012001", &first); // cuneiform
+    EXPECT_EQ(first, scriptNotInFont);
+    EXPECT_EQ(shaped.glyphs, (std::vector<std::uint16_t> {0, 0}));
+    EXPECT_GT(shaped.width, 0);
+
+    // One letter that is missing doesn't spoil the others.
+    shapeFirst(u"ab\u0E01", &first);
+    EXPECT_EQ(first, S_OK);
+
+    ShapedText tooLong;
+    EXPECT_EQ(shape(*arial(), std::u16string(32769, u'x'), {}, tooLong), E_INVALIDARG);
+}
+
+TEST(ScriptText, charactersCanStandForGlyphs)
+{
+    ShapedText shaped;
+    ASSERT_EQ(shape(*arial(), u"a\U00020B9F(", {.rightToLeft = true, .noGlyphIndices = true}, shaped), S_OK);
+    EXPECT_EQ(shaped.glyphs, (std::vector<std::uint16_t> {u'a', 0xD842, 0xDF9F, u')'}));
+    EXPECT_EQ(shaped.clusters, (std::vector<std::uint16_t> {0, 1, 1, 3}));
+    EXPECT_EQ(shaped.advances[1], 100);
+    EXPECT_EQ(shaped.advances[2], 0);
+}
+
+TEST(ScriptText, logicalWidthsShareOutClusters)
+{
+    EXPECT_EQ(getLogicalWidths(std::vector<std::uint16_t> {0, 0, 0, 2}, std::vector<std::int32_t> {10, 1, 5}),
+        (std::vector<std::int32_t> {4, 3, 4, 5}));
+}
+
+TEST(ScriptText, justifiesBlanksBeforeCharacters)
+{
+    std::vector<GlyphAttributes> letters(3, {.clusterStart = true, .justification = Justification::character});
+    std::vector<std::int32_t> advances {10, 10, 10};
+    EXPECT_EQ(justify(letters, advances, 5), (std::vector<std::int32_t> {13, 12, 10}));
+    letters[1].justification = Justification::blank;
+    EXPECT_EQ(justify(letters, advances, 5), (std::vector<std::int32_t> {10, 15, 10}));
+}
+
+TEST(ScriptText, ordersRuns)
+{
+    VisualOrder order = layoutRuns(std::vector<std::uint8_t> {0, 1, 2, 1});
+    EXPECT_EQ(order.visualToLogical, (std::vector<std::int32_t> {0, 3, 2, 1}));
+    EXPECT_EQ(order.logicalToVisual, (std::vector<std::int32_t> {0, 3, 2, 1}));
+}
+
+// What plain text shows must be what a layout shows that goes all the steps itself.
+TEST(ScriptText, drawsRightToLeftRuns)
+{
+    std::u16string_view text = u"שלו(ם";
+    std::shared_ptr<Font> font = findFont({.height = -24, .face = u"Arial"});
+    ScriptAnalysis analysis = itemise(text, 1, {})[0].analysis;
+    ShapedText shaped;
+    ASSERT_EQ(shape(*font, text, analysis, shaped), S_OK);
+
+    Bitmap steps = whiteBitmap(90, 30);
+    std::unique_ptr<Surface> surface = createBitmapSurface(steps);
+    surface->setFont(font);
+    surface->setTextAlign(TextAlign::right);
+    drawScriptText(*surface, {shaped.width, 0}, nullptr, analysis, shaped.glyphs, shaped.advances, {}, shaped.offsets);
+
+    Bitmap plain = whiteBitmap(90, 30);
+    surface = createBitmapSurface(plain);
+    surface->setFont(font);
+    surface->drawText({0, 0}, text);
+    EXPECT_EQ(toText(steps), toText(plain));
+    EXPECT_NE(toText(steps), toText(whiteBitmap(90, 30)));
+}
+
+} // namespace
+} // namespace plat
