@@ -1,8 +1,8 @@
 #pragma once
 
 #include "platform/com/Result.h"
+#include "platform/files/FileCause.h"
 
-#include <cstdint>
 #include <exception>
 #include <string>
 
@@ -18,25 +18,6 @@ public:
     const char* what() const noexcept override { return "interface failure"; }
 
     HResult result;
-};
-
-// The numbers are part of the engine's message numbers.
-enum class FileCause : std::int32_t {
-    none = 0,
-    general = 1,
-    notFound = 2,
-    badPath = 3,
-    tooManyOpenFiles = 4,
-    accessDenied = 5,
-    invalidFile = 6,
-    removeCurrentFolder = 7,
-    folderFull = 8,
-    badSeek = 9,
-    hardware = 10,
-    sharingViolation = 11,
-    lockViolation = 12,
-    diskFull = 13,
-    endOfFile = 14,
 };
 
 class FileException : public std::exception {

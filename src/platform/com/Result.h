@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <string>
 
 namespace plat {
 
@@ -31,6 +32,9 @@ inline constexpr HResult DISP_E_OVERFLOW {0x8002000A};
 inline constexpr HResult DISP_E_BADINDEX {0x8002000B};
 inline constexpr HResult DISP_E_BADPARAMCOUNT {0x8002000E};
 
+inline constexpr HResult CONNECT_E_NOCONNECTION {0x80040200}; // unknown cookie, or no such connection point
+inline constexpr HResult CONNECT_E_CANNOTCONNECT {0x80040202}; // the sink lacks the interface
+
 inline constexpr HResult CLASS_E_NOAGGREGATION {0x80040110};
 inline constexpr HResult CLASS_E_CLASSNOTAVAILABLE {0x80040111};
 inline constexpr HResult REGDB_E_WRITEREGDB {0x80040152};
@@ -46,5 +50,8 @@ inline constexpr HResult STG_E_MEDIUMFULL {0x80030070};
 inline constexpr HResult STG_E_INVALIDNAME {0x800300FC};
 inline constexpr HResult STG_E_NOTCURRENT {0x80030101};
 inline constexpr HResult STG_E_DOCFILECORRUPT {0x80030109};
+
+// A short English sentence, for viewers that get a failure without error information.
+std::u16string messageText(HResult result);
 
 } // namespace plat

@@ -42,9 +42,7 @@ public:
     {
     }
     template <typename U>
-        requires std::is_convertible_v<U*, T*>
-    Ref(const Ref<U>& other)
-        : Ref(other.get())
+    Ref(const Ref<U>& other) requires std::is_convertible_v<U*, T*> : Ref(other.get())
     {
     }
     ~Ref()

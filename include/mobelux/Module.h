@@ -1,0 +1,67 @@
+#pragma once
+
+#include "platform/com/ClassFactory.h"
+#include "platform/com/ModuleServices.h"
+
+#include <dlfcn.h>
+
+namespace mobelux {
+
+// The engine's library, loaded into the host. It stays loaded while objects of it live.
+class Module {
+public:
+    explicit Module(const char* path)
+        : m_library(dlopen(path, RTLD_NOW | RTLD_LOCAL))
+    {
+        if (!m_library)
+            return;
+        m_getClassObject = reinterpret_cast<GetClassObject>(dlsym(m_library, "DllGetClassObject"));
+        using plat::IModuleServices;
+        if (m_getClassObject)
+            (void)m_getClassObject(IModuleServices::classId, IModuleServices::iid, m_services.outUntyped());
+    }
+    Module(const Module&) = delete;
+    Module& operator=(const Module&) = delete;
+    ~Module()
+    {
+        using CanUnloadNow = plat::HResult (*)();
+        auto canUnload = m_library ? reinterpret_cast<CanUnloadNow>(dlsym(m_library, "DllCanUnloadNow")) : nullptr;
+        m_services = nullptr;
+        if (canUnload && canUnload() == plat::S_OK)
+            dlclose(m_library);
+    }
+
+    bool isLoaded() const { return bool(m_services); }
+
+    // None for a class that the engine doesn't make.
+    template <typename Interface>
+    plat::Ref<Interface> create(const plat::Guid& classId) const
+    {
+        plat::Ref<plat::IClassFactory> factory;
+        plat::Ref<Interface> object;
+        if (m_getClassObject && !failed(m_getClassObject(classId, plat::IClassFactory::iid, factory.outUntyped())))
+            (void)factory->createInstance(nullptr, Interface::iid, object.outUntyped());
+        return object;
+    }
+
+    // What the last failed call of this thread has to say; empty when it said nothing.
+    plat::Bstr takeErrorText() const
+    {
+        plat::Bstr text;
+        if (plat::Ref<plat::IErrorInfo> info = m_services ? m_services->takeErrorInfo() : nullptr)
+            (void)info->getDescription(text);
+        return text;
+    }
+
+    // Numbers for pointers, where a member takes a window or a sink as a number.
+    plat::IModuleServices& getServices() const { return *m_services; }
+
+private:
+    using GetClassObject = plat::HResult (*)(const plat::Guid&, const plat::Guid&, void**);
+
+    void* m_library;
+    GetClassObject m_getClassObject = nullptr;
+    plat::Ref<plat::IModuleServices> m_services;
+};
+
+} // namespace mobelux

@@ -1,0 +1,16 @@
+#pragma once
+
+// All that a host needs to use the report engine:
+//
+//   mobelux::Module engine("libmobelux.so");
+//   auto application = engine.create<IApplication>(classes::Application);
+//   plat::Ref<IReport> report;
+//   if (failed(application->OpenReport(u"sales.rpt", {}, report)))
+//       tellUser(engine.takeErrorText());
+
+#include "Module.h"
+#include "interfaces/All.h"
+#include "platform/com/Connections.h"
+#include "platform/com/Enumerator.h"
+#include "platform/com/SafeArray.h"
+#include "platform/com/TypeInfo.h"

@@ -1,0 +1,52 @@
+#pragma once
+
+#include "ktlib/objects/KTObject.h"
+#include "platform/com/Connections.h"
+
+class KTDoc;
+
+// The words in which members of the object model are written.
+using plat::Bstr;
+using plat::DISP_E_BADINDEX;
+using plat::DISP_E_TYPEMISMATCH;
+using plat::E_ACCESSDENIED;
+using plat::E_FAIL;
+using plat::E_INVALIDARG;
+using plat::E_NOTIMPL;
+using plat::E_POINTER;
+using plat::HResult;
+using plat::IDispatch;
+using plat::IUnknown;
+using plat::Ref;
+using plat::S_FALSE;
+using plat::S_OK;
+using plat::Variant;
+
+// An object that hosts can hold. Made with plat::makeObject(), it lives until the last reference has gone.
+// A member of type KTConnectionPoint makes it a source of events.
+class KTCOMObject : public KTObject, public plat::Object {
+public:
+    static const KTRuntimeClass runtimeClass;
+
+    explicit KTCOMObject(KTDoc* document = nullptr);
+
+    const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
+
+    // The document it was made for, and the automation object that stands for that document.
+    KTDoc* getDocument() const { return m_document; }
+    virtual KTCOMObject* getDocumentProxy() const { return nullptr; }
+
+    template <typename Interface>
+    Ref<Interface> getInterface()
+    {
+        return plat::query<Interface>(getIdentity().get());
+    }
+
+protected:
+    void forgetDocument() { m_document = nullptr; }
+
+private:
+    KTDoc* m_document;
+};
+
+using KTConnectionPoint = plat::ConnectionPoint;

@@ -1,0 +1,29 @@
+#include "ktlib/automation/KTDualObject.h"
+
+#include "ktlib/automation/KTComError.h"
+#include "ktlib/base/KTError.h"
+#include "platform/com/Exceptions.h"
+
+const KTRuntimeClass KTDualObject::runtimeClass {
+    "KTDualObject", sizeof(KTDualObject), KTRuntimeClass::notArchived, &KTCOMObject::runtimeClass, nullptr};
+
+HResult KTDualObject::resultOf(KTCode code) const
+{
+    return code.failed() ? setComErrorFromEngineCode(getDualIID(), code) : S_OK;
+}
+
+HResult KTDualObject::failWithMessage(KTCode messageId) const
+{
+    return setComErrorFromMessageId(getDualIID(), messageId);
+}
+
+HResult KTDualObject::resultOfException() const
+{
+    try {
+        throw;
+    } catch (const KTException&) {
+        return resultOf(KTRStoreException());
+    } catch (...) {
+        return plat::resultOfException();
+    }
+}

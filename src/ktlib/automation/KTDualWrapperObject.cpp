@@ -1,0 +1,11 @@
+#include "ktlib/automation/KTDualWrapperObject.h"
+
+const KTRuntimeClass KTDualWrapperObject::runtimeClass {"KTDualWrapperObject", sizeof(KTDualWrapperObject),
+    KTRuntimeClass::notArchived, &KTDualObject::runtimeClass, nullptr};
+
+KTDualWrapperObject::KTDualWrapperObject(KTCOMObject* documentProxy)
+    : KTDualObject(documentProxy ? documentProxy->getDocument() : nullptr)
+    , m_documentProxy(documentProxy)
+    , m_documentReference(documentProxy ? documentProxy->getIdentity() : nullptr)
+{
+}

@@ -1,0 +1,18 @@
+#include "ktlib/automation/KTNamedObjectWithProxy.h"
+
+#include "ktlib/archive/KTArchive.h"
+#include "ktlib/base/KTResult.h"
+
+const KTRuntimeClass KTNamedObjectWithProxy::runtimeClass {"KTNamedObjectWithProxy", sizeof(KTNamedObjectWithProxy),
+    KTRuntimeClass::notArchived, &KTObjectWithProxy::runtimeClass, nullptr};
+
+KTCode KTNamedObjectWithProxy::serialize(KTArchive& archive)
+{
+    if (!archive.isLoading())
+        return archive.store(getName());
+    KTString name;
+    TRY(archive.load(name));
+    internalSetName(std::move(name));
+    enlist(getNameManager());
+    return success;
+}

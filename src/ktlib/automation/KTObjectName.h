@@ -1,0 +1,60 @@
+#pragma once
+
+#include "ktlib/base/KTString.h"
+
+#include <map>
+
+class KTNamedObjectWithProxy;
+class KTObjectNameManager;
+
+// The name of an object. Names are unique within their manager without regard to letter case; only those from files are
+// taken as they are. The manager forgets the name when the object dies.
+class KTObjectName {
+public:
+    // An object without a name gets a default one, when it has a place and a kind name: "Line1", "Line2", …
+    const KTString& getName();
+    bool isNamed(std::u16string_view text) const { return m_name.equalsNoCase(text); }
+    bool setName(std::u16string_view text); // false for a name that another object has
+    void internalSetName(KTString name); // without a check, for loading
+    void enlist(KTObjectNameManager*); // leaves the present one; without a name the object joins none
+
+    // The manager of the object's document; null for an object without a place.
+    virtual KTObjectNameManager* getNameManager() const = 0;
+    virtual KTString getKindName() const = 0; // the beginning of default names; may be empty
+
+protected:
+    explicit KTObjectName(KTNamedObjectWithProxy& object)
+        : m_object(object)
+    {
+    }
+    KTObjectName(const KTObjectName&) = delete;
+    KTObjectName& operator=(const KTObjectName&) = delete;
+    virtual ~KTObjectName() { enlist(nullptr); }
+
+private:
+    friend class KTObjectNameManager;
+
+    KTNamedObjectWithProxy& m_object;
+    KTString m_name;
+    KTObjectNameManager* m_manager = nullptr; // lists the name; null for an object without one
+};
+
+// The names of a document's objects. The objects may outlive it.
+class KTObjectNameManager {
+public:
+    KTObjectNameManager() = default;
+    KTObjectNameManager(const KTObjectNameManager&) = delete;
+    KTObjectNameManager& operator=(const KTObjectNameManager&) = delete;
+    ~KTObjectNameManager();
+
+    KTNamedObjectWithProxy* lookupNamedObject(std::u16string_view name) const; // of several the first enlisted
+    KTString makeDefaultName(std::u16string_view prefix) const; // with the first free number from 1
+
+private:
+    friend class KTObjectName;
+
+    void add(KTObjectName&);
+    void remove(KTObjectName&);
+
+    std::multimap<std::u16string, KTObjectName*> m_names; // by the name in lower case
+};

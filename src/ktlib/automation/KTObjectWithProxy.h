@@ -1,0 +1,46 @@
+#pragma once
+
+#include "ktlib/automation/KTProxy.h"
+#include "ktlib/objects/KTObjectWithDependencies.h"
+
+// An object of the engine that hosts may see. Its proxy is made when somebody first asks for it and is the same one as
+// long as anybody holds it.
+class KTObjectWithProxy : public KTObjectWithDependencies {
+public:
+    static const KTRuntimeClass runtimeClass;
+
+    KTObjectWithProxy() = default;
+    KTObjectWithProxy(const KTObjectWithProxy& other) // a copy gets a proxy of its own
+        : KTObjectWithDependencies(other)
+    {
+    }
+    KTObjectWithProxy& operator=(const KTObjectWithProxy& other)
+    {
+        KTObjectWithDependencies::operator=(other);
+        return *this;
+    }
+    ~KTObjectWithProxy() override;
+
+    const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
+
+    virtual KTDoc* getDocument() const = 0; // null for an object that has no place yet
+    virtual plat::Guid getCoclassID() const { return {}; } // null: the object model has no class for it
+
+    Ref<KTProxy> getProxy(); // none when the object has no automation
+    HResult externalQueryInterface(const plat::Guid& id, void** out);
+    template <typename Interface>
+    Ref<Interface> getInterface()
+    {
+        Ref<KTProxy> proxy = getProxy();
+        return proxy ? proxy->getInterface<Interface>() : nullptr;
+    }
+    Ref<IDispatch> getIDispatch() { return getInterface<IDispatch>(); }
+
+protected:
+    virtual Ref<KTProxy> createProxy() = 0; // usually plat::makeObject<…Proxy>(*this)
+
+private:
+    friend class KTProxy;
+
+    KTProxy* m_proxy = nullptr;
+};

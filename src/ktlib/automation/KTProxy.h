@@ -1,0 +1,48 @@
+#pragma once
+
+#include "ktlib/automation/KTDualObject.h"
+
+class KTObjectWithProxy;
+
+// Stands for an object of the engine, and doesn't own it. When that object dies the proxy lives on until the host lets
+// go, and its members answer E_POINTER.
+class KTProxy : public KTDualObject {
+public:
+    static const KTRuntimeClass runtimeClass;
+
+    explicit KTProxy(KTObjectWithProxy& object);
+    ~KTProxy() override;
+
+    const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
+
+    KTObjectWithProxy* getRealObject() const { return m_object; } // null when it is gone
+
+    // The engine's object behind any interface of a proxy; null when it is gone, is no T, or when the interface is
+    // somebody else's.
+    static KTObjectWithProxy* RealObjectFromInterface(IUnknown*);
+    template <typename T>
+    static T* RealObjectFromInterface(IUnknown* interface)
+    {
+        return castTo<T>(RealObjectFromInterface(interface));
+    }
+
+protected:
+    // The frame of every member: `body` gets the object, which is a T. See KTDualObject::answer.
+    template <typename T, typename Body>
+    HResult answerWith(Body&& body) const
+    {
+        if (!m_object)
+            return E_POINTER;
+        return answer([&] { return body(static_cast<T&>(*m_object)); });
+    }
+
+    void* findInterface(const plat::Guid& id) override;
+    void onFinalRelease() override;
+
+private:
+    friend class KTObjectWithProxy;
+
+    void objectIsGone();
+
+    KTObjectWithProxy* m_object;
+};

@@ -1,0 +1,62 @@
+#pragma once
+
+#include <compare>
+#include <concepts>
+#include <cstddef>
+#include <cstdint>
+#include <span>
+#include <string>
+#include <string_view>
+#include <utility>
+
+namespace plat {
+
+// A text that an interface hands over: counted UTF-16 units and a terminating zero, preceded in memory by their
+// number of bytes. Null reads as the empty text.
+class Bstr {
+public:
+    Bstr() = default;
+    template <std::convertible_to<std::u16string_view> Text>
+    Bstr(const Text& text)
+        : m_text(allocate(text))
+    {
+    }
+    Bstr(const Bstr& other)
+        : m_text(other.m_text ? allocate(other.view()) : nullptr)
+    {
+    }
+    Bstr(Bstr&& other) noexcept
+        : m_text(std::exchange(other.m_text, nullptr))
+    {
+    }
+    Bstr& operator=(Bstr other) noexcept
+    {
+        std::swap(m_text, other.m_text);
+        return *this;
+    }
+    ~Bstr();
+
+    // Some callers carry bytes in a text. An odd last byte is dropped.
+    static Bstr fromBytes(std::span<const std::byte> bytes);
+    // With the terminator: two bytes more than the text has, and two for null.
+    std::span<const std::byte> toBytes() const;
+
+    bool isNull() const { return m_text == nullptr; }
+    std::u16string_view view() const; // without data for null
+    operator std::u16string_view() const { return view(); }
+    const char16_t* c_str() const { return m_text ? m_text : u""; }
+
+    friend bool operator==(const Bstr& a, const Bstr& b) { return a.view() == b.view(); }
+    template <std::convertible_to<std::u16string_view> Text>
+    friend bool operator==(const Bstr& a, const Text& b)
+    {
+        return a.view() == std::u16string_view(b);
+    }
+
+private:
+    static char16_t* allocate(std::u16string_view text);
+
+    char16_t* m_text = nullptr;
+};
+
+} // namespace plat

@@ -1,0 +1,32 @@
+#include "platform/com/ModuleServices.h"
+
+namespace plat {
+
+namespace {
+
+// Lives as long as the module, so nobody counts.
+class ModuleServices final : public IModuleServices {
+    HResult queryInterface(const Guid& id, void** out) override
+    {
+        bool known = id == IUnknown::iid || id == IModuleServices::iid;
+        *out = known ? this : nullptr;
+        return known ? S_OK : E_NOINTERFACE;
+    }
+    std::uint32_t addRef() override { return 1; }
+    std::uint32_t release() override { return 1; }
+
+    Ref<IErrorInfo> takeErrorInfo() override { return getErrorInfo(); }
+    std::uint32_t tokenOf(void* pointer, tokens::Kind kind) override { return tokens::of(pointer, kind); }
+    void* findToken(std::uint32_t number, tokens::Kind kind) override { return tokens::find(number, kind); }
+    void forgetToken(void* pointer, tokens::Kind kind) override { tokens::forget(pointer, kind); }
+};
+
+} // namespace
+
+IModuleServices& getModuleServices()
+{
+    static ModuleServices services;
+    return services;
+}
+
+} // namespace plat

@@ -1,0 +1,90 @@
+#pragma once
+
+#include "platform/com/Unknown.h"
+
+#include <cstdint>
+
+// Interfaces by which containers and script hosts know an object. They are declared here and answered above.
+namespace plat {
+
+struct IStorage;
+struct IStream;
+struct ITypeInfo;
+
+struct IPersist : IUnknown {
+    static constexpr Guid iid {"{0000010C-0000-0000-C000-000000000046}"};
+
+    virtual Guid getClassId() = 0;
+
+protected:
+    ~IPersist() = default;
+};
+
+struct IPersistStorage : IPersist {
+    static constexpr Guid iid {"{0000010A-0000-0000-C000-000000000046}"};
+
+    virtual HResult isDirty() = 0; // S_OK or S_FALSE
+    // Either of these once; later CO_E_ALREADYINITIALIZED.
+    virtual HResult initNew(IStorage* storage) = 0;
+    virtual HResult load(IStorage* storage) = 0;
+    virtual HResult save(IStorage* storage, bool sameAsLoad) = 0;
+    virtual HResult saveCompleted(IStorage* storage) = 0;
+    virtual HResult handsOffStorage() = 0;
+
+protected:
+    ~IPersistStorage() = default;
+};
+
+struct IPersistStreamInit : IPersist {
+    static constexpr Guid iid {"{7FD52380-4E07-101B-AE2D-08002B2EC713}"};
+
+    virtual HResult isDirty() = 0;
+    virtual HResult initNew() = 0;
+    virtual HResult load(IStream* stream) = 0;
+    virtual HResult save(IStream* stream, bool clearDirty) = 0;
+
+protected:
+    ~IPersistStreamInit() = default;
+};
+
+// The place in a container that shows an object. Nothing is asked of it; the object keeps it for the container.
+struct IOleClientSite : IUnknown {
+    static constexpr Guid iid {"{00000118-0000-0000-C000-000000000046}"};
+
+protected:
+    ~IOleClientSite() = default;
+};
+
+struct IOleObject : IUnknown {
+    static constexpr Guid iid {"{00000112-0000-0000-C000-000000000046}"};
+
+    virtual HResult setClientSite(IOleClientSite* site) = 0;
+    virtual HResult getClientSite(Ref<IOleClientSite>& out) = 0;
+    virtual Guid getUserClassId() = 0;
+
+protected:
+    ~IOleObject() = default;
+};
+
+struct IProvideClassInfo : IUnknown {
+    static constexpr Guid iid {"{B196B283-BAB4-101A-B69C-00AA00341D07}"};
+
+    virtual HResult getClassInfo(Ref<ITypeInfo>& out) = 0;
+
+protected:
+    ~IProvideClassInfo() = default;
+};
+
+// The class of an object whose members change while the program runs.
+struct IProvideDynamicClassInfo : IProvideClassInfo {
+    static constexpr Guid iid {"{468CFB80-B4F9-11CF-80DD-00AA00614895}"};
+
+    // Both may be null. The cookie changes whenever the members do.
+    virtual HResult getDynamicClassInfo(Ref<ITypeInfo>* out, std::uint32_t* cookie) = 0;
+    virtual HResult freezeShape() = 0;
+
+protected:
+    ~IProvideDynamicClassInfo() = default;
+};
+
+} // namespace plat
