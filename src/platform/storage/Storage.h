@@ -1,30 +1,28 @@
 #pragma once
 
 #include "platform/com/Unknown.h"
+#include "platform/files/Access.h"
 
 #include <cstddef>
 #include <cstdint>
+#include <span>
 #include <string>
 #include <string_view>
 #include <vector>
 
-// Structured storage: one file that holds named streams and, like folders, further storages.
+// Structured storage: one file that holds named streams and, like folders, further storages. Modes are made of the
+// bits in Access.h.
+//
+// What is opened here sees its own changes at once. The file changes only when the outermost storage is committed,
+// whatever its mode: then a whole new file takes its place, so that readers of the old one keep it and a crash leaves
+// one or the other. A storage that is open for reading takes changes too, but can't be committed.
+//
+// A storage inside another one has its changes seen there at once, or, when it was opened transacted, when it is
+// committed.
+//
+// Threads may use different streams of one storage at the same time. A single stream has one user at a time; others
+// take a clone.
 namespace plat {
-
-// Bits of an access mode. They are passed as numbers because callers combine, keep and compare them.
-namespace access {
-inline constexpr std::uint32_t read = 0;
-inline constexpr std::uint32_t write = 0x1;
-inline constexpr std::uint32_t readWrite = 0x2;
-inline constexpr std::uint32_t exclusive = 0x10;
-inline constexpr std::uint32_t denyWrite = 0x20;
-inline constexpr std::uint32_t denyRead = 0x30;
-inline constexpr std::uint32_t denyNone = 0x40;
-inline constexpr std::uint32_t shareMask = 0x70;
-inline constexpr std::uint32_t create = 0x1000;
-inline constexpr std::uint32_t transacted = 0x10000;
-inline constexpr std::uint32_t deleteOnRelease = 0x4000000;
-}
 
 struct IStream : IUnknown {
     static constexpr Guid iid {"{0000000C-0000-0000-C000-000000000046}"};
@@ -77,8 +75,15 @@ protected:
 
 // S_OK: yes, S_FALSE: no, STG_E_FILENOTFOUND: there is no such file.
 HResult isStorageFile(std::u16string_view path);
+// STG_E_LOCKVIOLATION when others use the file in a way that the mode excludes, or exclude this use.
 HResult openStorage(std::u16string_view path, std::uint32_t mode, Ref<IStorage>& out);
-// An empty path makes a temporary storage. Without the create bit an existing storage file is opened.
-HResult createStorage(std::u16string_view path, std::uint32_t mode, Ref<IStorage>& out);
+// An empty storage. Without a path it is a temporary one; otherwise it takes the place of an existing file when it is
+// committed. `held` is the caller's own storage of that file, if any: its share mode is no obstacle, and it reads on.
+// Without the create bit an existing storage file is opened, and another file answers STG_E_FILEALREADYEXISTS.
+HResult createStorage(std::u16string_view path, std::uint32_t mode, Ref<IStorage>& out, IStorage* held = nullptr);
+
+// A storage as the bytes of a file, for those that keep it inside something else.
+HResult storageToBytes(IStorage& storage, std::vector<std::byte>& out);
+HResult storageFromBytes(std::span<const std::byte> bytes, Ref<IStorage>& out);
 
 } // namespace plat

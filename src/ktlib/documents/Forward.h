@@ -1,0 +1,6 @@
+#pragma once
+
+class KTDoc;
+class KTDocItem;
+class KTOleStreamFile;
+class KTSummInfo;

@@ -1,0 +1,326 @@
+#include "ktlib/documents/KTDoc.h"
+
+#include "ktlib/archive/KTArchive.h"
+#include "ktlib/archive/KTRecordLayout.h"
+#include "ktlib/base/KTError.h"
+#include "ktlib/documents/KTOleStreamFile.h"
+#include "ktlib/documents/KTSummInfo.h"
+#include "messages/ktlib.h"
+#include "platform/files/Path.h"
+
+#include <set>
+
+static constexpr std::uint32_t lastStreamID = 99999;
+static constexpr std::size_t longestElementName = 31;
+
+const KTRuntimeClass KTDoc::runtimeClass {
+    "KTDoc", sizeof(KTDoc), KTRuntimeClass::notArchived, &KTObject::runtimeClass, nullptr};
+
+KTDoc::KTDoc() = default;
+
+KTDoc::KTDoc(KTDoc& parent, std::uint32_t childID)
+    : m_parent(&parent)
+    , m_childID(childID)
+{
+}
+
+KTDoc::~KTDoc() = default;
+
+// --- Contents
+
+bool KTDoc::onNewDocument()
+{
+    DeleteContents();
+    m_storage = nullptr;
+    m_path.clear();
+    m_title.clear();
+    openMode = KTOpenMode::neverOpened;
+    initSummInfo();
+    SetModifiedFlag(false);
+    return true;
+}
+
+void KTDoc::DeleteContents()
+{
+    m_children.clear();
+    m_storedChildren.clear();
+    m_nextChildID = 1;
+    nextStreamID = 1;
+    streamIDsWrapped = false;
+    timeStampDate = noDate;
+    timeStampTime = noTime;
+    m_encrypted = false;
+}
+
+void KTDoc::OnCloseDocument()
+{
+    DeleteContents();
+    m_storage = nullptr;
+}
+
+// What the library itself keeps of a document.
+struct KTDoc::StoredFields {
+    std::uint32_t nextStreamID = 1;
+    bool streamIDsWrapped = false;
+    std::uint32_t nextChildID = 1;
+    std::vector<std::uint32_t> children;
+    bool encrypted = false;
+    KTDate date = noDate;
+    KTTime time = noTime;
+
+    static const KTRecordLayout& layout()
+    {
+        static constexpr KTRecordField fields[] = {
+            stored<&StoredFields::nextStreamID>("nextStreamID"),
+            stored<&StoredFields::streamIDsWrapped>("streamIDsWrapped"),
+            stored<&StoredFields::nextChildID>("nextChildID"),
+            stored<&StoredFields::children, std::uint32_t>("children"),
+            stored<&StoredFields::encrypted>("encrypted"),
+            stored<&StoredFields::date>("date"),
+            stored<&StoredFields::time>("time"),
+        };
+        static constexpr KTRecordLayout layout {.type = 500, .version = 0x0700, .level = 1, .fields = fields};
+        return layout;
+    }
+};
+
+KTDoc::StoredFields KTDoc::getStoredFields() const
+{
+    StoredFields fields {nextStreamID, streamIDsWrapped, m_nextChildID, {}, m_encrypted, timeStampDate, timeStampTime};
+    for (const auto& child : m_children)
+        fields.children.push_back(child->m_childID);
+    return fields;
+}
+
+void KTDoc::setStoredFields(const StoredFields& fields)
+{
+    nextStreamID = fields.nextStreamID;
+    streamIDsWrapped = fields.streamIDsWrapped;
+    m_nextChildID = fields.nextChildID;
+    for (std::uint32_t id : fields.children)
+        m_nextChildID = std::max(m_nextChildID, id + 1);
+    m_storedChildren = fields.children;
+    m_encrypted = fields.encrypted;
+    timeStampDate = fields.date;
+    timeStampTime = fields.time;
+    // Streams that were written after these fields have drawn further numbers.
+    passOverUsedStreamIDs();
+    if (m_summInfo)
+        m_summInfo->load(*getStorage());
+}
+
+KTCode KTDoc::load(KTRecordArchive& archive)
+{
+    StoredFields fields;
+    TRY(loadRecord(archive, fields));
+    setStoredFields(fields);
+    return success;
+}
+
+KTCode KTDoc::store(KTRecordArchive& archive)
+{
+    if (m_summInfo)
+        TRY(m_summInfo->store(*getStorage()));
+    return storeRecord(archive, getStoredFields());
+}
+
+KTCode KTDoc::serialize(KTArchive& archive, bool discardSavedData)
+{
+    StoredFields fields = getStoredFields();
+    auto count = static_cast<std::uint16_t>(fields.children.size());
+    if (!archive.isLoading()) {
+        TRY(archive.store(fields.nextStreamID));
+        TRY(archive.store(fields.nextChildID));
+        TRY(archive.store(count));
+        return archive.storeBlock(fields.children.data(), count * sizeof(std::uint32_t));
+    }
+    TRY(archive.load(fields.nextStreamID));
+    TRY(archive.load(fields.nextChildID));
+    TRY(archive.load(count));
+    fields.children.resize(count);
+    TRY(archive.loadBlock(fields.children.data(), count * sizeof(std::uint32_t)));
+    setStoredFields(fields);
+    return loadChildren(discardSavedData);
+}
+
+// --- Storage
+
+const plat::Ref<plat::IStorage>& KTDoc::getStorage()
+{
+    using namespace plat::access;
+    if (!m_storage && m_parent)
+        (void)m_parent->getStorage()->createStorage(getStorageName(), create | exclusive | readWrite, m_storage);
+    else if (!m_storage)
+        (void)plat::createStorage({}, deleteOnRelease | transacted | create | exclusive | readWrite, m_storage);
+    return m_storage;
+}
+
+KTCode KTDoc::commitStorage()
+{
+    bool replacesFile = !m_parent && remember;
+    if (replacesFile)
+        handsOffStorage();
+    plat::HResult result = getStorage()->commit(plat::Commit::onlyIfCurrent);
+    if (replacesFile)
+        handsOnStorage();
+    return codeOfStorage(result);
+}
+
+void KTDoc::handsOffStorage()
+{
+    for (const auto& child : m_children)
+        child->handsOffStorage();
+    // During a save the storage that is being written stays; a temporary one could never be found again.
+    bool canReturn = m_parent || embedded || !m_path.isEmpty();
+    if (!m_beforeSave && canReturn)
+        m_storage = nullptr;
+}
+
+void KTDoc::handsOnStorage()
+{
+    using namespace plat::access;
+    if (!m_storage && m_parent)
+        (void)m_parent->getStorage()->openStorage(getStorageName(), exclusive | readWrite, m_storage);
+    else if (!m_storage && !m_path.isEmpty())
+        (void)codeOfStorage(KTStgOpenStorage(m_path, transacted | denyNone, m_storage));
+    for (const auto& child : m_children)
+        child->handsOnStorage();
+}
+
+// --- Numbered streams
+
+// Element names are short, ignore case and lack some characters, so the start of the name is there for people and a
+// hash of the whole name keeps streams apart: "12.SavedRecordsStrea~4k0qv81c".
+static KTString elementName(std::uint32_t number, const KTString& name)
+{
+    std::uint64_t hash = 0xCBF29CE484222325;
+    for (char16_t unit : name.view())
+        hash = (hash ^ unit) * 0x100000001B3;
+    hash ^= hash >> 40;
+
+    KTString result;
+    result.formatInt32u(number);
+    result += u'.';
+    constexpr std::size_t hashLength = 8;
+    std::size_t room = longestElementName - result.view().size() - 1 - hashLength;
+    for (char16_t unit : name.view().substr(0, room))
+        result += unit > u' ' && unit < 0x7F && std::u16string_view(u"/\\:!").find(unit) == std::u16string_view::npos
+            ? unit
+            : u'_';
+    result += u'~';
+    for (std::size_t i = 0; i < hashLength; ++i)
+        result += u"0123456789abcdefghijklmnopqrstuv"[hash >> 5 * i & 31];
+    return result;
+}
+
+std::unique_ptr<KTOleStreamFile> KTDoc::openStream(
+    std::uint32_t number, std::uint32_t mode, const KTString& name, plat::IStorage* storage)
+{
+    plat::IStorage& source = storage ? *storage : *getStorage();
+    auto stream = std::make_unique<KTOleStreamFile>();
+    KTString element = elementName(number, name);
+    bool creates = (mode & plat::access::create) != 0;
+    KTCode code = creates ? stream->createStream(source, element, mode) : stream->openStream(source, element, mode);
+    return code.succeeded() ? std::move(stream) : nullptr;
+}
+
+KTCode KTDoc::removeStream(std::uint32_t number, const KTString& name, plat::IStorage* storage)
+{
+    plat::IStorage& source = storage ? *storage : *getStorage();
+    plat::HResult result = source.destroyElement(elementName(number, name));
+    return plat::failed(result) ? FileErrorFromHRESULT(result) : success;
+}
+
+static std::set<std::uint32_t> usedStreamIDs(plat::IStorage& storage)
+{
+    std::set<std::uint32_t> used;
+    for (const plat::StorageElement& element : storage.getElements()) {
+        std::uint32_t number = 0;
+        std::size_t length = 0;
+        while (length < element.name.size() && element.name[length] >= u'0' && element.name[length] <= u'9')
+            number = number * 10 + (element.name[length++] - u'0');
+        if (length > 0 && length < element.name.size() && element.name[length] == u'.')
+            used.insert(number);
+    }
+    return used;
+}
+
+void KTDoc::passOverUsedStreamIDs()
+{
+    std::set<std::uint32_t> used = usedStreamIDs(*getStorage());
+    if (!streamIDsWrapped && !used.empty())
+        nextStreamID = std::max(nextStreamID, std::min(*used.rbegin(), lastStreamID) + 1);
+    for (std::uint32_t tries = 0; streamIDsWrapped && tries < lastStreamID && used.contains(nextStreamID); ++tries)
+        nextStreamID = nextStreamID % lastStreamID + 1;
+}
+
+std::uint32_t KTDoc::assignStreamID()
+{
+    if (nextStreamID > lastStreamID) {
+        nextStreamID = 1;
+        streamIDsWrapped = true;
+    }
+    if (streamIDsWrapped)
+        passOverUsedStreamIDs();
+    return nextStreamID++;
+}
+
+// --- State
+
+void KTDoc::SetPathName(const KTString& path, bool)
+{
+    m_path = path;
+    plat::PathParts parts = plat::splitPath(path);
+    SetTitle(parts.name + parts.extension);
+}
+
+KTString KTDoc::getDocumentTitle() const
+{
+    plat::PathParts parts = plat::splitPath(m_path);
+    return m_title.isEmpty() ? KTString(parts.name + parts.extension) : m_title;
+}
+
+KTString KTDoc::getDocumentComments() const { return m_summInfo ? m_summInfo->GetComments() : KTString(); }
+
+bool KTDoc::IsModified() const
+{
+    return m_modified || std::ranges::any_of(m_children, [](const auto& child) { return child->IsModified(); });
+}
+
+void KTDoc::SetModifiedFlag(bool modified, bool withChildren)
+{
+    m_modified = modified;
+    for (std::size_t i = 0; withChildren && i < m_children.size(); ++i)
+        m_children[i]->SetModifiedFlag(modified, true);
+}
+
+void KTDoc::initSummInfo()
+{
+    if (!m_parent)
+        m_summInfo = std::make_unique<KTSummInfo>();
+}
+
+bool KTDoc::recordError(KTCode, bool& handled)
+{
+    handled = false;
+    return embedded; // the container gets the code
+}
+
+void KTDoc::notify(KTObject*, std::uint32_t, KTObject*) { }
+
+void KTDoc::updateOleLinks()
+{
+    for (KTDocItem* item : m_items) {
+        if (item->updateLink())
+            SetModifiedFlag();
+    }
+}
+
+void KTDocItem::setDocument(KTDoc* document)
+{
+    if (m_document)
+        std::erase(m_document->m_items, this);
+    m_document = document;
+    if (m_document)
+        m_document->m_items.push_back(this);
+}

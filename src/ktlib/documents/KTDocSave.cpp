@@ -1,0 +1,178 @@
+#include "ktlib/documents/KTDoc.h"
+
+#include "ktlib/base/KTError.h"
+#include "ktlib/documents/KTOleStreamFile.h"
+#include "messages/ktlib.h"
+
+using namespace plat::access;
+
+// --- Children
+
+KTString KTDoc::getStorageName() const
+{
+    KTString number;
+    number.formatInt32u(m_childID);
+    return u"Document " + number;
+}
+
+KTDoc* KTDoc::childFromID(std::uint32_t id) const
+{
+    auto found = std::ranges::find(m_children, id, [](const auto& child) { return child->m_childID; });
+    return found == m_children.end() ? nullptr : found->get();
+}
+
+KTDoc* KTDoc::createChild()
+{
+    std::unique_ptr<KTDoc> child = makeChild(m_nextChildID);
+    plat::HResult result =
+        getStorage()->createStorage(child->getStorageName(), create | exclusive | readWrite, child->m_storage);
+    if (codeOfStorage(result).failed())
+        return nullptr;
+    ++m_nextChildID;
+    KTDoc& added = *m_children.emplace_back(std::move(child));
+    if (added.initDocument())
+        return &added;
+    deleteChild(added);
+    return nullptr;
+}
+
+std::unique_ptr<KTDoc> KTDoc::delistChild(KTDoc& child)
+{
+    auto found = std::ranges::find(m_children, &child, [](const auto& owner) { return owner.get(); });
+    if (found == m_children.end())
+        return nullptr;
+    std::unique_ptr<KTDoc> taken = std::move(*found);
+    m_children.erase(found);
+    return taken;
+}
+
+void KTDoc::enlistChild(std::unique_ptr<KTDoc> child)
+{
+    assert(child->m_parent == this);
+    m_children.push_back(std::move(child));
+}
+
+KTCode KTDoc::removeChild(KTDoc& child)
+{
+    std::unique_ptr<KTDoc> taken = delistChild(child);
+    if (!taken)
+        return KTRStoreError(codes::notSupported);
+    (void)getStorage()->destroyElement(taken->getStorageName());
+    return success;
+}
+
+KTCode KTDoc::loadChildren(bool discardSavedData)
+{
+    for (std::uint32_t id : std::exchange(m_storedChildren, {})) {
+        if (childFromID(id))
+            return KTRStoreError(codes::invalidFileHandle);
+        // The child is in the list before it is read, because its contents are looked up by its id.
+        KTDoc& child = *m_children.emplace_back(makeChild(id));
+        TRY(codeOfStorage(getStorage()->openStorage(child.getStorageName(), exclusive | readWrite, child.m_storage)));
+        child.openMode = openMode;
+        TRY(child.loadContents(discardSavedData));
+    }
+    return success;
+}
+
+KTCode KTDoc::storeChildren(std::uint32_t options)
+{
+    for (const auto& child : m_children) {
+        plat::Ref<plat::IStorage> target;
+        TRY(codeOfStorage(
+            getStorage()->createStorage(child->getStorageName(), create | exclusive | readWrite, target)));
+        child->remember = remember;
+        TRY(child->writeInto(std::move(target), options));
+    }
+    return success;
+}
+
+// --- Saving
+
+// The old storage stays open meanwhile: most streams are copied from it.
+KTCode KTDoc::writeInto(plat::Ref<plat::IStorage> target, std::uint32_t options)
+{
+    m_beforeSave = BeforeSave {m_storage, timeStampDate, timeStampTime};
+    m_storage = std::move(target);
+    GetToday(timeStampDate, timeStampTime);
+    return storeContents(options);
+}
+
+KTCode KTDoc::endSave(KTCode code)
+{
+    takeOver(code.succeeded() && remember);
+    return code;
+}
+
+// Lets go of the old storage, or goes back to it.
+void KTDoc::takeOver(bool newStorage)
+{
+    for (const auto& child : m_children)
+        child->takeOver(newStorage);
+    if (newStorage) {
+        SetModifiedFlag(false);
+    } else if (m_beforeSave) {
+        m_storage = std::move(m_beforeSave->storage);
+        timeStampDate = m_beforeSave->date;
+        timeStampTime = m_beforeSave->time;
+    }
+    m_beforeSave.reset();
+}
+
+KTCode KTDoc::SaveToStorage(plat::Ref<plat::IStorage> target, std::uint32_t options)
+{
+    return endSave(writeInto(std::move(target), options));
+}
+
+KTCode KTDoc::writeFile(const KTString& path, std::uint32_t options)
+{
+    if (path.isEmpty())
+        return KTRStoreError(codes::badPath);
+    bool refusesWriters = openMode == KTOpenMode::readWrite || openMode == KTOpenMode::readRefusingWriters;
+    std::uint32_t mode = create | transacted | readWrite | (refusesWriters ? denyWrite : denyNone);
+    plat::Ref<plat::IStorage> target;
+    TRY(codeOfStorage(plat::createStorage(path, mode, target, m_storage.get())));
+    return SaveToStorage(std::move(target), options);
+}
+
+bool KTDoc::onSaveDocument(const KTString& path, std::uint32_t options) { return writeFile(path, options).succeeded(); }
+
+KTCode KTDoc::doSaveCopyAs(const KTString& path, std::uint32_t options)
+{
+    bool before = std::exchange(remember, false);
+    KTCode code = writeFile(path, options);
+    remember = before;
+    return code;
+}
+
+bool KTDoc::onSaveModified() { return !IsModified() || DoFileSave(); }
+
+bool KTDoc::DoFileSave() { return saveToFile(m_path, 0); }
+
+// --- For containers
+
+KTCode KTDoc::createEmpty(plat::Ref<plat::IStorage> storage)
+{
+    if (!onNewDocument())
+        return KTRStoreError(codes::memoryFull);
+    m_storage = std::move(storage);
+    embedded = true;
+    return success;
+}
+
+KTCode KTDoc::save(plat::Ref<plat::IStorage> storage, bool isOwn)
+{
+    sameAsLoad = isOwn;
+    bool before = std::exchange(remember, isOwn);
+    KTCode code = SaveToStorage(std::move(storage), 0);
+    remember = before;
+    return code;
+}
+
+void KTDoc::saveCompleted(plat::Ref<plat::IStorage> storage)
+{
+    if (storage)
+        m_storage = std::move(storage);
+    handsOnStorage();
+    SetModifiedFlag(false, true);
+}

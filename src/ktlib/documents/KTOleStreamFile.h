@@ -1,0 +1,37 @@
+#pragma once
+
+#include "ktlib/files/KTFileBase.h"
+#include "platform/storage/Storage.h"
+
+// A stream of a storage. Modes are made of the bits in platform/files/Access.h.
+class KTOleStreamFile final : public KTFileBase {
+public:
+    // fileNotFound for a missing stream, which is ordinary: nothing is recorded for it.
+    KTCode openStream(plat::IStorage&, const KTString& name, std::uint32_t mode);
+    KTCode createStream(plat::IStorage&, const KTString& name, std::uint32_t mode); // replaces an existing one
+
+    // For components that read or write the stream themselves. Null when it is closed.
+    const plat::Ref<plat::IStream>& getIStream() const { return m_stream; }
+
+    using KTFileBase::read;
+    KTCode read(void* buffer, std::size_t count, std::size_t& done) override;
+    KTCode write(const void* bytes, std::size_t count) override;
+    KTCode seek(std::uint64_t position) override;
+    std::uint64_t getPosition() const override;
+    std::uint64_t getLength() const override;
+    KTCode setLength(std::uint64_t) override;
+    KTCode flush() override;
+    KTCode close() override;
+    void abort() override { m_stream = nullptr; }
+    KTString getFileName() const override { return m_name; }
+
+private:
+    plat::Ref<plat::IStream> m_stream;
+    KTString m_name;
+};
+
+// The code of a storage's answer; failures are recorded.
+KTCode codeOfStorage(plat::HResult, std::source_location = std::source_location::current());
+
+// The opening of a storage file, for callers that tell its results apart.
+plat::HResult KTStgOpenStorage(const KTString& path, std::uint32_t mode, plat::Ref<plat::IStorage>& out);

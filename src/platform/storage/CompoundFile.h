@@ -1,0 +1,59 @@
+#pragma once
+
+#include "platform/storage/Folder.h"
+
+#include <functional>
+#include <memory>
+#include <vector>
+
+// Reads and writes whole files of the compound-file format.
+namespace plat {
+
+// The bytes of a stream in a file, which lie there in one or more pieces and never change.
+class FileBytes final : public StreamBytes {
+public:
+    struct Piece {
+        std::uint64_t start; // in the stream
+        std::uint64_t position; // in the file
+    };
+
+    FileBytes(std::shared_ptr<const File> file, std::uint64_t length, std::vector<Piece> pieces)
+        : m_file(std::move(file))
+        , m_length(length)
+        , m_pieces(std::move(pieces))
+    {
+    }
+
+    std::uint64_t getLength() const override { return m_length; }
+    HResult readAt(std::uint64_t position, void* buffer, std::size_t count) const override;
+
+private:
+    std::shared_ptr<const File> m_file;
+    std::uint64_t m_length;
+    std::vector<Piece> m_pieces; // none when the file is damaged there
+};
+
+// Reads the tables and the directory; the streams read their bytes when they are asked. Whatever is wrong with the
+// file, the answer is STG_E_DOCFILECORRUPT, and no more memory is taken than the file is long. A stream whose sectors
+// make no sense gives that answer when it is read.
+HResult readCompoundFile(const std::shared_ptr<const File>& file, Folder& root);
+
+// Writes a folder as it is when the writer is made.
+class CompoundWriter {
+public:
+    using Sink = std::function<HResult(const void* bytes, std::size_t count)>;
+
+    explicit CompoundWriter(const Folder& root);
+    ~CompoundWriter();
+
+    // From the first byte to the last, with no more than a small buffer in memory.
+    HResult write(const Sink& sink);
+    // Lets the folder's streams read on from the file that was written.
+    void moveStreamsTo(const std::shared_ptr<const File>& file);
+
+private:
+    struct Plan;
+    std::unique_ptr<Plan> m_plan;
+};
+
+} // namespace plat

@@ -1,0 +1,17 @@
+#pragma once
+
+#include "platform/storage/Storage.h"
+
+#include <cstddef>
+#include <memory>
+#include <vector>
+
+namespace plat {
+
+// A block of memory that several share and that may grow.
+using MemoryBlock = std::shared_ptr<std::vector<std::byte>>;
+
+// Reads and writes the block from its first byte on. Who holds the block sees what was written.
+Ref<IStream> openMemoryStream(MemoryBlock block);
+
+} // namespace plat

@@ -1,0 +1,72 @@
+#include "platform/files/ScratchFolder.h"
+#include "platform/storage/PropertySet.h"
+#include "platform/storage/SampleStorage.h"
+
+using namespace plat;
+
+// Reads whatever can be read. Sizes that a damaged file claims must not be believed.
+static void readEverything(IStorage& storage, std::size_t fileSize)
+{
+    for (const StorageElement& element : storage.getElements()) {
+        Ref<IStorage> child;
+        Ref<IStream> stream;
+        if (storage.openStorage(element.name, access::exclusive, child) == S_OK)
+            readEverything(*child, fileSize);
+        if (storage.openStream(element.name, access::exclusive, stream) != S_OK)
+            continue;
+        ASSERT_LE(stream->getLength(), fileSize);
+        std::vector<std::byte> bytes(stream->getLength());
+        std::size_t done = 0;
+        (void)stream->read(bytes.data(), bytes.size(), done);
+        PropertySet set;
+        (void)set.load(storage, element.name);
+    }
+}
+
+static void openDamaged(std::string_view bytes)
+{
+    Ref<IStorage> storage;
+    if (storageFromBytes(std::as_bytes(std::span(bytes)), storage) == S_OK)
+        readEverything(*storage, bytes.size());
+}
+
+TEST(DamagedFiles, giveACode)
+{
+    ScratchFolder folder;
+    std::u16string path = folder / u"sample.rpt";
+    {
+        Ref<IStorage> storage;
+        ASSERT_EQ(createStorage(path, 0x11022, storage), S_OK);
+        PropertySet set;
+        set.setText(2, u"Title");
+        set.setTime(12, FileTime());
+        ASSERT_EQ(set.store(*storage, PropertySet::summaryInformation), S_OK);
+        ASSERT_EQ(writeElements(*storage,
+                      {{"Contents", sampleBytes(5000)}, {"Child/Short", "x"}, {"Child/Long", sampleBytes(700)}}),
+            S_OK);
+    }
+    std::string whole;
+    ASSERT_FALSE(readFile(path, whole).failed());
+    for (std::size_t place = 0; place < whole.size(); ++place) {
+        openDamaged(std::string_view(whole).substr(0, place));
+        for (int value : {0, whole[place] ^ 1, 0xFF}) {
+            std::string changed = whole;
+            changed[place] = static_cast<char>(value);
+            openDamaged(changed);
+        }
+    }
+}
+
+TEST(DamagedFiles, cutOnesAreToldWhenTheyAreRead)
+{
+    ScratchFolder folder;
+    std::u16string path = folder / u"sample.rpt";
+    writeSample(path, {{"Contents", sampleBytes(50000)}});
+    std::string whole;
+    ASSERT_FALSE(readFile(path, whole).failed());
+    ASSERT_FALSE(replaceFile(path, whole.substr(0, whole.size() - 1000)).failed());
+    Ref<IStorage> storage;
+    Ref<IStream> stream;
+    ASSERT_EQ(openStorage(path, 0x10040, storage), S_OK);
+    EXPECT_EQ(storage->openStream(u"Contents", access::exclusive, stream), STG_E_DOCFILECORRUPT);
+}
