@@ -1,8 +1,10 @@
 # Flags, caches and the linker: one place for all that the compiler is told.
 
 option(MOBELUX_SANITIZE "Build with address and undefined-behaviour checks" OFF)
+option(MOBELUX_FUZZ "Build the fuzz targets; needs clang" OFF)
 
 add_compile_options(-Wall -Wextra -Wnon-virtual-dtor -Woverloaded-virtual -Wimplicit-fallthrough -Werror)
+add_compile_options(-Wno-missing-field-initializers) # Named initialisers leave out what keeps its default.
 
 # "Checked" is optimised code that keeps its assertions and line numbers.
 set(CMAKE_CXX_FLAGS_CHECKED "-O1 -g1")
@@ -18,11 +20,18 @@ if(MOBELUX_SANITIZE)
     add_compile_options(-fsanitize=address,undefined -fno-sanitize-recover=undefined -fno-omit-frame-pointer)
     add_link_options(-fsanitize=address,undefined)
 endif()
+if(MOBELUX_FUZZ)
+    add_compile_options(-fsanitize=fuzzer-no-link -Wno-error) # another compiler, with other warnings
+endif()
 
 find_program(CCACHE ccache)
 if(CCACHE)
     set(CMAKE_CXX_COMPILER_LAUNCHER env "CCACHE_SLOPPINESS=pch_defines,time_macros,include_file_mtime,include_file_ctime" ${CCACHE})
-    add_compile_options(-fpch-preprocess)
+    if(CMAKE_CXX_COMPILER_ID STREQUAL "GNU")
+        add_compile_options(-fpch-preprocess)
+    else()
+        add_compile_options(-Xclang -fno-pch-timestamp)
+    endif()
 endif()
 
 find_program(MOLD mold)

@@ -1,0 +1,66 @@
+#pragma once
+
+#include "ktlib/base/KTString.h"
+#include "platform/system/Log.h"
+
+#include <atomic>
+#include <cstdint>
+#include <initializer_list>
+#include <variant>
+
+// A value of a log line, for %s or for %d, %i, %u and %x (also with l).
+using KTLogValue = std::variant<std::u16string_view, std::int64_t>;
+
+// A log of lines with columns. Derived classes say how a line looks. It is off until the settings turn it on, so that
+// testing isLoggingEnabled first costs nothing.
+//
+//   [Logging]
+//   Methods = Yes        the log of that name, here "methods"
+//   Folder = /var/log    of all logs; without it they lie in the folder of temporary files
+//   ErrorsOnly = No
+//   AtStart = Yes        a line when an operation begins
+//   AtEnd = Yes          and one when it ends
+//   Verbose = No         the second form of lines
+class KTLog {
+public:
+    // Logs are made while the library is being loaded, when nothing else may be touched.
+    constexpr KTLog(const char* moduleName, const char* logName)
+        : m_moduleName(moduleName)
+        , m_logName(logName)
+    {
+    }
+    KTLog(const KTLog&) = delete;
+    KTLog& operator=(const KTLog&) = delete;
+    virtual ~KTLog() = default;
+
+    void loadLoggingOptions(std::u16string_view settingsKey);
+
+    // Categories go from 0 to 31.
+    bool isLoggingEnabled(std::uint16_t category) const { return m_categories >> category & 1; }
+    void setLoggingEnabled(std::uint16_t category, bool);
+    void setLoggingDir(std::u16string_view folder);
+
+    bool logErrorsOnly() const { return m_errorsOnly; }
+    bool logAtStart() const { return m_atStart; }
+    bool logAtEnd() const { return m_atEnd; }
+
+    void writeLogEntry(std::initializer_list<KTLogValue> values); // in the order of the line's form
+
+protected:
+    virtual const char* getHeader() const = 0;
+    virtual const char* getLineFormat() const = 0;
+    virtual const char* getVerboseLineFormat() const = 0;
+
+private:
+    const char* const m_moduleName;
+    const char* const m_logName;
+    std::atomic<std::uint32_t> m_categories = 0;
+    std::atomic<bool> m_errorsOnly = false;
+    std::atomic<bool> m_atStart = true;
+    std::atomic<bool> m_atEnd = true;
+    std::atomic<bool> m_isVerbose = false;
+    plat::LogFile m_file;
+};
+
+// Where logs lie: the folder of the settings, else that of temporary files.
+std::u16string getLoggingFolder(std::u16string_view settingsKey);

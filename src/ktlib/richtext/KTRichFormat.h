@@ -1,0 +1,52 @@
+#pragma once
+
+#include "ktlib/base/KTString.h"
+
+#include <cstdint>
+#include <optional>
+#include <vector>
+
+// How characters and paragraphs of rich text look. Lengths are points unless told otherwise.
+struct KTCharFormat {
+    KTString face = u"Arial";
+    double size = 10;
+    std::uint16_t weight = 400; // 700 is bold
+    bool italic = false;
+    bool underline = false;
+    bool strikeout = false;
+    bool hidden = false;
+    std::optional<std::uint32_t> colour; // 0x00BBGGRR; none: that of the surroundings
+    std::int32_t spacing = 0; // twips added between characters
+
+    bool operator==(const KTCharFormat&) const = default;
+};
+
+enum class KTTextAlignment : std::uint16_t { left = 1, centre = 2, right = 3, justified = 4, decimal = 5 };
+
+struct KTRichTabStop {
+    double position = 0;
+    KTTextAlignment alignment = KTTextAlignment::left; // justified is none for tab stops, decimal none for paragraphs
+
+    bool operator==(const KTRichTabStop&) const = default;
+};
+
+struct KTLineSpacing {
+    enum class Rule { multiple, atLeast, exactly };
+
+    Rule rule = Rule::multiple;
+    double value = 1; // lines for `multiple`, else points
+
+    bool operator==(const KTLineSpacing&) const = default;
+};
+
+struct KTParagraphFormat {
+    KTTextAlignment alignment = KTTextAlignment::left;
+    bool rightToLeft = false;
+    double firstLineIndent = 0; // from the left indent
+    double leftIndent = 0;
+    double rightIndent = 0;
+    KTLineSpacing lineSpacing;
+    std::vector<KTRichTabStop> tabStops;
+
+    bool operator==(const KTParagraphFormat&) const = default;
+};

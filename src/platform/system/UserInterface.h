@@ -1,0 +1,166 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+// Everything that the engine asks a person. Without a screen each question has an unattended answer: the one that
+// loses nothing and starts nothing long.
+namespace plat {
+
+struct IUnknown;
+
+// A window of the host, 0 for none.
+using WindowNumber = std::uint32_t;
+
+// The numbers are those that hosts and callers use.
+enum class Buttons : std::uint32_t { ok = 0, yesNoCancel = 3, yesNo = 4 };
+enum class Icon : std::uint32_t { none = 0, stop = 0x10, question = 0x20, warning = 0x30 };
+enum class Answer : std::uint32_t { ok = 1, cancel = 2, yes = 6, no = 7 };
+
+struct MessageBox {
+    std::u16string title;
+    std::u16string text;
+    Buttons buttons = Buttons::ok;
+    Icon icon = Icon::none;
+    Answer unattended = Answer::ok; // A question has no answer that is safe for all, so each caller names its own.
+};
+
+struct PrinterChoice {
+    std::u16string name; // empty: no printer, pages are made for the screen
+    std::vector<std::byte> deviceMode; // in its stored form
+};
+
+struct PageRange {
+    std::uint32_t first = 1;
+    std::uint32_t last = 1;
+};
+
+struct PrintChoice {
+    PrinterChoice printer;
+    std::vector<PageRange> pages; // none: all of them. Up to 50.
+    std::uint32_t currentPage = 0; // 0: that choice isn't offered
+    std::uint16_t copies = 1;
+    bool collate = false;
+    bool applyOnly = false; // keep the choices, but don't print
+};
+
+struct PageSetup {
+    PrinterChoice printer;
+    std::int32_t paperWidth = 0; // all lengths in twips
+    std::int32_t paperHeight = 0;
+    std::int32_t left = 0;
+    std::int32_t top = 0;
+    std::int32_t right = 0;
+    std::int32_t bottom = 0;
+    bool adjustMargins = false; // to the printer, whenever another one is chosen
+    bool canChangeMargins = true;
+};
+
+struct ExportChoice {
+    struct Entry {
+        std::u16string name;
+        std::u16string description;
+        bool needsDisk = false; // a format that goes to the disk destination only
+    };
+    std::vector<Entry> formats; // sorted by name, as they are shown
+    std::vector<Entry> destinations;
+    std::size_t diskDestination = 0;
+    std::size_t format = 0; // what is chosen at first and at the end
+    std::size_t destination = 0;
+};
+
+// Report fields that lost their table, and the fields of the table that takes its place.
+struct FieldMapping {
+    std::u16string reportTable;
+    std::u16string connection;
+    std::u16string databaseTable;
+    std::vector<std::u16string> reportFields;
+    std::vector<std::u16string> databaseFields;
+    bool matchType = true;
+    std::function<bool(std::size_t reportField, std::size_t databaseField, bool matchType)> fits;
+    std::vector<std::pair<std::size_t, std::size_t>> pairs; // comes with what was paired automatically
+};
+
+// HTML whose scripts hand in what was entered: fields by name.
+struct PromptPage {
+    std::u16string html;
+    std::u16string okFunction; // functions of the page that the buttons call; empty: they close the window
+    std::u16string cancelFunction;
+};
+using PromptFields = std::vector<std::pair<std::u16string, std::u16string>>;
+
+struct Prompt {
+    std::u16string title;
+    PromptPage firstPage;
+    std::function<std::optional<PromptPage>(const PromptFields&)> submit; // the next page; none closes the window
+};
+
+struct FileChoice {
+    std::u16string title;
+    std::u16string filter; // "Reports|*.rpt|All files|*.*|"
+    std::u16string path; // where to begin, then what was chosen
+};
+
+// What the caller of the logon properties learns. Other numbers are failures of the query engine.
+enum class LogonAnswer : std::uint32_t { done = 1, cancelled = 2, nothingToShow = 3 };
+
+// A window that stays open while something runs. Without a screen it shows nothing.
+class ProgressWindow {
+public:
+    enum class Kind { exporting, printing };
+    enum class Line { status, current, total, percent, page, copy };
+
+    virtual ~ProgressWindow() = default;
+    virtual void setText(Line, std::u16string_view) { }
+    virtual void setBusy(bool) { }
+};
+
+// One call for each window, here with its unattended answer. False and none mean that the person cancelled.
+class UserInterface {
+public:
+    virtual ~UserInterface() = default;
+
+    virtual bool isWindow(WindowNumber) { return false; }
+    virtual WindowNumber activeWindow() { return 0; } // of the calling thread
+
+    virtual Answer showMessage(WindowNumber parent, const MessageBox&); // unattended, the text goes to the system's log
+    virtual bool choosePrint(WindowNumber, PrintChoice&) { return false; }
+    virtual bool choosePageSetup(WindowNumber, PageSetup&) { return false; }
+    virtual bool chooseExport(WindowNumber, ExportChoice&) { return false; }
+    virtual bool chooseFileToOpen(WindowNumber, FileChoice&) { return false; }
+    virtual bool chooseFileToSave(WindowNumber, FileChoice&) { return false; }
+    virtual bool chooseFolder(WindowNumber, FileChoice&) { return false; }
+    virtual bool mapFields(WindowNumber, FieldMapping&) { return true; } // the automatic pairs stand
+    virtual bool answerPrompts(WindowNumber, const Prompt&) { return false; }
+
+    // Edits the logon properties of a connection of the query engine, which describes the pages itself. The folder is
+    // where file choices begin, and is kept for the next one.
+    virtual LogonAnswer editLogonProperties(WindowNumber, IUnknown& /*connection*/, std::u16string& /*folder*/)
+    {
+        return LogonAnswer::nothingToShow;
+    }
+
+    // The cancel function may be called many times, on the thread that pumps. It never closes the window.
+    virtual std::unique_ptr<ProgressWindow> showProgress(
+        WindowNumber, ProgressWindow::Kind, std::function<void()> /*cancel*/)
+    {
+        return std::make_unique<ProgressWindow>();
+    }
+    virtual void showWaitCursor(bool) { }
+    virtual void showHelp(std::uint32_t /*topic*/) { }
+};
+
+// The one that a host or a test has set. Else, where there is a display, that of the library mobelux-ui.so beside the
+// engine, loaded on the first question: its function `createUserInterface` answers one that lives for ever. Else one
+// that gives the unattended answers.
+UserInterface& userInterface();
+void setUserInterface(UserInterface*); // null: none is set
+
+} // namespace plat

@@ -1,0 +1,80 @@
+#include "platform/threads/Event.h"
+
+#include <condition_variable>
+#include <mutex>
+
+#include <unistd.h>
+
+namespace plat {
+
+// Who waits for several events needs one view of them all, so they share a lock. It is held for moments only.
+static constinit std::mutex eventLock;
+
+struct Event::Waiter {
+    explicit Waiter(std::initializer_list<Event*> events)
+        : m_events(events)
+    {
+        for (Event* event : events)
+            event->m_waiters.push_back(this);
+    }
+    ~Waiter()
+    {
+        for (Event* event : m_events)
+            std::erase(event->m_waiters, this);
+    }
+
+    std::condition_variable wake;
+
+private:
+    std::initializer_list<Event*> m_events;
+};
+
+void Event::set()
+{
+    std::lock_guard lock(eventLock);
+    m_isSet = true;
+    for (Waiter* waiter : m_waiters)
+        waiter->wake.notify_one();
+}
+
+void Event::reset()
+{
+    std::lock_guard lock(eventLock);
+    m_isSet = false;
+}
+
+bool Event::isSet() const
+{
+    std::lock_guard lock(eventLock);
+    return m_isSet;
+}
+
+bool Event::wait(Milliseconds timeout) { return waitAny({this}, timeout).has_value(); }
+
+std::optional<std::size_t> waitAny(std::initializer_list<Event*> events, Milliseconds timeout)
+{
+    std::optional<std::size_t> ready;
+    auto findReady = [&] {
+        auto found = std::ranges::find_if(events, &Event::m_isSet);
+        if (found == events.end())
+            return false;
+        if ((*found)->m_reset == Event::Reset::automatic)
+            (*found)->m_isSet = false;
+        ready = static_cast<std::size_t>(found - events.begin());
+        return true;
+    };
+
+    std::unique_lock lock(eventLock);
+    if (findReady() || timeout <= Milliseconds::zero())
+        return ready;
+    Event::Waiter waiter(events);
+    if (timeout == forever)
+        waiter.wake.wait(lock, findReady);
+    else
+        waiter.wake.wait_for(lock, timeout, findReady);
+    return ready;
+}
+
+std::uint32_t currentThreadId() { return static_cast<std::uint32_t>(gettid()); }
+
+} // namespace plat

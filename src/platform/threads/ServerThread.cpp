@@ -1,0 +1,37 @@
+#include "platform/threads/ServerThread.h"
+
+#include <cassert>
+
+namespace plat {
+
+std::unique_ptr<ServerThread> ServerThread::start(std::function<void()> begin, std::function<void()> end)
+{
+    std::unique_ptr<ServerThread> server(new ServerThread);
+    Event isReady;
+    server->m_thread =
+        WorkerThread::start([&server = *server, &isReady, begin = std::move(begin), end = std::move(end)] {
+            auto queue = TaskQueue::ofThisThread();
+            server.m_queue = queue;
+            isReady.set();
+            begin();
+            while (waitAny({&server.m_quit, &queue->tasksWaiting()}) == 1)
+                queue->runOne();
+            queue->close();
+            end();
+            return 0;
+        });
+    if (!server->m_thread)
+        return nullptr;
+    isReady.wait();
+    return server;
+}
+
+ServerThread::~ServerThread()
+{
+    assert(!m_thread || !isCurrent());
+    m_quit.set();
+    if (m_thread)
+        waitDispatching(m_thread->ended()); // Its last call may need an answer of ours.
+}
+
+} // namespace plat
