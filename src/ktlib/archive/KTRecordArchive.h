@@ -1,60 +1,64 @@
 #pragma once
 
-#include "ktlib/base/Geometry.h"
+#include "ktlib/archive/KTPlainValue.h"
 #include "ktlib/base/KTCode.h"
 #include "ktlib/base/KTString.h"
+#include "ktlib/files/KTFileBuffer.h"
 
 #include <array>
 #include <cstddef>
 #include <cstdint>
 #include <memory>
-#include <type_traits>
+#include <optional>
+#include <vector>
 
 class KTDoc;
-class KTFileBase;
+class KTMemFile;
 
 // Writes and reads nested, versioned records over a stream. Loading passes over what it doesn't know, so a newer
 // writer may append values to a record or add records.
 //
 // After the first failure every further store answers the same code and writes nothing; a writer may check once.
 // A record is open from startRecord to endRecord, or from the search that found it until its end was passed.
+//
+// Values are packed and little-endian. A text is its number of code units (u32) and the units; a compressed number
+// holds seven bits in each byte, lowest first, and a signed one alternates: 0, -1, 1, -2.
 class KTRecordArchive {
 public:
     static constexpr std::uint16_t anyVersion = 0xFFFF;
     static constexpr std::size_t headerSize = 10; // type, version and level (u16), length of the content (u32)
+    static constexpr std::size_t maxDepth = 500; // records inside each other when reading
     using Vector = std::array<std::byte, 16>;
 
-    // The file must outlive the archive.
+    // Begins where the file stands. The file must outlive the archive, which buffers: flush before others look at it.
     explicit KTRecordArchive(
         KTFileBase&, std::uint16_t version = 0x0700, std::uint16_t savedDataFormat = 0, KTDoc* = nullptr);
     virtual ~KTRecordArchive();
+    KTRecordArchive(const KTRecordArchive&) = delete;
+    KTRecordArchive& operator=(const KTRecordArchive&) = delete;
 
-    std::uint16_t getVersion() const;
-    std::uint16_t getSavedDataFormat() const;
-    void setSavedDataFormat(std::uint16_t);
-    KTDoc* getDocument() const;
-    void setDocument(KTDoc*); // switched while another document's parts are stored or loaded
+    std::uint16_t getVersion() const { return m_version; }
+    std::uint16_t getSavedDataFormat() const { return m_savedDataFormat; }
+    void setSavedDataFormat(std::uint16_t format) { m_savedDataFormat = format; }
+    KTDoc* getDocument() const { return m_document; }
+    void setDocument(KTDoc* document) { m_document = document; } // switched while another document's parts pass
 
     // --- Writing
     KTCode startRecord(std::uint16_t type, std::uint16_t version, std::uint16_t level);
     KTCode endRecord();
 
-    KTCode store(std::int8_t);
-    KTCode store(std::uint8_t);
-    KTCode store(std::int16_t);
-    KTCode store(std::uint16_t);
-    KTCode store(std::int32_t);
-    KTCode store(std::uint32_t);
-    KTCode store(double);
-    KTCode store(bool); // as i16
-    KTCode store(TwipPoint);
-    KTCode store(TwipSize);
-    KTCode store(const TwipRect&);
-    KTCode store(const char16_t*); // null is the empty text
+    template <KTPlainValue T>
+    KTCode store(T value)
+    {
+        if constexpr (std::same_as<T, bool>)
+            return store(static_cast<std::int16_t>(value));
+        else
+            return storeBlock(&value, sizeof value);
+    }
+    KTCode store(const char16_t* text) { return store(std::u16string_view(text ? text : u"")); }
     KTCode store(std::u16string_view);
     KTCode store(const KTString& text) { return store(text.view()); }
     template <typename Enum>
-        requires std::is_enum_v<Enum>
     KTCode storeEnum(Enum value)
     {
         return store(static_cast<std::int32_t>(value));
@@ -64,8 +68,14 @@ public:
     KTCode storeCompressed(std::uint32_t);
     KTCode storeCompressed(std::int16_t value) { return storeCompressed(std::int32_t {value}); }
     KTCode storeCompressed(std::uint16_t value) { return storeCompressed(std::uint32_t {value}); }
-    KTCode storeBlock(const void* bytes, std::size_t length);
+    KTCode storeBlock(const void* bytes, std::size_t length)
+    {
+        if (m_failure.succeeded() && m_file->writeInWindow(bytes, length)) [[likely]]
+            return success;
+        return storeLargeBlock(bytes, length);
+    }
     KTCode flush();
+    KTCode rewind(); // to read what was written, from where the archive began
 
     // --- Reading: finding records
 
@@ -80,26 +90,31 @@ public:
     KTCode loadTSLVHeader(std::uint16_t& type, std::uint16_t& version, std::uint32_t& length);
     bool isTSLVRecordOfType(std::uint16_t type); // moves nothing
 
-    std::uint32_t getNBytesLeftInRecord() const; // of the innermost open record
-    KTCode skipRestOfRecord(); // goes to its end and closes it
-    KTCode skipRestOfRecord(std::uint32_t consumed, std::uint32_t length); // for callers that count along
+    std::uint32_t getNBytesLeftInRecord() const // of the innermost open record
+    {
+        std::uint64_t position = m_file->getPosition();
+        return position < m_end ? static_cast<std::uint32_t>(std::min<std::uint64_t>(m_end - position, UINT32_MAX)) : 0;
+    }
+    KTCode skipRestOfRecord(); // goes to the end of the innermost open record and closes it
+    // The same for the open record of that length, and for what was left open inside it.
+    KTCode skipRestOfRecord(std::uint32_t consumed, std::uint32_t length);
 
     // --- Reading: values. Beyond the end of the record the answer is endOfFile and the value stays as it was.
     // `consumed`, when given, grows by the stored size.
-    KTCode load(std::int8_t&, std::uint32_t* consumed = nullptr);
-    KTCode load(std::uint8_t&, std::uint32_t* consumed = nullptr);
-    KTCode load(std::int16_t&, std::uint32_t* consumed = nullptr);
-    KTCode load(std::uint16_t&, std::uint32_t* consumed = nullptr);
-    KTCode load(std::int32_t&, std::uint32_t* consumed = nullptr);
-    KTCode load(std::uint32_t&, std::uint32_t* consumed = nullptr);
-    KTCode load(double&, std::uint32_t* consumed = nullptr);
-    KTCode load(bool&, std::uint32_t* consumed = nullptr);
-    KTCode load(TwipPoint&, std::uint32_t* consumed = nullptr);
-    KTCode load(TwipSize&, std::uint32_t* consumed = nullptr);
-    KTCode load(TwipRect&, std::uint32_t* consumed = nullptr);
+    template <KTPlainValue T>
+    KTCode load(T& value, std::uint32_t* consumed = nullptr)
+    {
+        if constexpr (std::same_as<T, bool>) {
+            std::int16_t flag = value;
+            KTCode code = load(flag, consumed);
+            value = flag != 0;
+            return code;
+        } else {
+            return loadBlock(&value, sizeof value, consumed);
+        }
+    }
     KTCode load(KTString&, std::uint32_t* consumed = nullptr);
     template <typename Enum>
-        requires std::is_enum_v<Enum>
     KTCode loadEnum(Enum& value, std::uint32_t* consumed = nullptr)
     {
         std::int32_t number = 0;
@@ -112,20 +127,69 @@ public:
     KTCode loadCompressed(std::uint16_t&, std::uint32_t* consumed = nullptr);
     KTCode loadCompressed(std::int32_t&, std::uint32_t* consumed = nullptr);
     KTCode loadCompressed(std::uint32_t&, std::uint32_t* consumed = nullptr);
-    KTCode loadBlock(void* buffer, std::size_t length, std::uint32_t* consumed = nullptr);
+    KTCode loadBlock(void* buffer, std::size_t length, std::uint32_t* consumed = nullptr)
+    {
+        if (m_file->getPosition() + length <= m_end && m_file->readInWindow(buffer, length)) [[likely]] {
+            if (consumed)
+                *consumed += static_cast<std::uint32_t>(length);
+            return success;
+        }
+        return loadLargeBlock(buffer, length, consumed);
+    }
     // A number of entries, refused when that many of at least this size can't follow in the record.
     KTCode loadCount(std::uint32_t& count, std::size_t entrySize, std::uint32_t* consumed = nullptr);
     KTCode loadCount(std::uint16_t& count, std::size_t entrySize, std::uint32_t* consumed = nullptr);
+    KTCode loadCountOfRecords(std::uint16_t& count, std::uint32_t* consumed = nullptr); // that follow outside
 
-    // --- Streams of records with a header, compressed as one
+    // --- Streams of records with a header, compressed as one. Until compress they can be read as they are.
     KTCode storeStreamHeader();
-    KTCode compress(); // ends the writing
+    KTCode compress(); // everything since the header; ends the writing
     bool isCompressed(); // moves nothing
-    KTCode loadStreamHeader();
-    KTCode endDecompress(); // tells damage found on the way
-    const Vector& getEncryptionIV() const; // drawn once for each stream and kept in its header; else all 0
+    KTCode loadStreamHeader(); // of a compressed stream; refuses damaged content as a whole
+    KTCode endDecompress();
+    const Vector& getEncryptionIV() const { return m_vector; } // drawn once for each stream, kept in its header; else 0
 
 private:
-    struct State;
-    std::unique_ptr<State> m_state;
+    struct Header {
+        std::uint16_t type;
+        std::uint16_t version;
+        std::uint16_t level;
+        std::uint32_t length;
+    };
+    struct OpenRecord {
+        std::uint64_t start; // of the content
+        std::uint64_t end = 0; // known when reading, as are the next two
+        std::uint16_t type = 0;
+        std::uint16_t version = 0;
+    };
+
+    KTCode fail(KTCode);
+    KTCode storeLargeBlock(const void* bytes, std::size_t length);
+    KTCode loadLargeBlock(void* buffer, std::size_t length, std::uint32_t* consumed);
+    template <typename Wide, typename T>
+    KTCode loadNarrowed(T& value, std::uint32_t* consumed);
+    template <typename T>
+    KTCode loadCheckedCount(T& count, std::size_t entrySize, std::uint64_t end, std::uint32_t* consumed);
+    KTCode storeHeader(const Header&);
+    KTCode loadHeader(Header&, std::uint64_t end);
+    std::size_t getSearchDepth() const;
+    std::uint64_t getEndAt(std::size_t depth) const { return depth > 0 ? m_open[depth - 1].end : m_streamEnd; }
+    bool isPending() const { return m_isPending && m_file->getPosition() == m_open.back().start; }
+    void open(const Header&, std::size_t depth);
+    void beginReading();
+
+    KTFileBase& m_target;
+    std::unique_ptr<KTMemFile> m_decompressed; // read in place of the target when there
+    std::optional<KTFileBuffer> m_file; // always there; another one for decompressed content
+    std::uint64_t m_start;
+    std::uint64_t m_streamEnd = 0;
+    std::uint64_t m_end = 0; // of the innermost open record when reading
+    std::vector<OpenRecord> m_open; // from the outermost inwards
+    bool m_isPending = false; // the innermost record was opened by loadTSLVHeader
+    KTCode m_failure; // of the first store that failed
+    std::optional<std::uint64_t> m_streamHeader; // where the header of a stream being written lies
+    Vector m_vector {};
+    std::uint16_t m_version;
+    std::uint16_t m_savedDataFormat;
+    KTDoc* m_document;
 };

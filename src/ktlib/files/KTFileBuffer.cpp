@@ -35,8 +35,8 @@ KTCode KTFileBuffer::read(void* buffer, std::size_t count, std::size_t& done)
         TRY(m_file.seek(m_start));
         std::size_t arrived = 0;
         bool isLarge = count - done >= m_size;
-        KTCode code = isLarge ? m_file.read(target + done, count - done, arrived)
-                              : m_file.read(m_window.get(), m_size, arrived);
+        KTCode code =
+            isLarge ? m_file.read(target + done, count - done, arrived) : m_file.read(m_window.get(), m_size, arrived);
         if (code.failed() && code != codes::endOfFile)
             return code;
         if (isLarge) {

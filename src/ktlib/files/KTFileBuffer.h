@@ -51,6 +51,17 @@ public:
         m_changedTo = std::max(m_changedTo, m_next);
         return true;
     }
+    // Changes what was written before, without moving there.
+    bool changeInWindow(std::uint64_t position, const void* bytes, std::size_t count)
+    {
+        if (position < m_start || position + count > m_start + m_filled)
+            return false;
+        auto place = static_cast<std::size_t>(position - m_start);
+        std::copy_n(static_cast<const std::byte*>(bytes), count, m_window.get() + place);
+        m_changedFrom = std::min(m_changedFrom, place);
+        m_changedTo = std::max(m_changedTo, place + count);
+        return true;
+    }
 
 private:
     KTCode moveWindow(std::uint64_t start);

@@ -1,0 +1,105 @@
+#include "Target.h"
+
+#include "ktlib/archive/KTRecordLayout.h"
+#include "ktlib/files/KTMemFile.h"
+
+namespace {
+
+struct Part {
+    KTString text;
+    std::optional<std::uint16_t> number;
+
+    static const KTRecordLayout& layout()
+    {
+        static constexpr KTRecordField fields[] = {stored<&Part::text>("text"), stored<&Part::number>("number")};
+        static constexpr KTRecordLayout layout {
+            .type = 2, .version = 0xFFFF, .level = 1, .fields = fields, .stopType = 9};
+        return layout;
+    }
+};
+
+struct Whole {
+    std::vector<Part> inside;
+    std::vector<Part> outside;
+    std::vector<std::byte> bytes;
+    std::uint32_t number = 0;
+    std::vector<std::int32_t> numbers;
+
+    static const KTRecordLayout& layout()
+    {
+        static constexpr KTRecordField fields[] = {
+            stored<&Whole::inside>("inside"),
+            countOf<&Whole::outside>("nOutside"),
+            stored<&Whole::bytes, std::uint32_t>("bytes"),
+            compressed<&Whole::number>("number"),
+            stored<&Whole::numbers>("numbers"),
+        };
+        static constexpr KTRecordField parts[] = {elementsOf<&Whole::outside>("outside")};
+        static constexpr KTRecordLayout layout {
+            .type = 1, .version = 0xFFFF, .level = 1, .fields = fields, .parts = parts, .end = 3, .stopType = 9};
+        return layout;
+    }
+};
+
+// One step of a reader that may do anything.
+void step(KTRecordArchive& archive, std::uint8_t choice)
+{
+    std::uint16_t type = choice / 16;
+    std::uint16_t version = KTRecordArchive::anyVersion;
+    std::uint32_t length = 0;
+    std::uint32_t before = archive.getNBytesLeftInRecord();
+    KTString text;
+    Whole whole;
+    Part part;
+    switch (choice % 16) {
+    case 0:
+    case 1:
+        if (archive.loadNextRecordHeader(type, version, 9, length).failed()
+            && before != archive.getNBytesLeftInRecord())
+            __builtin_trap(); // the position moved
+        break;
+    case 2:
+    case 3:
+        (void)archive.loadTSLVHeader(type, version, length);
+        break;
+    case 4:
+        (void)archive.isTSLVRecordOfType(type);
+        break;
+    case 5:
+        (void)archive.skipRestOfRecord();
+        break;
+    case 6:
+        (void)archive.skipRestOfRecord(0, type);
+        break;
+    case 7:
+        (void)archive.load(text);
+        break;
+    case 8:
+        (void)archive.load(version);
+        break;
+    case 9:
+        (void)archive.loadCompressed(version);
+        break;
+    case 10:
+    case 11:
+        (void)loadRecord(archive, part);
+        break;
+    default:
+        (void)loadRecord(archive, whole);
+        break;
+    }
+}
+
+} // namespace
+
+// The first bytes choose what is done with the rest.
+void readInput(std::span<const std::byte> input)
+{
+    std::size_t steps = std::min<std::size_t>(input.size(), 16);
+    KTMemFile file(std::vector(input.begin() + static_cast<std::ptrdiff_t>(steps), input.end()));
+    KTRecordArchive archive(file);
+    if (archive.isCompressed() && archive.loadStreamHeader().failed())
+        return;
+    for (std::byte choice : input.first(steps))
+        step(archive, std::to_integer<std::uint8_t>(choice));
+}

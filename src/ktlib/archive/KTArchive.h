@@ -1,0 +1,133 @@
+#pragma once
+
+#include "ktlib/archive/KTPlainValue.h"
+#include "ktlib/base/KTString.h"
+#include "ktlib/files/KTFileBuffer.h"
+#include "ktlib/objects/KTObject.h"
+
+#include <memory>
+#include <unordered_map>
+#include <vector>
+
+class KTDoc;
+class KTObArray;
+
+// The typed stream of the oldest reports: values without names or lengths, and objects by the names of their classes.
+// Each class part begins with a version word, which its reader checks; see KTArchiveLayout.h.
+//
+// Objects share identity: a second reference gives the same object. A loaded object belongs to the archive until
+// somebody takes it, so that a failed load leaves nothing behind. One that was taken must outlive the archive; leave
+// those that are only passed over.
+class KTArchive {
+public:
+    enum class Mode { load, store };
+    enum class Elements { taken, shared };
+    static constexpr int maxDepth = 300; // objects inside each other
+
+    KTArchive(KTFileBase&, Mode, std::size_t bufferSize = 4096, KTDoc* = nullptr);
+    virtual ~KTArchive();
+    KTArchive(const KTArchive&) = delete;
+    KTArchive& operator=(const KTArchive&) = delete;
+
+    bool isLoading() const { return m_mode == Mode::load; }
+    KTDoc* getDocument() const { return m_document; }
+    void setDocument(KTDoc* document) { m_document = document; }
+
+    template <KTPlainValue T>
+    KTCode store(T value)
+    {
+        if constexpr (std::same_as<T, bool>)
+            return store(static_cast<std::int16_t>(value));
+        else
+            return storeBlock(&value, sizeof value);
+    }
+    KTCode store(const KTString&);
+    template <typename Enum>
+    KTCode storeEnum(Enum value)
+    {
+        return store(static_cast<std::int32_t>(value));
+    }
+    KTCode storeBlock(const void* bytes, std::size_t length) { return m_file.write(bytes, length); }
+    KTCode storeObject(KTObject*); // null too
+    KTCode storeArray(const KTObArray&);
+    KTCode flush() { return m_file.flush(); }
+
+    // Beyond the end: endOfFile, and the value stays as it was.
+    template <KTPlainValue T>
+    KTCode load(T& value)
+    {
+        if constexpr (std::same_as<T, bool>) {
+            std::int16_t flag = value;
+            KTCode code = load(flag);
+            value = flag != 0;
+            return code;
+        } else {
+            return loadBlock(&value, sizeof value);
+        }
+    }
+    KTCode load(KTString&);
+    template <typename Enum>
+    KTCode loadEnum(Enum& value)
+    {
+        std::int32_t number = 0;
+        KTCode code = load(number);
+        if (code.succeeded())
+            value = static_cast<Enum>(number);
+        return code;
+    }
+    KTCode loadBlock(void* buffer, std::size_t length);
+    // A number of entries, refused when that many of at least this size can't follow.
+    KTCode loadCount(std::uint16_t& count, std::size_t entrySize) { return loadCheckedCount(count, entrySize); }
+    KTCode loadCount(std::uint32_t& count, std::size_t entrySize) { return loadCheckedCount(count, entrySize); }
+
+    // Null for a stored null. An unknown class, or one that isn't T, is notSupported.
+    KTCode loadObject(KTObject*&);
+    template <typename T>
+    KTCode loadObject(T*& object)
+    {
+        KTObject* loaded = nullptr;
+        KTCode code = loadObjectOfClass(loaded, T::runtimeClass);
+        object = static_cast<T*>(loaded);
+        return code;
+    }
+    // The same for the owner of the object. An object has one owner; a second one is told notSupported.
+    template <typename T>
+    KTCode loadObject(std::unique_ptr<T>& owner)
+    {
+        T* object = nullptr;
+        KTCode code = loadObject(object);
+        if (code.succeeded() && object)
+            code = take(*object);
+        owner.reset(code.succeeded() ? object : nullptr);
+        return code;
+    }
+    // Adds the elements; those that are taken belong to the array from then on, also when a later one fails.
+    KTCode loadArray(
+        KTObArray&, const KTRuntimeClass& elementClass = KTObject::runtimeClass, Elements = Elements::taken);
+
+protected:
+    KTFileBuffer m_file;
+    std::uint64_t m_end; // of what can be loaded
+
+private:
+    struct LoadedObject {
+        KTObject* object;
+        std::unique_ptr<KTObject> owned; // empty once it was taken
+        bool isWhole = false; // its parts are there; one that isn't can't belong to them
+    };
+
+    template <typename T>
+    KTCode loadCheckedCount(T& count, std::size_t entrySize);
+    KTCode loadObjectOfClass(KTObject*&, const KTRuntimeClass&);
+    KTCode loadClass(const KTRuntimeClass*&);
+    KTCode take(KTObject&);
+
+    Mode m_mode;
+    KTDoc* m_document;
+    int m_depth = 0;
+    // Objects and classes are numbered from 1 as they first occur.
+    std::vector<LoadedObject> m_objects;
+    std::vector<const KTRuntimeClass*> m_classes;
+    std::unordered_map<const void*, std::uint32_t> m_objectNumbers;
+    std::unordered_map<const void*, std::uint32_t> m_classNumbers;
+};

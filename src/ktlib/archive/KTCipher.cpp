@@ -1,0 +1,66 @@
+#include "ktlib/archive/KTCipher.h"
+
+#include "ktlib/base/KTError.h"
+#include "ktlib/files/KTSettings.h"
+#include "messages/ktlib.h"
+
+#include <openssl/evp.h>
+#include <openssl/rand.h>
+
+static constexpr std::u16string_view shippedKey = u"db22986a07064a13d40ee79928dc8b2b";
+
+static std::optional<KTCipherKey> parseKey(std::u16string_view digits)
+{
+    KTCipherKey key {};
+    if (digits.size() != 2 * key.size())
+        return {};
+    for (std::size_t i = 0; i < digits.size(); ++i) {
+        char16_t digit = digits[i] | 0x20; // letters in lower case
+        int value = digit >= u'0' && digit <= u'9' ? digit - u'0'
+            : digit >= u'a' && digit <= u'f'       ? digit - u'a' + 10
+                                                   : -1;
+        if (value < 0)
+            return {};
+        key[i / 2] = (key[i / 2] << 4) | static_cast<std::byte>(value);
+    }
+    return key;
+}
+
+KTCipherKey getEncipheringKey()
+{
+    std::optional<KTCipherKey> key = parseKey(GetAppDefaultString(u"Enciphering", u"Key", shippedKey));
+    return key ? *key : *parseKey(shippedKey);
+}
+
+KTCode drawCipherVector(KTCipherVector& vector)
+{
+    int count = static_cast<int>(vector.size());
+    return RAND_bytes(reinterpret_cast<unsigned char*>(vector.data()), count) == 1
+        ? success
+        : KTRStoreError(codes::systemResourcesLow);
+}
+
+struct KTCipher::Context {
+    EVP_CIPHER_CTX* state = EVP_CIPHER_CTX_new();
+    ~Context() { EVP_CIPHER_CTX_free(state); }
+};
+
+KTCipher::KTCipher(Direction direction, const KTCipherKey& key, const KTCipherVector& vector)
+    : m_context(std::make_unique<Context>())
+{
+    int isReady = EVP_CipherInit_ex(m_context->state, EVP_aes_128_cfb128(), nullptr,
+        reinterpret_cast<const unsigned char*>(key.data()), reinterpret_cast<const unsigned char*>(vector.data()),
+        direction == Direction::encipher);
+    if (isReady != 1)
+        throw std::bad_alloc();
+}
+
+KTCipher::~KTCipher() = default;
+
+KTCode KTCipher::apply(std::span<std::byte> bytes)
+{
+    auto place = reinterpret_cast<unsigned char*>(bytes.data());
+    int written = 0;
+    bool isDone = EVP_CipherUpdate(m_context->state, place, &written, place, static_cast<int>(bytes.size())) == 1;
+    return isDone ? success : KTRStoreError(codes::systemResourcesLow);
+}

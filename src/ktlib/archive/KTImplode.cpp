@@ -1,0 +1,315 @@
+#include "ktlib/archive/KTImplode.h"
+
+#include "ktlib/base/KTError.h"
+#include "ktlib/files/KTFileBuffer.h"
+#include "messages/ktlib.h"
+
+namespace {
+
+constexpr std::size_t maxCodeLength = 13;
+constexpr std::size_t windowSize = 4096;
+constexpr std::size_t minMatch = 3; // shorter ones are allowed, but seldom worth their code
+constexpr std::size_t maxMatch = 518;
+constexpr std::size_t endMark = 519; // a length that means the end
+
+// Fixed codes. They are given by their lengths alone: shorter codes come first, and equal ones in the order of their
+// symbols. Every bit is stored inverted, the highest first.
+template <std::size_t symbolCount>
+struct Code {
+    std::array<std::uint16_t, maxCodeLength + 1> count {}; // symbols with codes of each length
+    std::array<std::uint8_t, symbolCount> symbols {}; // in the order of their codes
+    std::array<std::uint8_t, symbolCount> lengths {};
+    std::array<std::uint16_t, symbolCount> codes {};
+    bool isComplete = false; // every run of bits is a code
+
+    // A byte for each run of equal lengths: the length below, the number of further symbols above.
+    template <std::size_t runCount>
+    constexpr explicit Code(const std::uint8_t (&runs)[runCount])
+    {
+        std::size_t symbol = 0;
+        for (std::uint8_t run : runs) {
+            for (int i = 0; i <= run >> 4; ++i)
+                lengths[symbol++] = run & 15;
+        }
+        std::size_t place = 0;
+        std::uint16_t code = 0;
+        for (std::uint8_t length = 1; length <= maxCodeLength; ++length) {
+            code = static_cast<std::uint16_t>(code << 1);
+            for (symbol = 0; symbol < symbolCount; ++symbol) {
+                if (lengths[symbol] != length)
+                    continue;
+                symbols[place++] = static_cast<std::uint8_t>(symbol);
+                codes[symbol] = code++;
+                ++count[length];
+            }
+        }
+        isComplete = code == 1 << maxCodeLength;
+    }
+};
+
+constexpr std::uint8_t literalRuns[] = {11, 124, 8, 7, 28, 7, 188, 13, 76, 4, 10, 8, 12, 10, 12, 10, 8, 23, 8, 9, 7, 6,
+    7, 8, 7, 6, 55, 8, 23, 24, 12, 11, 7, 9, 11, 12, 6, 7, 22, 5, 7, 24, 6, 11, 9, 6, 7, 22, 7, 11, 38, 7, 9, 8, 25, 11,
+    8, 11, 9, 12, 8, 12, 5, 38, 5, 38, 5, 11, 7, 5, 6, 21, 6, 10, 53, 8, 7, 24, 10, 27, 44, 253, 253, 253, 252, 252,
+    252, 13, 12, 45, 12, 45, 12, 61, 12, 45, 44, 173};
+constexpr std::uint8_t lengthRuns[] = {2, 35, 36, 53, 38, 23};
+constexpr std::uint8_t distanceRuns[] = {2, 20, 53, 230, 247, 151, 248};
+
+constexpr Code<256> literalCode(literalRuns);
+constexpr Code<16> lengthCode(lengthRuns);
+constexpr Code<64> distanceCode(distanceRuns); // of the upper bits
+static_assert(literalCode.isComplete && lengthCode.isComplete && distanceCode.isComplete);
+
+constexpr std::array<std::uint16_t, 16> lengthBase = {3, 2, 4, 5, 6, 7, 8, 9, 10, 12, 16, 24, 40, 72, 136, 264};
+constexpr std::array<std::uint8_t, 16> lengthExtraBits = {0, 0, 0, 0, 0, 0, 0, 0, 1, 2, 3, 4, 5, 6, 7, 8};
+
+class BitReader {
+public:
+    explicit BitReader(KTFileBase& input)
+        : m_input(input)
+    {
+    }
+
+    std::uint32_t read(int count)
+    {
+        while (m_count < count) {
+            std::uint8_t next = 0;
+            if (m_code.succeeded() && !m_input.readInWindow(&next, 1))
+                m_code = m_input.read(&next, 1);
+            m_bits |= static_cast<std::uint32_t>(next) << m_count;
+            m_count += 8;
+        }
+        std::uint32_t value = m_bits & ((1U << count) - 1);
+        m_bits >>= count;
+        m_count -= count;
+        return value;
+    }
+
+    template <std::size_t symbolCount>
+    std::uint32_t readSymbol(const Code<symbolCount>& codes)
+    {
+        return codes.symbols[readPlace(codes.count)];
+    }
+
+    KTCode getCode() const { return m_code; } // of the input; bits beyond its end are 0
+    KTCode finish() { return m_input.flush(); }
+
+private:
+    // Reads a code and tells its place in their order.
+    std::uint32_t readPlace(const std::array<std::uint16_t, maxCodeLength + 1>& counts)
+    {
+        std::uint32_t code = 0;
+        std::uint32_t first = 0; // code of this length
+        std::uint32_t place = 0; // of that first one
+        for (std::size_t length = 1; length <= maxCodeLength; ++length) {
+            code = (code << 1) | (read(1) ^ 1);
+            if (code < first + counts[length])
+                return place + code - first;
+            place += counts[length];
+            first = (first + counts[length]) << 1;
+        }
+        return 0; // never comes: the codes are complete
+    }
+
+    KTFileBuffer m_input;
+    std::uint32_t m_bits = 0;
+    int m_count = 0;
+    KTCode m_code;
+};
+
+class BitWriter {
+public:
+    explicit BitWriter(KTFileBase& output)
+        : m_output(output)
+    {
+    }
+
+    void write(std::uint32_t value, int count)
+    {
+        m_bits |= value << m_count;
+        m_count += count;
+        for (; m_count >= 8; m_count -= 8, m_bits >>= 8) {
+            auto next = static_cast<std::uint8_t>(m_bits);
+            if (m_code.succeeded())
+                m_code = m_output.write(&next, 1);
+        }
+    }
+
+    template <std::size_t symbolCount>
+    void writeSymbol(const Code<symbolCount>& codes, std::size_t symbol)
+    {
+        for (int bit = codes.lengths[symbol]; bit-- > 0;)
+            write(((codes.codes[symbol] >> bit) & 1) ^ 1, 1);
+    }
+
+    KTCode finish()
+    {
+        write(0, (8 - m_count) % 8);
+        TRY(m_code);
+        return m_output.flush();
+    }
+
+private:
+    KTFileBuffer m_output;
+    std::uint32_t m_bits = 0;
+    int m_count = 0;
+    KTCode m_code;
+};
+
+void writeLength(BitWriter& writer, std::size_t length)
+{
+    std::size_t symbol = 0;
+    while (length < lengthBase[symbol] || length >= lengthBase[symbol] + (1U << lengthExtraBits[symbol]))
+        ++symbol;
+    writer.write(1, 1);
+    writer.writeSymbol(lengthCode, symbol);
+    writer.write(static_cast<std::uint32_t>(length - lengthBase[symbol]), lengthExtraBits[symbol]);
+}
+
+// Whether the codes for literals, made for text, are shorter than the bytes themselves.
+bool isCodingWorthIt(std::span<const std::byte> bytes)
+{
+    std::size_t bits = 0;
+    for (std::byte value : bytes)
+        bits += literalCode.lengths[std::to_integer<std::size_t>(value)];
+    return bits < 8 * bytes.size();
+}
+
+// Finds repetitions: the last place of every three bytes is remembered.
+class Matcher {
+public:
+    // How many bytes at `position` stood before at `found` too.
+    std::size_t find(std::span<const std::byte> bytes, std::size_t position, std::size_t& found)
+    {
+        if (bytes.size() - position < minMatch)
+            return 0;
+        std::size_t& last = m_last[hash(bytes, position)];
+        found = std::exchange(last, m_base + position) - m_base;
+        if (found >= position || position - found > windowSize)
+            return 0; // a place that has left the window is a very large number
+        std::size_t limit = std::min(maxMatch, bytes.size() - position);
+        std::size_t length = 0;
+        while (length < limit && bytes[found + length] == bytes[position + length])
+            ++length;
+        return length;
+    }
+    void add(std::span<const std::byte> bytes, std::size_t position)
+    {
+        if (bytes.size() - position >= minMatch)
+            m_last[hash(bytes, position)] = m_base + position;
+    }
+    void dropFront(std::size_t count) { m_base += count; }
+
+private:
+    static std::size_t hash(std::span<const std::byte> bytes, std::size_t position)
+    {
+        auto at = [&](std::size_t i) { return std::to_integer<std::size_t>(bytes[position + i]); };
+        return (at(0) * 0x9E5 ^ at(1) * 0x3B ^ at(2)) % std::tuple_size_v<decltype(m_last)>;
+    }
+
+    std::size_t m_base = 1; // the number of the first byte; 0 is nowhere
+    std::array<std::size_t, 8192> m_last {};
+};
+
+} // namespace
+
+KTCode implode(KTFileBase& input, KTFileBase& output)
+{
+    constexpr int distanceBits = 6;
+    BitWriter writer(output);
+    std::optional<bool> hasCodedLiterals; // chosen by the first part
+
+    // What was written stays in front of each new part, as far as it can be repeated.
+    std::vector<std::byte> bytes;
+    Matcher matcher;
+    for (KTCode code; code.succeeded();) {
+        std::size_t position = std::min(bytes.size(), windowSize);
+        matcher.dropFront(bytes.size() - position);
+        bytes.erase(bytes.begin(), bytes.end() - static_cast<std::ptrdiff_t>(position));
+        bytes.resize(position + KTFileBuffer::maxSize);
+        std::size_t done = 0;
+        code = input.read(bytes.data() + position, KTFileBuffer::maxSize, done);
+        if (code.failed() && code != codes::endOfFile)
+            return code;
+        bytes.resize(position + done);
+        if (!hasCodedLiterals) {
+            hasCodedLiterals = isCodingWorthIt(bytes);
+            writer.write(*hasCodedLiterals, 8);
+            writer.write(distanceBits, 8);
+        }
+
+        while (position < bytes.size()) {
+            std::size_t found = 0;
+            std::size_t length = matcher.find(bytes, position, found);
+            if (length < minMatch) {
+                auto literal = std::to_integer<std::uint32_t>(bytes[position++]);
+                writer.write(0, 1);
+                if (*hasCodedLiterals)
+                    writer.writeSymbol(literalCode, literal);
+                else
+                    writer.write(literal, 8);
+                continue;
+            }
+            std::size_t distance = position - found - 1;
+            writeLength(writer, length);
+            writer.writeSymbol(distanceCode, distance >> distanceBits);
+            writer.write(distance & ((1U << distanceBits) - 1), distanceBits);
+            for (std::size_t end = position + length; ++position < end;)
+                matcher.add(bytes, position);
+        }
+    }
+    writeLength(writer, endMark);
+    return writer.finish();
+}
+
+KTCode explode(KTFileBase& input, KTFileBase& output, std::uint64_t maxLength)
+{
+    BitReader reader(input);
+    bool hasCodedLiterals = reader.read(8) == 1;
+    auto distanceBits = static_cast<int>(reader.read(8));
+    if (distanceBits < 4 || distanceBits > 6)
+        return KTRStoreError(codes::invalidFileHandle);
+
+    std::array<std::byte, windowSize> window; // the last bytes, in a ring
+    std::uint64_t total = 0;
+    auto put = [&](std::byte value) {
+        window[total++ % windowSize] = value;
+        return total % windowSize == 0 ? output.write(window.data(), windowSize) : success;
+    };
+    while (true) {
+        if (reader.read(1) == 0) {
+            std::uint32_t literal = hasCodedLiterals ? reader.readSymbol(literalCode) : reader.read(8);
+            TRY(put(static_cast<std::byte>(literal)));
+        } else {
+            std::uint32_t symbol = reader.readSymbol(lengthCode);
+            std::size_t length = lengthBase[symbol] + reader.read(lengthExtraBits[symbol]);
+            if (length == endMark)
+                break;
+            int lowBits = length == 2 ? 2 : distanceBits;
+            std::size_t distance = reader.readSymbol(distanceCode) << lowBits;
+            distance += reader.read(lowBits) + 1;
+            if (distance > total)
+                return KTRStoreError(codes::invalidFileHandle);
+            for (; length > 0; --length)
+                TRY(put(window[(total - distance) % windowSize]));
+        }
+        if (reader.getCode().failed() || total > maxLength)
+            return KTRStoreError(codes::invalidFileHandle);
+    }
+    if (reader.getCode().failed())
+        return KTRStoreError(codes::invalidFileHandle);
+    TRY(output.write(window.data(), total % windowSize));
+    return reader.finish();
+}
+
+KTCode KTCompressor::compress(KTFileBase& input, KTFileBase& output)
+{
+    TRY(input.seek(0));
+    return implode(input, output);
+}
+
+KTCode KTCompressor::uncompress(KTFileBase& input, KTFileBase& output)
+{
+    TRY(input.seek(0));
+    TRY(output.seekToEnd());
+    return explode(input, output);
+}

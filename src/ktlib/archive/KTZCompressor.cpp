@@ -1,0 +1,170 @@
+#include "ktlib/archive/KTZCompressor.h"
+
+#include "ktlib/base/KTError.h"
+#include "messages/ktlib.h"
+
+#include <zlib.h>
+
+namespace {
+
+struct PieceHeader {
+    std::uint16_t mark = 0x5A4B;
+    std::uint16_t isEnciphered = 0;
+    std::uint32_t compressedLength = 0; // behind this header
+    std::uint64_t length = 0;
+};
+static_assert(sizeof(PieceHeader) == 16);
+
+// The method's own bound; what claims to hold more is damaged.
+constexpr std::uint64_t maxRatio = 1032;
+
+// Ends zlib's state however the function is left.
+struct Deflater : z_stream {
+    Deflater()
+        : z_stream()
+    {
+        if (deflateInit(this, Z_DEFAULT_COMPRESSION) != Z_OK)
+            throw std::bad_alloc();
+    }
+    ~Deflater() { deflateEnd(this); }
+};
+struct Inflater : z_stream {
+    Inflater()
+        : z_stream()
+    {
+        if (inflateInit(this) != Z_OK)
+            throw std::bad_alloc();
+    }
+    ~Inflater() { inflateEnd(this); }
+};
+
+void setInput(z_stream& stream, std::span<std::byte> bytes)
+{
+    stream.next_in = reinterpret_cast<Bytef*>(bytes.data());
+    stream.avail_in = static_cast<uInt>(bytes.size());
+}
+
+void setOutput(z_stream& stream, std::span<std::byte> bytes)
+{
+    stream.next_out = reinterpret_cast<Bytef*>(bytes.data());
+    stream.avail_out = static_cast<uInt>(bytes.size());
+}
+
+} // namespace
+
+KTCode KTZCompressor::readInput(std::span<std::byte> buffer, std::size_t& done)
+{
+    std::size_t count = static_cast<std::size_t>(std::min<std::uint64_t>(buffer.size(), m_inputLeft));
+    done = 0;
+    if (count == 0)
+        return success;
+    KTCode code = m_input->read(buffer.data(), count, done);
+    m_inputLeft -= done;
+    return code == codes::endOfFile ? KTRStoreError(code) : code;
+}
+
+KTCode KTZCompressor::compress(KTFileBase* input, std::uint64_t offset, std::uint64_t length, KTFileBase& output,
+    std::uint32_t& compressedLength, Encipher encipher, const KTCipherKey& key, const KTCipherVector& vector)
+{
+    compressedLength = 0;
+    m_input = input;
+    m_inputLeft = input ? length : 0;
+    if (input)
+        TRY(input->seek(offset));
+
+    std::uint64_t start = output.getPosition();
+    PieceHeader header {.isEnciphered = encipher == Encipher::yes};
+    TRY(output.write(&header, sizeof header)); // once more when the lengths are known
+
+    Deflater deflater;
+    KTCipher cipher(KTCipher::Direction::encipher, key, vector);
+    std::vector<std::byte> plain(getBlockSize());
+    std::vector<std::byte> packed(plain.size());
+    std::uint64_t total = getInputLength();
+    int status = Z_OK;
+    for (bool isLast = false; status != Z_STREAM_END;) {
+        if (deflater.avail_in == 0 && !isLast) {
+            std::size_t done = 0;
+            TRY(readInput(plain, done));
+            setInput(deflater, std::span(plain).first(done));
+            isLast = done == 0;
+            header.length += done;
+            showProgress(header.length, total);
+        }
+        setOutput(deflater, packed);
+        status = deflate(&deflater, isLast ? Z_FINISH : Z_NO_FLUSH);
+        std::span<std::byte> made = std::span(packed).first(packed.size() - deflater.avail_out);
+        if (header.isEnciphered)
+            TRY(cipher.apply(made));
+        TRY(output.write(made.data(), made.size()));
+    }
+
+    std::uint64_t end = output.getPosition();
+    if (end - start > UINT32_MAX)
+        return KTRStoreError(codes::notSupported);
+    header.compressedLength = static_cast<std::uint32_t>(end - start - sizeof header);
+    TRY(output.seek(start));
+    TRY(output.write(&header, sizeof header));
+    TRY(output.seek(end));
+    compressedLength = static_cast<std::uint32_t>(end - start);
+    return success;
+}
+
+KTCode KTZCompressor::decompress(KTFileBase& input, std::uint64_t offset, std::uint64_t length, KTFileBase& output,
+    std::uint64_t& writtenLength, const KTCipherKey& key, const KTCipherVector& vector)
+{
+    writtenLength = 0;
+    TRY(input.seek(offset));
+    std::uint64_t start = TRY(output.seekToEnd());
+    while (length > 0) {
+        KTCode code = decompressPiece(input, length, output, key, vector);
+        if (code.failed()) {
+            if (output.setLength(start).failed() || output.seek(start).failed())
+                KTRIgnoreError(); // the first failure is what the caller must hear of
+            return code;
+        }
+    }
+    writtenLength = output.getPosition() - start;
+    return success;
+}
+
+// Lowers `left` by what the piece takes.
+KTCode KTZCompressor::decompressPiece(
+    KTFileBase& input, std::uint64_t& left, KTFileBase& output, const KTCipherKey& key, const KTCipherVector& vector)
+{
+    PieceHeader header;
+    if (left < sizeof header || input.read(&header, sizeof header).failed())
+        return KTRStoreError(codes::endOfFile);
+    left -= sizeof header;
+    bool isSound = header.mark == PieceHeader().mark && header.isEnciphered <= 1 && header.compressedLength <= left
+        && header.length <= header.compressedLength * maxRatio;
+    if (!isSound)
+        return KTRStoreError(codes::invalidFileHandle);
+    left -= header.compressedLength;
+
+    Inflater inflater;
+    KTCipher cipher(KTCipher::Direction::decipher, key, vector);
+    std::vector<std::byte> packed(std::min<std::size_t>(header.compressedLength, getBlockSize()));
+    std::vector<std::byte> plain(getBlockSize());
+    std::uint64_t packedLeft = header.compressedLength;
+    for (int status = Z_OK; status != Z_STREAM_END;) {
+        if (inflater.avail_in == 0 && packedLeft > 0) {
+            std::span<std::byte> next = std::span(packed).first(std::min<std::uint64_t>(packedLeft, packed.size()));
+            if (KTCode code = input.read(next.data(), next.size()); code.failed())
+                return code == codes::endOfFile ? KTRStoreError(code) : code;
+            packedLeft -= next.size();
+            if (header.isEnciphered)
+                TRY(cipher.apply(next));
+            setInput(inflater, next);
+        }
+        setOutput(inflater, plain);
+        status = inflate(&inflater, Z_NO_FLUSH);
+        if ((status != Z_OK && status != Z_STREAM_END) || inflater.total_out > header.length)
+            return KTRStoreError(codes::invalidFileHandle);
+        TRY(output.write(plain.data(), plain.size() - inflater.avail_out));
+        showProgress(inflater.total_out, header.length);
+    }
+    if (inflater.total_out != header.length || inflater.avail_in > 0 || packedLeft > 0)
+        return KTRStoreError(codes::invalidFileHandle);
+    return success;
+}

@@ -1,0 +1,67 @@
+#pragma once
+
+#include "ktlib/base/KTString.h"
+#include "ktlib/files/KTFileBuffer.h"
+
+#include <functional>
+#include <optional>
+#include <vector>
+
+namespace plat {
+struct IStorage;
+}
+
+// Streams of tagged records, in which the oldest reports, query files and database blocks are kept: a tag (u16), a
+// length (u16) and the value, little-endian. A value may be such a stream itself.
+
+// A block of bytes that grows as needed.
+using MemoryHandle = std::vector<std::byte>;
+
+// An open stream. It closes itself.
+class TLVDescriptor {
+public:
+    static constexpr std::size_t headerSize = 4;
+
+    TLVDescriptor() = default; // closed: answers endOfFile to everybody
+    TLVDescriptor(const TLVDescriptor&) = delete;
+    TLVDescriptor& operator=(const TLVDescriptor&) = delete;
+
+    void open(std::unique_ptr<KTFileBase>);
+    void close();
+
+    // The next header, or endOfFile, which isn't recorded. A record that runs over the end is invalidTaggedRecord.
+    KTCode loadHeader(std::uint16_t& tag, std::uint16_t& length);
+    KTCode loadValue(void* buffer, std::size_t length);
+    std::uint64_t getPosition() const { return m_buffer ? m_buffer->getPosition() : 0; }
+    KTCode seek(std::uint64_t position) { return m_buffer ? m_buffer->seek(position) : success; }
+
+private:
+    std::unique_ptr<KTFileBase> m_stream;
+    std::optional<KTFileBuffer> m_buffer;
+    std::uint64_t m_length = 0;
+};
+
+KTCode OpenTLVFile(const KTString& path, std::uint32_t flags, TLVDescriptor&); // flags as for KTFile
+// fileNotFound, not recorded, when the storage has no such stream.
+KTCode OpenTLVStream(plat::IStorage&, std::u16string_view name, TLVDescriptor&);
+KTCode OpenTLVBlock(MemoryHandle, TLVDescriptor&);
+void CloseTLV(TLVDescriptor&); // harmless twice
+
+// At the end of the stream all of these answer endOfFile, which is ordinary and not recorded.
+KTCode PeekTLV(TLVDescriptor&, std::uint16_t& tag, std::uint16_t& length); // moves nothing
+KTCode ReadTLV(TLVDescriptor&, std::uint16_t& tag, MemoryHandle& value); // whatever the tag
+// The next record, which must have the tag and fit; else invalidTaggedRecord, and it is still the next. What a shorter
+// one lacks is 0.
+KTCode ReadTLVRecord(TLVDescriptor&, std::uint16_t tag, void* buffer, std::uint16_t size);
+// The same, with `length` coming in as the size of the buffer and going out as that of the record.
+KTCode ReadTLVVariantRecord(TLVDescriptor&, std::uint16_t tag, void* buffer, std::uint16_t& length);
+KTCode ReadBytesTLV(TLVDescriptor&, void* buffer, std::size_t count); // as they lie, from the position
+KTCode SkipTLV(TLVDescriptor&);
+// Goes forward to the next record of the tag, so that it is read next. When there is none the position stays.
+KTCode SeekTLV(TLVDescriptor&, std::uint16_t tag);
+KTCode SeekToTLV(TLVDescriptor&, std::uint64_t position);
+
+// Imploded data is kept in runs of records of one tag. `progress` is told the bytes read so far.
+KTCode explodeRecords(TLVDescriptor&, std::uint16_t tag, KTFileBase& output,
+    const std::function<void(std::uint64_t bytesRead)>& progress = {});
+KTCode explodeRecord(TLVDescriptor&, std::uint16_t tag, std::size_t maxLength, MemoryHandle& value);

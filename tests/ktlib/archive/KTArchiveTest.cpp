@@ -1,0 +1,163 @@
+#include "ktlib/archive/KTArchiveLayout.h"
+#include "ktlib/archive/KTMainArchive.h"
+#include "ktlib/base/KTError.h"
+#include "ktlib/objects/KTObArray.h"
+#include "ktlib/objects/KTRuntimeClass.h"
+#include "messages/ktlib.h"
+
+namespace {
+
+// A node owns its children and knows its parent, whose loading isn't over when the node refers to it.
+class Node final : public KTObject {
+public:
+    static const KTRuntimeClass runtimeClass;
+    const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
+
+    KTCode serialize(KTArchive& archive) override
+    {
+        if (archive.isLoading()) {
+            static constexpr KTArchiveField fields[] = {
+                archived<&Node::name>(),
+                passedOver<std::uint32_t>(),
+                archived<&Node::parent>(),
+                archived<&Node::child>(),
+                since(0x501, archived<&Node::level, std::int16_t>()),
+            };
+            return loadMembers(archive, {.oldest = 0x500, .newest = 0x501, .fields = fields}, this);
+        }
+        TRY(archive.store(std::uint16_t {0x501}));
+        TRY(archive.store(name));
+        TRY(archive.store(std::uint32_t {0}));
+        TRY(archive.storeObject(parent));
+        TRY(archive.storeObject(child.get()));
+        return archive.store(static_cast<std::int16_t>(level));
+    }
+
+    KTString name;
+    Node* parent = nullptr;
+    std::unique_ptr<Node> child;
+    std::int32_t level = 0;
+};
+const KTRuntimeClass Node::runtimeClass {"TestNode", sizeof(Node), 0, &KTObject::runtimeClass, &createObject<Node>};
+
+class KTArchiveTest : public testing::Test {
+protected:
+    void SetUp() override
+    {
+        static const KTRuntimeClass* const classes[] = {&Node::runtimeClass};
+        registerRuntimeClasses(classes);
+    }
+    std::vector<std::byte> storedTree()
+    {
+        Node root;
+        root.name = u"root";
+        root.child = std::make_unique<Node>();
+        root.child->name = u"child";
+        root.child->parent = &root;
+        root.child->level = -7;
+        KTMemFile file;
+        KTArchive archive(file, KTArchive::Mode::store);
+        EXPECT_EQ(archive.storeObject(&root), success);
+        EXPECT_EQ(archive.storeObject(&root), success);
+        EXPECT_EQ(archive.storeObject(nullptr), success);
+        EXPECT_EQ(archive.flush(), success);
+        return file.detach();
+    }
+};
+
+} // namespace
+
+TEST_F(KTArchiveTest, objectsShareIdentity)
+{
+    KTMemFile file(storedTree());
+    KTArchive archive(file, KTArchive::Mode::load);
+    std::unique_ptr<Node> root;
+    ASSERT_EQ(archive.loadObject(root), success);
+    ASSERT_TRUE(root && root->child);
+    EXPECT_EQ(root->child->name, u"child");
+    EXPECT_EQ(root->child->parent, root.get());
+    EXPECT_EQ(root->child->level, -7);
+    Node* again = nullptr;
+    ASSERT_EQ(archive.loadObject(again), success);
+    EXPECT_EQ(again, root.get());
+    ASSERT_EQ(archive.loadObject(again), success);
+    EXPECT_EQ(again, nullptr);
+    EXPECT_EQ(archive.loadObject(again), codes::endOfFile);
+}
+
+TEST_F(KTArchiveTest, arraysTakeTheirElementsOnce)
+{
+    KTMemFile file;
+    {
+        Node node;
+        KTObArray nodes;
+        nodes.add(&node);
+        nodes.add(&node);
+        KTArchive archive(file, KTArchive::Mode::store);
+        ASSERT_EQ(archive.storeArray(nodes), success);
+    }
+    for (KTArchive::Elements elements : {KTArchive::Elements::shared, KTArchive::Elements::taken}) {
+        ASSERT_EQ(file.seek(0), success);
+        KTArchive archive(file, KTArchive::Mode::load);
+        KTObArray loaded;
+        bool isTaken = elements == KTArchive::Elements::taken;
+        EXPECT_EQ(archive.loadArray(loaded, Node::runtimeClass, elements), isTaken ? codes::notSupported : success);
+        EXPECT_EQ(loaded.getCount(), isTaken ? 1 : 2);
+        EXPECT_EQ(loaded.getAt(0), loaded.getAt(isTaken ? 0 : 1));
+        if (isTaken)
+            loaded.deleteAll();
+    }
+}
+
+TEST_F(KTArchiveTest, damagedObjectsGiveACode)
+{
+    std::vector<std::byte> whole = storedTree();
+    for (std::size_t length = 0; length < whole.size() - 8; ++length) {
+        KTMemFile cut(std::vector(whole.begin(), whole.begin() + static_cast<std::ptrdiff_t>(length)));
+        KTArchive archive(cut, KTArchive::Mode::load);
+        std::unique_ptr<Node> root;
+        EXPECT_TRUE(archive.loadObject(root).failed()) << length;
+    }
+    for (std::size_t i = 0; i < whole.size(); ++i) {
+        for (int change : {1, 2, 3, 0x80}) {
+            std::vector<std::byte> changed = whole;
+            changed[i] ^= static_cast<std::byte>(change);
+            KTMemFile damaged(std::move(changed));
+            KTArchive archive(damaged, KTArchive::Mode::load);
+            std::unique_ptr<Node> root;
+            (void)archive.loadObject(root);
+        }
+    }
+}
+
+TEST_F(KTArchiveTest, slipStreamsStandBesideTheMainPart)
+{
+    KTMemFile file;
+    auto isValid = [](std::uint16_t number) { return number != 1292; };
+    KTMainArchive writer(file, KTArchive::Mode::store, 64, nullptr, isValid);
+    ASSERT_EQ(writer.store(std::uint16_t {0x500}), success);
+    ASSERT_EQ(writer.getSlipStream(0x610)->store(KTString(u"addition")), success);
+    ASSERT_EQ(writer.getSlipStream(0x502)->store(std::int32_t {1}), success);
+    ASSERT_EQ(writer.store(std::uint16_t {7}), success);
+    ASSERT_EQ(writer.getSlipStream(0x502)->store(std::int32_t {2}), success);
+    EXPECT_EQ(writer.getSlipStream(1292), nullptr);
+    ASSERT_EQ(writer.close(), success);
+
+    ASSERT_EQ(file.seek(0), success);
+    KTMainArchive reader(file, KTArchive::Mode::load, 64, nullptr, isValid);
+    std::uint16_t word = 0;
+    std::int32_t number = 0;
+    KTString text;
+    ASSERT_EQ(reader.load(word), success);
+    EXPECT_EQ(word, 0x500);
+    ASSERT_EQ(reader.getSlipStream(0x502)->load(number), success);
+    EXPECT_EQ(number, 1);
+    ASSERT_EQ(reader.load(word), success);
+    EXPECT_EQ(word, 7);
+    ASSERT_EQ(reader.getSlipStream(0x502)->load(number), success); // goes on where it ended
+    EXPECT_EQ(number, 2);
+    ASSERT_EQ(reader.getSlipStream(0x610)->load(text), success);
+    EXPECT_EQ(text, u"addition");
+    EXPECT_EQ(reader.getSlipStream(0x601), nullptr);
+    EXPECT_EQ(reader.load(word), codes::endOfFile); // slip streams are no part of the main one
+}
