@@ -59,7 +59,7 @@ HResult ConnectionPoint::advise(IUnknown* sink, std::uint32_t& cookie)
         return E_POINTER;
     Ref<IUnknown> found;
     if (failed(sink->queryInterface(m_events, found.outUntyped())) && m_sinks == Sinks::dispatch)
-        found = query<IDispatch>(sink);
+        found = Ref<IUnknown>(query<IDispatch>(sink).get());
     if (!found)
         return CONNECT_E_CANNOTCONNECT;
     cookie = m_nextCookie++;

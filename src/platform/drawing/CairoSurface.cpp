@@ -243,7 +243,7 @@ void CairoSurface::fillWithHatch(Hatch hatch, Colour colour)
     double right = 0;
     double bottom = 0;
     cairo_clip_extents(m_cairo, &left, &top, &right, &bottom);
-    double unit = getInfo().horizontalDpi / 96.0;
+    double unit = std::max(getInfo().horizontalDpi / 96.0, 1.0);
     double distance = 8 * unit;
     auto firstFrom = [&](double place) { return std::floor(place / distance) * distance; };
     left -= unit; // slanting ends stay out of sight
@@ -313,11 +313,32 @@ void CairoSurface::drawBitmap(const Bitmap& bitmap, const Rect& source, const Re
 {
     Rect part {std::max(source.left, 0), std::max(source.top, 0), std::min(source.right, bitmap.width),
         std::min(source.bottom, bitmap.height)};
-    if (part.isEmpty() || target.width() == 0 || target.height() == 0)
+    Transform transform = getDeviceTransform();
+    double area = transform.xx * transform.yy - transform.xy * transform.yx;
+    if (part.isEmpty() || target.width() == 0 || target.height() == 0 || area == 0 || !std::isfinite(area))
         return;
+    // Images end at this many pixels a side.
+    constexpr std::int32_t longestSide = 32'000;
+    if (part.width() > longestSide) {
+        std::int32_t middle = source.left + source.width() / 2;
+        std::int32_t targetMiddle = target.left + target.width() / 2;
+        drawBitmap(bitmap, {source.left, source.top, middle, source.bottom},
+            {target.left, target.top, targetMiddle, target.bottom}, smooth);
+        return drawBitmap(bitmap, {middle, source.top, source.right, source.bottom},
+            {targetMiddle, target.top, target.right, target.bottom}, smooth);
+    }
+    if (part.height() > longestSide) {
+        std::int32_t middle = source.top + source.height() / 2;
+        std::int32_t targetMiddle = target.top + target.height() / 2;
+        drawBitmap(bitmap, {source.left, source.top, source.right, middle},
+            {target.left, target.top, target.right, targetMiddle}, smooth);
+        return drawBitmap(bitmap, {source.left, middle, source.right, source.bottom},
+            {target.left, targetMiddle, target.right, target.bottom}, smooth);
+    }
+
     prepare();
     Kept kept(m_cairo);
-    cairo_matrix_t matrix = matrixOf(getDeviceTransform());
+    cairo_matrix_t matrix = matrixOf(transform);
     cairo_transform(m_cairo, &matrix);
     cairo_translate(m_cairo, target.left, target.top);
     cairo_scale(m_cairo, static_cast<double>(target.width()) / source.width(),
@@ -330,7 +351,9 @@ void CairoSurface::drawBitmap(const Bitmap& bitmap, const Rect& source, const Re
     cairo_set_source_surface(m_cairo, image.get(), 0, 0);
     cairo_pattern_set_filter(
         cairo_get_source(m_cairo), smooth == Smooth::yes ? CAIRO_FILTER_GOOD : CAIRO_FILTER_NEAREST);
-    cairo_pattern_set_extend(cairo_get_source(m_cairo), CAIRO_EXTEND_PAD);
+    // Pixels at the edges must not fade. Documents keep the edges themselves, and only then the file of a photo.
+    bool isDocument = cairo_surface_get_type(cairo_get_target(m_cairo)) == CAIRO_SURFACE_TYPE_PDF;
+    cairo_pattern_set_extend(cairo_get_source(m_cairo), isDocument ? CAIRO_EXTEND_NONE : CAIRO_EXTEND_PAD);
     cairo_rectangle(m_cairo, 0, 0, part.width(), part.height());
     cairo_fill(m_cairo);
 }
@@ -408,6 +431,9 @@ void CairoSurface::showGlyphs(
     std::uint16_t blank = font.getTypeface().getCharacter(u' ').glyph;
     double hair = font.getEmHeight() * 0.002;
     double lift = 0;
+    // Very large or long drawn letters can't be had as pixels, and the attempt would end all drawing.
+    auto [smaller, larger] = std::minmax({font.getEmWidth(), font.getEmHeight()});
+    bool areShapes = !isDocument && (larger > 2000 || larger > 50 * smaller);
 
     std::vector<cairo_glyph_t> shown;
     for (std::size_t start = 0, end = 0; start < glyphs.size(); start = end) {
@@ -433,7 +459,7 @@ void CairoSurface::showGlyphs(
         cairo_font_face_t* face = first.face ? first.face->getDrawingFace(style.bold && first.face->getWeight() <= 550,
                                       style.italic && !first.face->isItalic())
                                              : nullptr;
-        if (!face) {
+        if (!face || areShapes) {
             for (std::size_t i = start; i < end; ++i) {
                 Transform place {1, 0, 0, 1, places[i].x - 0.5, places[i].y - 0.5};
                 addPath(font.getOutline(glyphs[i]), place);

@@ -1,0 +1,7 @@
+#pragma once
+
+class KTImage;
+class KTOleItem;
+class KTQuantizer;
+class Printer;
+struct KTPictureFormat;

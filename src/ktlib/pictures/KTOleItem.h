@@ -1,0 +1,47 @@
+#pragma once
+
+#include "ktlib/base/Geometry.h"
+#include "ktlib/documents/KTDoc.h"
+#include "ktlib/pictures/KTDIB.h"
+#include "platform/pictures/OleObject.h"
+
+#include <optional>
+
+class KTPort;
+
+// An object embedded in a document, linked to a picture file, or a placed picture. Engines derive from it to learn
+// of its changes.
+class KTOleItem : public KTObject, public KTDocItem {
+public:
+    static const KTRuntimeClass runtimeClass;
+
+    enum class Notification : std::uint32_t { changed = 0, stateChanged = 4, aspectChanged = 5 };
+
+    using KTDocItem::KTDocItem;
+
+    const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
+
+    // Each takes the place of what the item showed before; after a failure it still shows that.
+    KTCode createFromDIB(const KTDIB&);
+    KTCode createFromIStorage(plat::IStorage&);
+    KTCode createFromImageFile(const KTString& path);
+
+    const plat::OleObject* getObject() const { return m_object ? &*m_object : nullptr; } // null: an empty item
+    std::optional<TwipSize> getNaturalSize() const;
+    KTCode getLinkSource(KTString&) const; // only of linked items
+    bool draw(KTPort&, const TwipRect&) const;
+
+    // Values inside a record of the caller. An item that can't be loaded stays as it was.
+    KTCode store(KTRecordArchive&) override;
+    KTCode load(KTRecordArchive&);
+    KTCode serialize(KTArchive&) override;
+
+    bool updateLink() override;
+    virtual void OnChange(Notification, std::uint32_t parameter = 0);
+
+private:
+    KTCode take(std::optional<plat::OleObject>);
+    KTCode takeBytes(std::span<const std::byte>);
+
+    std::optional<plat::OleObject> m_object;
+};

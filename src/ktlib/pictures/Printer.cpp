@@ -1,0 +1,159 @@
+#include "ktlib/pictures/Printer.h"
+
+#include "ktlib/archive/KTArchive.h"
+#include "ktlib/archive/KTRecordLayout.h"
+#include "ktlib/base/KTError.h"
+#include "messages/ktlib.h"
+
+namespace {
+
+// What a report keeps of its printer.
+struct StoredPrinter {
+    KTString driver;
+    KTString name;
+    KTString port;
+    std::vector<std::byte> settings;
+    bool isNoPrinter = false;
+
+    static const KTRecordLayout& layout()
+    {
+        static constexpr KTRecordField fields[] = {
+            stored<&StoredPrinter::driver>("driver"),
+            stored<&StoredPrinter::name>("name"),
+            stored<&StoredPrinter::port>("port"),
+            stored<&StoredPrinter::settings, std::uint32_t>("settings"),
+            stored<&StoredPrinter::isNoPrinter>("isNoPrinter"),
+        };
+        static constexpr KTRecordLayout layout {.type = 0x7003, .version = 0x0700, .level = 1, .fields = fields};
+        return layout;
+    }
+};
+
+} // namespace
+
+Printer::Printer(Kind kind, plat::PrinterNames names, Settings settings)
+    : m_kind(kind)
+    , m_names(std::move(names))
+    , m_settings(std::move(settings))
+    , m_isValid(isNoPrinter() || plat::findPrinter(m_names.device))
+{
+}
+
+std::shared_ptr<Printer> Printer::share(Kind kind, plat::PrinterNames names, const Settings& settings)
+{
+    static std::mutex lock;
+    static std::vector<std::weak_ptr<Printer>> printers;
+    std::scoped_lock guard(lock);
+    std::erase_if(printers, [](const std::weak_ptr<Printer>& printer) { return printer.expired(); });
+    for (const std::weak_ptr<Printer>& held : printers) {
+        std::shared_ptr<Printer> printer = held.lock();
+        if (printer && printer->m_kind == kind && printer->m_names == names && printer->m_settings == settings)
+            return printer;
+    }
+    auto printer = std::make_shared<Printer>(kind, std::move(names), settings);
+    printers.push_back(printer);
+    return printer;
+}
+
+std::shared_ptr<Printer> Printer::GetPrinter(
+    const KTString& driver, const KTString& name, const KTString& port, const Settings& settings, std::uint32_t)
+{
+    plat::PrinterNames names {driver.string(), name.string(), port.string()};
+    if (!settings && plat::findPrinter(name))
+        return share(Kind::device, std::move(names), plat::getDefaultMode(name));
+    return share(Kind::device, std::move(names), settings);
+}
+
+std::shared_ptr<Printer> Printer::GetDefaultPrinter(const Settings& settings, std::uint32_t)
+{
+    std::optional<plat::PrinterNames> names = plat::getDefaultPrinter();
+    return names ? GetPrinter(names->driver, names->device, names->port, settings) : nullptr;
+}
+
+std::shared_ptr<Printer> Printer::GetNoPrinter(const Settings& settings)
+{
+    return share(Kind::none, {}, settings ? settings : plat::getDefaultMode({}));
+}
+
+TwipSize Printer::getPageSize() const
+{
+    plat::Size size = getMode().getPageSize();
+    return {size.width, size.height};
+}
+
+const std::optional<plat::SheetMargins>& Printer::findMargins() const
+{
+    std::call_once(m_marginsFound, [this] {
+        if (isNoPrinter())
+            m_margins.emplace();
+        else if (m_isValid)
+            m_margins = plat::getPrinterMargins(m_names.device, getMode());
+    });
+    return m_margins;
+}
+
+bool Printer::getMargins(PageMargins& margins) const
+{
+    const std::optional<plat::SheetMargins>& found = findMargins();
+    if (found)
+        margins = {.left = found->left, .right = found->right, .top = found->top, .bottom = found->bottom};
+    return found.has_value();
+}
+
+TwipPoint Printer::getPrintableOffset() const
+{
+    plat::SheetMargins margins = findMargins().value_or(plat::SheetMargins());
+    return {margins.left, margins.top};
+}
+
+plat::SurfaceInfo Printer::describePage() const
+{
+    return plat::describePage(getMode(), findMargins().value_or(plat::SheetMargins()));
+}
+
+KTPort& Printer::getICPort()
+{
+    std::call_once(m_informationMade, [this] {
+        m_information = createIC();
+        m_informationPort = std::make_unique<KTPort>(*m_information);
+    });
+    return *m_informationPort;
+}
+
+std::unique_ptr<plat::Surface> Printer::createIC() const { return plat::createInformation(describePage()); }
+
+std::unique_ptr<plat::Pages> Printer::createDC() const { return plat::createPages(m_names.device, getMode()); }
+
+std::int32_t Printer::getMaxCopies() const { return plat::getMostCopies(m_names.device); }
+
+KTCode Printer::store(KTRecordArchive& archive) const
+{
+    StoredPrinter record {m_names.driver, m_names.device, m_names.port};
+    if (m_settings)
+        record.settings = m_settings->toBytes();
+    record.isNoPrinter = isNoPrinter();
+    return storeRecord(archive, record);
+}
+
+KTResult<std::shared_ptr<Printer>> Printer::load(KTRecordArchive& archive)
+{
+    StoredPrinter record;
+    TRY(loadRecord(archive, record));
+    Settings settings = plat::DeviceMode::fromBytes(record.settings);
+    return record.isNoPrinter ? GetNoPrinter(settings) : GetPrinter(record.driver, record.name, record.port, settings);
+}
+
+KTResult<std::shared_ptr<Printer>> Printer::load(KTArchive& archive)
+{
+    StoredPrinter record;
+    std::uint32_t size = 0;
+    for (KTString* text : {&record.driver, &record.name, &record.port})
+        TRY(archive.load(*text));
+    TRY(archive.load(size));
+    constexpr std::uint32_t largestSettings = 0x20000; // two sizes of 16 bits
+    if (size > largestSettings)
+        return KTRStoreError(codes::versionMismatch);
+    record.settings.resize(size);
+    TRY(archive.loadBlock(record.settings.data(), size));
+    return GetPrinter(record.driver, record.name, record.port, plat::DeviceMode::fromBytes(record.settings));
+}

@@ -1,0 +1,151 @@
+#include "platform/pictures/Codecs.h"
+#include "platform/pictures/Picture.h"
+#include "platform/pictures/PictureLimits.h"
+
+#include <csetjmp>
+#include <cstdio>
+
+#include <jpeglib.h>
+
+namespace plat {
+
+static constexpr double centimetresPerInch = 2.54;
+
+// Errors of the package end in a jump. Between the mark and the jump no object with a destructor is made.
+struct JpegErrors : jpeg_error_mgr {
+    std::jmp_buf mark;
+
+    JpegErrors()
+    {
+        jpeg_std_error(this);
+        error_exit = [](j_common_ptr info) { std::longjmp(static_cast<JpegErrors*>(info->err)->mark, 1); };
+        emit_message = [](j_common_ptr, int) {};
+        output_message = [](j_common_ptr) {};
+    }
+};
+
+struct JpegReader : jpeg_decompress_struct {
+    JpegErrors errors;
+    jpeg_progress_mgr monitor {};
+
+    JpegReader()
+        : jpeg_decompress_struct {}
+    {
+        err = &errors;
+        // A small file can ask for thousands of passes over a large picture.
+        monitor.progress_monitor = [](j_common_ptr info) {
+            constexpr int mostScans = 200;
+            if (reinterpret_cast<j_decompress_ptr>(info)->input_scan_number > mostScans)
+                info->err->error_exit(info);
+        };
+    }
+    ~JpegReader() { jpeg_destroy_decompress(this); }
+};
+
+// Inks as they are mostly stored: inverted, full ink as 0.
+static std::uint32_t colourOfInks(const std::uint8_t* inks)
+{
+    auto light = [&](int i) { return static_cast<std::uint32_t>(inks[i] * inks[3] / 255); };
+    return 0xFF000000 | light(0) << 16 | light(1) << 8 | light(2);
+}
+
+static bool decode(JpegReader& reader, std::span<const std::byte> bytes, Decode mode, Bitmap& result)
+{
+    if (setjmp(reader.errors.mark))
+        return false;
+    jpeg_create_decompress(&reader);
+    reader.progress = &reader.monitor;
+    jpeg_mem_src(&reader, reinterpret_cast<const unsigned char*>(bytes.data()), bytes.size());
+    jpeg_read_header(&reader, TRUE);
+
+    // A block of 64 pixels takes a bit at least.
+    if (!canHoldPicture(bytes.size(), reader.image_width, reader.image_height, 512))
+        return false;
+    result.width = static_cast<std::int32_t>(reader.image_width);
+    result.height = static_cast<std::int32_t>(reader.image_height);
+    if (reader.density_unit != 0 && reader.X_density > 0 && reader.Y_density > 0) {
+        double unit = reader.density_unit == 2 ? centimetresPerInch : 1;
+        result.horizontalDpi = reader.X_density * unit;
+        result.verticalDpi = reader.Y_density * unit;
+    }
+    if (mode == Decode::sizeOnly)
+        return true;
+
+    bool hasInks = reader.num_components == 4;
+    reader.out_color_space = hasInks ? JCS_CMYK : JCS_EXT_BGRA;
+    jpeg_start_decompress(&reader);
+    result.pixels.resize(static_cast<std::size_t>(result.width) * static_cast<std::size_t>(result.height));
+    while (reader.output_scanline < reader.output_height) {
+        std::uint32_t* row = result.row(static_cast<std::int32_t>(reader.output_scanline)).data();
+        auto* target = reinterpret_cast<JSAMPROW>(row);
+        jpeg_read_scanlines(&reader, &target, 1);
+        for (std::int32_t x = 0; hasInks && x < result.width; ++x)
+            row[x] = colourOfInks(reinterpret_cast<const std::uint8_t*>(row + x));
+    }
+    return true;
+}
+
+std::optional<Bitmap> decodeJpeg(std::span<const std::byte> bytes, Decode mode)
+{
+    JpegReader reader;
+    Bitmap result;
+    if (!decode(reader, bytes, mode, result))
+        return std::nullopt;
+    // Readers of documents differ on whether stored inks are inverted.
+    if (mode == Decode::pixels && reader.num_components != 4)
+        result.jpeg = std::make_shared<std::vector<std::byte>>(bytes.begin(), bytes.end());
+    return result;
+}
+
+struct JpegWriter : jpeg_compress_struct {
+    JpegErrors errors;
+    unsigned char* bytes = nullptr;
+    unsigned long size = 0;
+
+    JpegWriter()
+        : jpeg_compress_struct {}
+    {
+        err = &errors;
+    }
+    ~JpegWriter()
+    {
+        jpeg_destroy_compress(this);
+        std::free(bytes);
+    }
+};
+
+static bool encode(JpegWriter& writer, const Bitmap& bitmap, int quality)
+{
+    if (setjmp(writer.errors.mark))
+        return false;
+    jpeg_create_compress(&writer);
+    jpeg_mem_dest(&writer, &writer.bytes, &writer.size);
+    writer.image_width = static_cast<JDIMENSION>(bitmap.width);
+    writer.image_height = static_cast<JDIMENSION>(bitmap.height);
+    writer.input_components = 4;
+    writer.in_color_space = JCS_EXT_BGRX;
+    jpeg_set_defaults(&writer);
+    jpeg_set_quality(&writer, quality, TRUE);
+    writer.density_unit = 1;
+    writer.X_density = static_cast<UINT16>(std::clamp(std::lround(bitmap.horizontalDpi), 1L, 65535L));
+    writer.Y_density = static_cast<UINT16>(std::clamp(std::lround(bitmap.verticalDpi), 1L, 65535L));
+    jpeg_start_compress(&writer, TRUE);
+    while (writer.next_scanline < writer.image_height) {
+        auto row = bitmap.row(static_cast<std::int32_t>(writer.next_scanline));
+        auto* source = reinterpret_cast<JSAMPROW>(const_cast<std::uint32_t*>(row.data()));
+        jpeg_write_scanlines(&writer, &source, 1);
+    }
+    jpeg_finish_compress(&writer);
+    return true;
+}
+
+std::vector<std::byte> saveAsJpeg(const Bitmap& bitmap, int quality)
+{
+    JpegWriter writer;
+    if (bitmap.isEmpty() || !encode(writer, bitmap, quality))
+        return {};
+    const auto* bytes = reinterpret_cast<const std::byte*>(writer.bytes);
+    return std::vector(bytes, bytes + writer.size);
+}
+
+} // namespace plat

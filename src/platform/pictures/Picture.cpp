@@ -1,0 +1,232 @@
+#include "platform/pictures/Picture.h"
+
+#include "platform/files/Bytes.h"
+#include "platform/pictures/Codecs.h"
+#include "platform/pictures/Metafile.h"
+#include "platform/pictures/PackedBitmap.h"
+#include "platform/pictures/PictureLimits.h"
+
+namespace plat {
+
+static constexpr double metricPerInch = 2540;
+static constexpr double twipsPerInch = 1440;
+
+struct Picture::Content {
+    PictureFormat format = PictureFormat::none;
+    std::shared_ptr<const std::vector<std::byte>> bytes; // of what isn't a metafile
+    std::optional<Metafile> metafile;
+    Bitmap size; // without pixels
+    mutable std::once_flag decoded;
+    mutable Bitmap bitmap;
+};
+
+static bool beginsWith(std::span<const std::byte> bytes, std::string_view mark)
+{
+    return bytes.size() >= mark.size() && std::memcmp(bytes.data(), mark.data(), mark.size()) == 0;
+}
+
+// Told by the first bytes, which doesn't say that the rest is sound.
+static PictureFormat findFormat(std::span<const std::byte> bytes)
+{
+    using namespace std::string_view_literals;
+    struct Mark {
+        std::string_view bytes;
+        PictureFormat format;
+    };
+    static constexpr Mark marks[] = {
+        {"BM"sv, PictureFormat::bitmap},
+        {"\x0C\0\0\0"sv, PictureFormat::bitmap}, // packed bitmaps begin with the size of their header
+        {"\x28\0\0\0"sv, PictureFormat::bitmap},
+        {"\x6C\0\0\0"sv, PictureFormat::bitmap},
+        {"\x7C\0\0\0"sv, PictureFormat::bitmap},
+        {"\xFF\xD8\xFF"sv, PictureFormat::jpeg},
+        {"\x89PNG\r\n\x1A\n"sv, PictureFormat::png},
+        {"II*\0"sv, PictureFormat::tiff},
+        {"MM\0*"sv, PictureFormat::tiff},
+        {"GIF8"sv, PictureFormat::gif},
+        {"\xD7\xCD\xC6\x9A"sv, PictureFormat::metafile},
+        {"\x01\0\x09\0"sv, PictureFormat::metafile},
+        {"\x02\0\x09\0"sv, PictureFormat::metafile},
+    };
+    if (MetafileHeader::fromBytes(bytes))
+        return PictureFormat::enhancedMetafile;
+    auto mark = std::ranges::find_if(marks, [&](const Mark& mark) { return beginsWith(bytes, mark.bytes); });
+    return mark == std::end(marks) ? PictureFormat::none : mark->format;
+}
+
+static std::optional<PackedBitmap> readPackedBitmap(std::span<const std::byte> bytes)
+{
+    return beginsWith(bytes, "BM") ? PackedBitmap::fromFile(bytes) : PackedBitmap::fromBytes(bytes);
+}
+
+static std::optional<Bitmap> decode(PictureFormat format, std::span<const std::byte> bytes, Decode mode)
+{
+    switch (format) {
+    case PictureFormat::bitmap: {
+        std::optional<PackedBitmap> packed = readPackedBitmap(bytes);
+        if (!packed)
+            return std::nullopt;
+        return mode == Decode::sizeOnly ? packed->getSizeAndResolution() : packed->toBitmap();
+    }
+    case PictureFormat::jpeg:
+        return decodeJpeg(bytes, mode);
+    case PictureFormat::png:
+        return decodePng(bytes, mode);
+    case PictureFormat::tiff:
+        return decodeTiff(bytes, mode);
+    case PictureFormat::gif:
+        return decodeGif(bytes, mode);
+    case PictureFormat::none:
+    case PictureFormat::metafile:
+    case PictureFormat::enhancedMetafile:
+        break;
+    }
+    return std::nullopt;
+}
+
+Picture::Picture(std::unique_ptr<Content> content)
+    : m_content(std::move(content))
+{
+    // Nobody scans or prints like this; such a number is damaged or means nothing.
+    auto isSound = [](double dpi) { return dpi >= 1 && dpi <= 100'000; };
+    Bitmap& size = m_content->size;
+    if (!isSound(size.horizontalDpi) || !isSound(size.verticalDpi))
+        size.horizontalDpi = size.verticalDpi = Bitmap().horizontalDpi;
+}
+
+Picture::~Picture() = default;
+
+std::shared_ptr<const Picture> Picture::load(std::span<const std::byte> bytes)
+{
+    auto content = std::make_unique<Content>();
+    content->format = findFormat(bytes);
+    if (content->format == PictureFormat::metafile || content->format == PictureFormat::enhancedMetafile) {
+        content->metafile = Metafile::fromBytes(bytes);
+        if (!content->metafile)
+            return nullptr;
+    } else {
+        std::optional<Bitmap> size = decode(content->format, bytes, Decode::sizeOnly);
+        if (!size)
+            return nullptr;
+        content->size = *size;
+        content->bytes = std::make_shared<std::vector<std::byte>>(bytes.begin(), bytes.end());
+    }
+    return std::shared_ptr<const Picture>(new Picture(std::move(content)));
+}
+
+std::shared_ptr<const Picture> Picture::fromBitmap(Bitmap bitmap)
+{
+    if (bitmap.isEmpty())
+        return nullptr;
+    auto content = std::make_unique<Content>();
+    content->format = PictureFormat::bitmap;
+    content->size = {.width = bitmap.width,
+        .height = bitmap.height,
+        .horizontalDpi = bitmap.horizontalDpi,
+        .verticalDpi = bitmap.verticalDpi};
+    content->bytes = std::make_shared<std::vector<std::byte>>(PackedBitmap::fromBitmap(bitmap).toBytes());
+    content->bitmap = std::move(bitmap);
+    return std::shared_ptr<const Picture>(new Picture(std::move(content)));
+}
+
+std::shared_ptr<const Picture> Picture::fromMetafile(Metafile metafile)
+{
+    auto content = std::make_unique<Content>();
+    content->format = metafile.isEnhanced() ? PictureFormat::enhancedMetafile : PictureFormat::metafile;
+    content->metafile = std::move(metafile);
+    return std::shared_ptr<const Picture>(new Picture(std::move(content)));
+}
+
+PictureFormat Picture::getFormat() const { return m_content->format; }
+
+std::span<const std::byte> Picture::getBytes() const
+{
+    return m_content->metafile ? m_content->metafile->getBytes() : std::span(*m_content->bytes);
+}
+
+static std::int32_t toLength(double pixels, double dpi, double unitsPerInch)
+{
+    return std::max(static_cast<std::int32_t>(std::lround(pixels / dpi * unitsPerInch)), 1);
+}
+
+Size Picture::getSizeInTwips() const
+{
+    if (m_content->metafile) {
+        Size metric = m_content->metafile->getSizeInMetric();
+        return {mulDiv(metric.width, 567, 1000), mulDiv(metric.height, 567, 1000)};
+    }
+    const Bitmap& size = m_content->size;
+    return {
+        toLength(size.width, size.horizontalDpi, twipsPerInch), toLength(size.height, size.verticalDpi, twipsPerInch)};
+}
+
+Size Picture::getSizeInMetric() const
+{
+    if (m_content->metafile)
+        return m_content->metafile->getSizeInMetric();
+    const Bitmap& size = m_content->size;
+    return {toLength(size.width, size.horizontalDpi, metricPerInch),
+        toLength(size.height, size.verticalDpi, metricPerInch)};
+}
+
+const Metafile* Picture::getMetafile() const { return m_content->metafile ? &*m_content->metafile : nullptr; }
+
+static Bitmap drawAsBitmap(const Metafile& metafile)
+{
+    // A very large drawing gets fewer dots.
+    constexpr double mostPixels = 8'000'000;
+    Bitmap bitmap;
+    Size size = metafile.getSizeInMetric();
+    double width = size.width / metricPerInch;
+    double height = size.height / metricPerInch;
+    double dpi = std::min(bitmap.horizontalDpi, std::sqrt(mostPixels / (width * height)));
+    bitmap.horizontalDpi = bitmap.verticalDpi = dpi;
+    auto side = [&](double inches) {
+        return static_cast<std::int32_t>(std::clamp(std::round(inches * dpi), 1.0, 0.0 + longestPictureSide));
+    };
+    bitmap.width = side(width);
+    bitmap.height = side(height);
+    bitmap.pixels.assign(static_cast<std::size_t>(bitmap.width) * static_cast<std::size_t>(bitmap.height), 0xFFFFFFFF);
+    metafile.play(*createBitmapSurface(bitmap), {0, 0, bitmap.width, bitmap.height});
+    return bitmap;
+}
+
+const Bitmap* Picture::getBitmap() const
+{
+    std::call_once(m_content->decoded, [this] {
+        Bitmap& bitmap = m_content->bitmap;
+        if (m_content->metafile)
+            bitmap = drawAsBitmap(*m_content->metafile);
+        else if (bitmap.isEmpty())
+            bitmap = decode(m_content->format, *m_content->bytes, Decode::pixels).value_or(Bitmap());
+        if (bitmap.jpeg)
+            bitmap.jpeg = m_content->bytes; // the same, held once
+    });
+    return m_content->bitmap.isEmpty() ? nullptr : &m_content->bitmap;
+}
+
+std::vector<std::byte> Picture::toPackedBitmap() const
+{
+    const Bitmap* bitmap = getBitmap();
+    if (!bitmap)
+        return {};
+    if (m_content->format == PictureFormat::bitmap)
+        return readPackedBitmap(*m_content->bytes)->toBytes();
+    return PackedBitmap::fromBitmap(*bitmap).toBytes();
+}
+
+bool Picture::draw(Surface& surface, const Rect& target) const
+{
+    if (m_content->metafile) {
+        m_content->metafile->play(surface, target);
+        return true;
+    }
+    const Bitmap* bitmap = getBitmap();
+    if (bitmap)
+        surface.drawBitmap(*bitmap, {0, 0, bitmap->width, bitmap->height}, target, Smooth::yes);
+    return bitmap != nullptr;
+}
+
+std::vector<std::byte> saveAsBitmapFile(const Bitmap& bitmap) { return PackedBitmap::fromBitmap(bitmap).toFile(); }
+
+} // namespace plat

@@ -1,0 +1,23 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+namespace plat {
+
+// Drawing can't take a longer side.
+inline constexpr std::int32_t longestPictureSide = 32'000;
+
+// Sizes are believed only as far as the bytes can hold such a picture in that format. Otherwise a few damaged bytes
+// could claim any amount of memory. Small pictures are always let through.
+constexpr bool canHoldPicture(std::size_t bytes, std::int64_t width, std::int64_t height, std::size_t pixelsPerByte)
+{
+    constexpr std::uint64_t mostPixels = 120'000'000;
+    constexpr std::uint64_t fewPixels = 1'000'000;
+    if (width <= 0 || height <= 0 || width > longestPictureSide || height > longestPictureSide)
+        return false;
+    std::uint64_t pixels = static_cast<std::uint64_t>(width) * static_cast<std::uint64_t>(height);
+    return pixels <= mostPixels && pixels <= fewPixels + static_cast<std::uint64_t>(bytes) * pixelsPerByte;
+}
+
+} // namespace plat

@@ -1,0 +1,64 @@
+#pragma once
+
+#include "platform/drawing/Geometry.h"
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+// What is asked of the system's print service, and nothing more: tests put their own in its place.
+namespace plat {
+
+class File;
+
+struct PrintQueue {
+    std::u16string name;
+    std::u16string address;
+    bool isDefault = false;
+    std::int32_t mostCopies = 9999;
+};
+
+// The parts of a sheet that stay white, in twips.
+struct SheetMargins {
+    std::int32_t left = 0;
+    std::int32_t top = 0;
+    std::int32_t right = 0;
+    std::int32_t bottom = 0;
+    bool operator==(const SheetMargins&) const = default;
+};
+
+// By the names of the Internet Printing Protocol.
+struct PrintOption {
+    std::string name;
+    std::string value;
+    bool operator==(const PrintOption&) const = default;
+};
+
+struct PrintJob {
+    std::u16string title;
+    Size sheet; // twips, upright
+    std::string source; // of the paper; empty: the printer chooses
+    std::vector<PrintOption> options;
+};
+
+class PrintQueues {
+public:
+    virtual ~PrintQueues() = default;
+
+    // Without a service there are none; that is no error.
+    virtual std::vector<PrintQueue> getQueues() = 0;
+    virtual std::optional<Size> getDefaultSheet(std::u16string_view queue) = 0; // as in PrintJob
+    virtual std::optional<SheetMargins> getMargins(std::u16string_view queue, Size sheet) = 0;
+    // Which of these paper sources the queue has under that name.
+    virtual bool hasSource(std::u16string_view queue, std::string_view source) = 0;
+    // The document is a PDF. After a failure nothing stays in the queue.
+    virtual bool print(std::u16string_view queue, const PrintJob&, const File& document) = 0;
+};
+
+PrintQueues& getPrintQueues();
+void setPrintQueues(std::unique_ptr<PrintQueues>); // none: the system's own again
+
+} // namespace plat

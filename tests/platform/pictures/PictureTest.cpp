@@ -1,0 +1,166 @@
+#include "Scene.h"
+
+#include "platform/com/Dispatch.h"
+#include "platform/com/Variant.h"
+#include "platform/files/File.h"
+#include "platform/pictures/Metafile.h"
+#include "platform/pictures/PackedBitmap.h"
+#include "platform/pictures/Picture.h"
+#include "platform/pictures/StandardPicture.h"
+
+#include <random>
+
+namespace plat {
+namespace {
+
+std::vector<std::byte> readSample(const char* name)
+{
+    std::string content;
+    std::u16string path = u"data/";
+    path.append(name, name + std::strlen(name));
+    EXPECT_FALSE(readFile(path, content).failed()) << name;
+    std::span<const std::byte> bytes = std::as_bytes(std::span(content));
+    return {bytes.begin(), bytes.end()};
+}
+
+Bitmap fineFlag()
+{
+    Bitmap bitmap = flag();
+    bitmap.horizontalDpi = bitmap.verticalDpi = 300;
+    return bitmap;
+}
+
+struct Sample {
+    const char* name;
+    std::vector<std::byte> bytes;
+    PictureFormat format;
+    Size twips;
+    double tolerance;
+};
+
+// The same flag of 30 by 20 pixels in every format.
+std::vector<Sample> makeSamples()
+{
+    Bitmap bitmap = fineFlag();
+    std::unique_ptr<MetafileSurface> drawing = MetafileSurface::create(nullptr);
+    drawing->drawBitmap(bitmap, {0, 0, 30, 20}, {0, 0, 30, 20}, Smooth::no);
+    Metafile metafile = drawing->close();
+    std::vector<std::byte> metafileBytes(metafile.getBytes().begin(), metafile.getBytes().end());
+    PackedBitmap runs = PackedBitmap::fromBitmap(bitmap, {0xFF0000, 0x0000FF});
+    runs.encodeRuns();
+    return {
+        {"bitmap file", saveAsBitmapFile(bitmap), PictureFormat::bitmap, {144, 96}, 0},
+        {"packed bitmap", runs.toBytes(), PictureFormat::bitmap, {144, 96}, 0},
+        {"jpeg", saveAsJpeg(bitmap), PictureFormat::jpeg, {144, 96}, 12},
+        {"png", readSample("flag.png"), PictureFormat::png, {144, 96}, 0},
+        {"tiff", readSample("flag.tif"), PictureFormat::tiff, {144, 96}, 0},
+        {"gif", readSample("flag.gif"), PictureFormat::gif, {450, 300}, 0},
+        {"metafile", metafileBytes, PictureFormat::enhancedMetafile, {450, 300}, 0},
+    };
+}
+
+TEST(Picture, isKnownByItsContent)
+{
+    for (const Sample& sample : makeSamples()) {
+        SCOPED_TRACE(sample.name);
+        std::shared_ptr<const Picture> picture = Picture::load(sample.bytes);
+        ASSERT_TRUE(picture);
+        EXPECT_EQ(picture->getFormat(), sample.format);
+        EXPECT_EQ(picture->getSizeInTwips(), sample.twips);
+        ASSERT_TRUE(picture->getBitmap());
+        EXPECT_LE(difference(*picture->getBitmap(), flag()), sample.tolerance);
+        EXPECT_EQ(picture->getMetafile() != nullptr, sample.format == PictureFormat::enhancedMetafile);
+        Bitmap page = whiteBitmap(30, 20);
+        EXPECT_TRUE(picture->draw(*createBitmapSurface(page), {0, 0, 30, 20}));
+        EXPECT_LE(difference(page, flag()), sample.tolerance);
+        std::optional<PackedBitmap> packed = PackedBitmap::fromBytes(picture->toPackedBitmap());
+        ASSERT_TRUE(packed);
+        EXPECT_EQ(packed->width, 30);
+    }
+    for (std::string_view text : {"", "B", "text that is no picture", "\xFF\xD8\xFF\xE0"})
+        EXPECT_FALSE(Picture::load(std::as_bytes(std::span(text)))) << text;
+}
+
+TEST(Picture, readsFaxes)
+{
+    std::shared_ptr<const Picture> picture = Picture::load(readSample("fax.tif"));
+    ASSERT_TRUE(picture && picture->getBitmap());
+    EXPECT_EQ(picture->getBitmap()->row(3)[5] & 0xFFFFFF, 0U);
+    EXPECT_EQ(picture->getBitmap()->row(3)[20] & 0xFFFFFF, 0xFFFFFFU);
+}
+
+TEST(Picture, survivesDamage)
+{
+    std::mt19937 random(11);
+    Bitmap page = whiteBitmap(100, 100);
+    std::unique_ptr<Surface> surface = createBitmapSurface(page);
+    auto use = [&](std::span<const std::byte> bytes) {
+        std::shared_ptr<const Picture> picture = Picture::load(bytes);
+        if (!picture)
+            return;
+        picture->draw(*surface, {0, 0, 100, 100});
+        // The rest of the page is still drawn.
+        std::uint32_t green = random() & 255;
+        surface->fillRectangle({0, 0, 100, 100}, {.colour = green << 8});
+        ASSERT_EQ(page.row(50)[50] & 0xFFFFFF, green << 8);
+    };
+    for (const Sample& sample : makeSamples()) {
+        for (std::size_t size = 0; size < sample.bytes.size(); size += 1 + size / 200)
+            use(std::span(sample.bytes).first(size));
+        for (int i = 0; i < 300; ++i) {
+            std::vector<std::byte> changed = sample.bytes;
+            for (int changes = 1 + i % 4; changes > 0; --changes)
+                changed[random() % std::min<std::size_t>(changed.size(), 600)] = static_cast<std::byte>(random());
+            use(changed);
+        }
+    }
+}
+
+TEST(Picture, believesNoSizeThatItsBytesCannotHold)
+{
+    struct {
+        const char* sample;
+        std::size_t place; // of the width, then the height
+        std::vector<int> size;
+    } const cases[] = {
+        {"flag.gif", 6, {0xFF, 0xFF, 0xFF, 0xFF}},
+        {"bitmap", 18, {0, 0, 1, 0, 0, 0, 1, 0}},
+        {"runs", 4, {0, 0, 1, 0, 0, 0, 1, 0}},
+    };
+    PackedBitmap runs = PackedBitmap::fromBitmap(flag(), {0xFF0000, 0x0000FF});
+    runs.encodeRuns();
+    for (const auto& [sample, place, size] : cases) {
+        std::vector<std::byte> bytes = std::string_view(sample) == "bitmap" ? saveAsBitmapFile(flag())
+            : std::string_view(sample) == "runs"                            ? runs.toBytes()
+                                                                            : readSample(sample);
+        std::ranges::transform(size, bytes.begin() + static_cast<std::ptrdiff_t>(place),
+            [](int value) { return static_cast<std::byte>(value); });
+        EXPECT_FALSE(Picture::load(bytes)) << sample;
+    }
+}
+
+TEST(StandardPicture, tellsItsSizeAndShowsParts)
+{
+    Ref<IPicture> picture = createStandardPicture(Picture::fromBitmap(fineFlag()));
+    Size size;
+    EXPECT_EQ(picture->getSize(size), S_OK);
+    EXPECT_EQ(size, (Size {254, 169}));
+    Ref<IDispatch> dispatch = query<IDispatch>(picture.get());
+    ASSERT_TRUE(dispatch);
+    Variant width;
+    EXPECT_EQ(callByName(*dispatch, u"Width", CallKind::get, {}, &width), S_OK);
+    EXPECT_TRUE(equal(width, std::int32_t {254}));
+
+    Bitmap page = whiteBitmap(60, 20);
+    std::unique_ptr<Surface> surface = createBitmapSurface(page);
+    EXPECT_EQ(picture->render(*surface, {0, 0, 30, 20}, {0, size.height - 1}, {size.width, -size.height}), S_OK);
+    EXPECT_EQ(picture->render(*surface, {40, 0, 60, 20}, {127, size.height - 1}, {127, -size.height}), S_OK);
+    surface = nullptr;
+    EXPECT_EQ(page.row(10)[5] & 0xFFFFFF, 0xFF0000U);
+    EXPECT_EQ(page.row(10)[25] & 0xFFFFFF, 0x0000FFU);
+    EXPECT_EQ(page.row(10)[35] & 0xFFFFFF, 0xFFFFFFU);
+    EXPECT_EQ(page.row(10)[42] & 0xFFFFFF, 0x0000FFU); // the right half alone
+}
+
+} // namespace
+} // namespace plat

@@ -1,0 +1,119 @@
+#include "TestQueues.h"
+
+#include "platform/drawing/Surface.h"
+#include "platform/files/File.h"
+#include "platform/printing/PaperSize.h"
+#include "platform/printing/Printer.h"
+
+#include <filesystem>
+
+namespace plat {
+namespace {
+
+void printTwoPages(Pages& pages)
+{
+    for (int page = 0; page < 2; ++page) {
+        EXPECT_TRUE(pages.startPage());
+        pages.getSurface().drawRectangle({0, 0, 600, 600});
+        EXPECT_TRUE(pages.endPage());
+    }
+}
+
+TEST(Printer, sendsTheDocumentAsOneJobWithItsOptions)
+{
+    TestQueues queues;
+    const std::vector<TestQueues::Sent>& sent = queues.sent;
+    DeviceMode mode {.orientation = DeviceMode::landscape, .paperSize = a4Paper, .source = 2, .colour = 1, .duplex = 3};
+    std::unique_ptr<Pages> pages = createPages(u"Office", mode);
+    const SurfaceInfo& info = pages->getSurface().getInfo();
+    EXPECT_EQ(info.horizontalDpi, 600);
+    EXPECT_EQ(info.physicalSize, (Size {7016, 4961}));
+    EXPECT_EQ(info.printableOffset, (Point {250, 100})); // the sheet's bottom and left margin
+
+    EXPECT_TRUE(pages->setCopies(3, true));
+    EXPECT_TRUE(pages->startDocument(u"Mobelux - Sales"));
+    EXPECT_FALSE(pages->setCopies(1, false));
+    printTwoPages(*pages);
+    EXPECT_TRUE(sent.empty());
+    EXPECT_TRUE(pages->endDocument(Ending::finish));
+
+    ASSERT_EQ(sent.size(), 1U);
+    EXPECT_EQ(sent[0].queue, u"Office");
+    EXPECT_EQ(sent[0].job.title, u"Mobelux - Sales");
+    EXPECT_EQ(sent[0].job.sheet, (Size {11906, 16838}));
+    EXPECT_EQ(sent[0].job.source, "tray-2");
+    EXPECT_THAT(sent[0].job.options,
+        testing::UnorderedElementsAre(PrintOption {"copies", "3"},
+            PrintOption {"multiple-document-handling", "separate-documents-collated-copies"},
+            PrintOption {"sides", "two-sided-short-edge"}, PrintOption {"print-color-mode", "monochrome"}));
+    EXPECT_TRUE(sent[0].document.starts_with("%PDF-"));
+    EXPECT_NE(sent[0].document.find("/Count 2"), std::string::npos);
+}
+
+TEST(Printer, leavesNothingOfAnAbortedDocument)
+{
+    TestQueues queues;
+    std::filesystem::path folder = std::filesystem::temp_directory_path() / "mobelux-printer-test";
+    std::filesystem::create_directory(folder);
+    for (std::u16string file : {std::u16string(), (folder / "out.pdf").u16string()}) {
+        std::unique_ptr<Pages> pages = createPages(u"Office", {});
+        ASSERT_TRUE(pages->startDocument(u"Report", file));
+        printTwoPages(*pages);
+        EXPECT_TRUE(pages->endDocument(Ending::abort));
+        EXPECT_FALSE(pages->startPage());
+
+        pages = createPages(u"Office", {}); // forgotten in the middle of a page
+        ASSERT_TRUE(pages->startDocument(u"Report", file));
+        EXPECT_TRUE(pages->startPage());
+    }
+    EXPECT_TRUE(queues.sent.empty());
+    EXPECT_TRUE(std::filesystem::is_empty(folder));
+    std::filesystem::remove_all(folder);
+}
+
+TEST(Printer, findsPrintersByTheirDeviceName)
+{
+    TestQueues queues;
+    EXPECT_EQ(getPrinters().size(), 2U);
+    EXPECT_EQ(getDefaultPrinter()->device, u"Office");
+    std::optional<PrinterNames> office = findPrinter(u"OFFICE");
+    ASSERT_TRUE(office);
+    EXPECT_EQ(*office, (PrinterNames {u"cups", u"Office", u"ipp://localhost/printers/Office", true}));
+    EXPECT_FALSE(findPrinter(u"Gone"));
+    EXPECT_EQ(getMostCopies(u"Office"), 99);
+    EXPECT_EQ(getMostCopies(u"Gone"), 1);
+    EXPECT_FALSE(createPages(u"Gone", {})->startDocument(u"Report"));
+}
+
+TEST(Printer, hasSettingsOfItsOwn)
+{
+    TestQueues queues;
+    EXPECT_EQ(getDefaultMode(u"Office").paperSize, a4Paper);
+    EXPECT_EQ(getDefaultMode(u"Labels").paperSize, userPaper);
+    EXPECT_EQ(getDefaultMode(u"Labels").getPageSize(), (Size {5760, 2880}));
+}
+
+TEST(Printer, printsToAFileWithoutAnyService)
+{
+    setenv("CUPS_SERVER", "127.0.0.1:9", 1); // nothing answers there
+    EXPECT_TRUE(getPrinters().empty());
+    EXPECT_FALSE(getDefaultPrinter());
+    EXPECT_FALSE(getPrinterMargins(u"Office", {}));
+
+    std::filesystem::path path = std::filesystem::temp_directory_path() / "mobelux-printer-test.pdf";
+    std::unique_ptr<Pages> pages = createPages(u"", {});
+    ASSERT_TRUE(pages->startDocument(u"Report", path.u16string()));
+    printTwoPages(*pages);
+    EXPECT_FALSE(std::filesystem::exists(path));
+    EXPECT_TRUE(pages->endDocument(Ending::finish));
+    std::string content;
+    EXPECT_FALSE(readFile(path.u16string(), content).failed());
+    EXPECT_TRUE(content.starts_with("%PDF-"));
+    std::filesystem::remove(path);
+
+    pages = createPages(u"", {});
+    EXPECT_FALSE(pages->startDocument(u"Report", u"/no/such/folder/out.pdf"));
+}
+
+} // namespace
+} // namespace plat

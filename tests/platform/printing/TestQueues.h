@@ -1,0 +1,62 @@
+#pragma once
+
+#include "platform/files/File.h"
+#include "platform/printing/PrintQueues.h"
+
+#include <string>
+#include <vector>
+
+namespace plat {
+
+// A print service with two queues, which remembers what it was sent. It serves as long as this object lives.
+class TestQueues {
+public:
+    struct Sent {
+        std::u16string queue;
+        PrintJob job;
+        std::string document;
+    };
+    std::vector<Sent> sent;
+
+    TestQueues() { setPrintQueues(std::make_unique<Service>(sent)); }
+    ~TestQueues() { setPrintQueues(nullptr); }
+
+private:
+    class Service final : public PrintQueues {
+    public:
+        explicit Service(std::vector<Sent>& sent)
+            : m_sent(sent)
+        {
+        }
+        std::vector<PrintQueue> getQueues() override
+        {
+            return {{u"Office", u"ipp://localhost/printers/Office", true, 99},
+                {u"Labels", u"ipp://localhost/printers/Labels", false, 1}};
+        }
+        std::optional<Size> getDefaultSheet(std::u16string_view queue) override
+        {
+            return queue == u"Office" ? Size {11906, 16838} : Size {5760, 2880};
+        }
+        std::optional<SheetMargins> getMargins(std::u16string_view queue, Size) override
+        {
+            if (queue != u"Office")
+                return std::nullopt;
+            return SheetMargins {.left = 240, .top = 360, .right = 480, .bottom = 600};
+        }
+        bool hasSource(std::u16string_view, std::string_view source) override { return source == "tray-2"; }
+        bool print(std::u16string_view queue, const PrintJob& job, const File& document) override
+        {
+            std::string bytes(document.getLength(), '\0');
+            std::size_t done = 0;
+            if (document.readAt(0, bytes.data(), bytes.size(), done).failed())
+                return false;
+            m_sent.push_back({std::u16string(queue), job, bytes});
+            return true;
+        }
+
+    private:
+        std::vector<Sent>& m_sent;
+    };
+};
+
+} // namespace plat
