@@ -1,8 +1,14 @@
 #include "formulas/base/FLByteCode.h"
 
+#include "formulas/base/FLCustomFunctionPrototype.h"
+#include "formulas/base/FLFormulaValue.h"
+#include "formulas/base/FLFormulaVariable.h"
+#include "formulas/base/FLFunctionNames.h"
+
 #include <algorithm>
 #include <bit>
 #include <cstring>
+#include <map>
 
 static_assert(std::endian::native == std::endian::little, "operands are copied as they stand in memory");
 
@@ -222,6 +228,44 @@ std::u16string FLCodeReader::readString()
     return text;
 }
 
+FLFormulaValue FLCodeReader::readConstant(FLOpcode opcode)
+{
+    using enum FLOpcode;
+    auto readEnd = [&] {
+        switch (opcode) {
+        case PushCurrency:
+        case PushCurrencyRange:
+            return FLFormulaValue::ofNumber(readNumber(), FLValueKind::currency);
+        case PushInteger:
+        case PushIntegerRange:
+            return FLFormulaValue::ofInteger(readI32());
+        case PushBoolean:
+            return FLFormulaValue::ofBoolean(readU8() != 0);
+        case PushDate:
+        case PushDateRange:
+            return FLFormulaValue::ofDate(readI32());
+        case PushTime:
+        case PushTimeRange:
+            return FLFormulaValue::ofTime(readI32());
+        case PushDateTime:
+        case PushDateTimeRange: {
+            std::int32_t date = readI32();
+            return FLFormulaValue::ofDateTime(date, readI32());
+        }
+        case PushString:
+        case PushStringRange:
+            return FLFormulaValue::ofString(readString());
+        default:
+            return FLFormulaValue::ofNumber(readNumber());
+        }
+    };
+    FLFormulaValue low = readEnd();
+    if (opcode < PushNumberRange)
+        return low;
+    FLFormulaValue high = readEnd();
+    return FLFormulaValue::ofRange(std::move(low), std::move(high), readU8());
+}
+
 void FLCodeReader::skipOperands(FLOpcode opcode)
 {
     auto skip = [this](std::uint32_t count) {
@@ -306,4 +350,122 @@ void FLCodeWriter::patchTarget(std::uint32_t operandPosition)
 {
     std::uint32_t target = getPosition();
     std::memcpy(m_code.bytes.data() + operandPosition, &target, sizeof target);
+}
+
+// --- Text
+
+static KTString describe(const FLHandle& handle)
+{
+    struct {
+        KTString operator()(const FLFormulaVariable* variable) { return variable->getName(); }
+        KTString operator()(const FLField* field) { return field->getFormulaForm(); }
+        KTString operator()(const FLAlert* alert) { return alert->getName(); }
+    } describer;
+    return std::visit(describer, handle);
+}
+
+static KTString describe(std::uint32_t number)
+{
+    KTString digits;
+    digits.formatInt32u(number);
+    return digits;
+}
+
+KTString dump(const FLCode& code)
+{
+    struct Instruction {
+        std::uint32_t position;
+        KTString text;
+        std::optional<std::uint32_t> target;
+    };
+    std::vector<Instruction> instructions;
+    std::map<std::uint32_t, std::uint32_t> labels; // by position
+
+    FLCodeReader reader(code);
+    while (!reader.isAtEnd()) {
+        Instruction instruction {.position = reader.getPosition(), .text = {}, .target = {}};
+        std::uint32_t textStart;
+        std::uint32_t textEnd;
+        FLOpcode opcode = reader.readHeader(textStart, textEnd);
+        const auto& [name, operands] = getInstruction(opcode);
+        instruction.text = KTString::fromUtf8(name);
+        auto add = [&](const KTString& word) { instruction.text += u" " + word; };
+        auto addHandle = [&] {
+            std::uint32_t index = reader.readU32();
+            add(index < code.handles.size() ? describe(code.handles[index]) : KTString(u"?"));
+        };
+
+        switch (operands) {
+        case FLOperands::none:
+            break;
+        case FLOperands::number:
+        case FLOperands::twoIntegers:
+        case FLOperands::boolean:
+        case FLOperands::string:
+        case FLOperands::numberRange:
+        case FLOperands::integerRange:
+        case FLOperands::dateTimeRange:
+        case FLOperands::stringRange:
+            add(reader.readConstant(opcode).toLiteral());
+            break;
+        case FLOperands::integer:
+            add(opcode == FLOpcode::SetLoopLimit ? describe(reader.readU32())
+                                                 : reader.readConstant(opcode).toLiteral());
+            break;
+        case FLOperands::variable:
+        case FLOperands::field:
+        case FLOperands::alert:
+            addHandle();
+            break;
+        case FLOperands::flags:
+        case FLOperands::count:
+            add(describe(reader.readU8()));
+            break;
+        case FLOperands::call: {
+            auto function = static_cast<FLFunctionId>(reader.readU16());
+            std::uint16_t argumentCount = reader.readU16();
+            std::uint8_t userFunction = reader.readU8();
+            if (function == FLFunctionId::CustomFunction) {
+                addHandle();
+            } else {
+                reader.readU32();
+                add(function == FLFunctionId::UserFunction ? u"UserFunction" + describe(userFunction)
+                                                           : KTString(functionNameOf(function)));
+            }
+            add(describe(argumentCount));
+            break;
+        }
+        case FLOperands::parameters: {
+            std::uint16_t count = reader.readU16();
+            add(describe(count));
+            add(describe(reader.readU16()));
+            for (int i = 0; i < count; ++i)
+                addHandle();
+            break;
+        }
+        case FLOperands::array:
+            add(formatValueTypeName(static_cast<FLType>(reader.readU16())));
+            add(describe(reader.readU16()));
+            break;
+        case FLOperands::target:
+            instruction.target = reader.readU32();
+            labels[*instruction.target] = 0;
+            break;
+        }
+        instructions.push_back(std::move(instruction));
+    }
+
+    std::uint32_t count = 0;
+    for (auto& [position, label] : labels)
+        label = ++count;
+    KTString text;
+    for (const Instruction& instruction : instructions) {
+        if (auto label = labels.find(instruction.position); label != labels.end())
+            text += u"L" + describe(label->second) + u": ";
+        text += instruction.text;
+        if (instruction.target)
+            text += u" L" + describe(labels[*instruction.target]);
+        text += u"\n";
+    }
+    return text;
 }

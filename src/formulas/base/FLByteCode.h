@@ -5,6 +5,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <memory>
 #include <span>
 #include <string_view>
 #include <variant>
@@ -13,6 +14,7 @@
 class FLAlert;
 class FLField;
 class FLFormulaVariable;
+struct FLFormulaValue;
 
 // Byte code. Each instruction is its opcode (u8), the span of formula text it was made from (two u32) and its
 // operands, all little-endian and without gaps. Page formatting reads it, too.
@@ -206,10 +208,13 @@ const FLInstruction& getInstruction(FLOpcode);
 // A live object that an instruction works with.
 using FLHandle = std::variant<FLFormulaVariable*, FLField*, FLAlert*>;
 
+struct FLProgram;
+
 // The code of a formula. Because of its handles it is never stored but made anew from the text.
 struct FLCode {
     std::vector<std::byte> bytes; // the last instruction is End
     std::vector<FLHandle> handles;
+    mutable std::shared_ptr<FLProgram> program; // what the evaluator makes of it when it runs first
 
     bool isEmpty() const { return bytes.empty(); }
 };
@@ -234,6 +239,7 @@ public:
     std::int32_t readI32() { return static_cast<std::int32_t>(readU32()); }
     double readNumber();
     std::u16string readString();
+    FLFormulaValue readConstant(FLOpcode); // what PushNumber to PushStringRange push
     void skipOperands(FLOpcode);
 
 private:
@@ -248,6 +254,7 @@ public:
     explicit FLCodeWriter(FLCode& code)
         : m_code(code)
     {
+        m_code.program.reset();
     }
 
     std::uint32_t getPosition() const { return static_cast<std::uint32_t>(m_code.bytes.size()); }
@@ -265,5 +272,5 @@ private:
     FLCode& m_code;
 };
 
-// The code as text, an instruction a line.
+// The code as text, an instruction a line. Places to which others jump are marked: "L1: PushBoolean true".
 KTString dump(const FLCode&);

@@ -111,9 +111,11 @@ enum class FLFormulaKind : std::uint32_t {
     groupSelection = 2,
     recordSearch = 3,
     groupSearch = 4,
+    groupOrder = 5, // which group of a specified order a record belongs to
     formatting = 6,
     runningTotalCondition = 8,
     whileReading = 9,
+    reportCondition = 10, // a further condition of the report itself
     customFunction = 11,
     alertCondition = 12,
     alertMessage = 13,

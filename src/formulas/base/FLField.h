@@ -22,6 +22,9 @@ enum class FLFieldKind : std::uint8_t {
 // When the value of a field is known. The order is the order in time.
 enum class FLFieldTime : std::uint8_t { constant, recurring, printTime };
 
+// The type of such a value in a formula; none for those that formulas don't know, such as pictures.
+FLType formulaTypeOf(RDValueType);
+
 // What formulas see of a field definition, and all that they need of it.
 class FLField {
 public:

@@ -2,6 +2,7 @@
 
 #include "formulas/base/FLByteCode.h"
 #include "formulas/base/FLField.h"
+#include "ktlib/base/KTCode.h"
 #include "ktlib/objects/KTRef.h"
 
 #include <bitset>
@@ -9,6 +10,7 @@
 #include <memory>
 #include <vector>
 
+class FLCustomFunctionPrototype;
 class FLFormulaVariable;
 struct FLNode;
 
@@ -39,9 +41,11 @@ struct FLCompiledFormula {
     std::vector<std::uint16_t> userFunctions;
     bool usesNonLocalVariables = false;
     bool usesSharedVariables = false;
-    std::unique_ptr<FLNode> tree; // kept for custom functions: their texts are measured anew for each call
+    std::shared_ptr<FLCustomFunctionPrototype> prototype; // of custom functions
 
     bool has(FLDependency dependency) const { return dependencies[static_cast<std::size_t>(dependency)]; }
+    void add(FLDependency dependency) { dependencies.set(static_cast<std::size_t>(dependency)); }
+    FLFieldTime getEvaluationTime() const;
 };
 
 // The last result of a formula in the layout of its value type.
@@ -63,8 +67,13 @@ public:
     virtual void* getOwnerObject() const { return nullptr; } // handed back to the interface
     virtual bool convertsNulls() const { return false; } // null field values read as the default of their type
     virtual bool keepsParametersOpen() const { return false; } // values of parameters are not folded in
+    // What is known before records are read may be folded in.
+    virtual bool isCompiledForEachRun() const { return false; }
 
-    // Null while the formula is not compiled.
+    // Shows a formula field its checked tree before it is folded, so that it can tell later what it was built from.
+    virtual KTCode examineTree(const FLNode&) { return {}; }
+
+    // Null while the formula is not compiled. A formula that nobody uses may drop its code at once.
     virtual const FLCompiledFormula* getCompiled() const = 0;
     virtual void setCompiled(FLCompiledFormula) = 0;
     virtual void discardCompiledState() = 0;

@@ -1,9 +1,12 @@
 #include "formulas/base/FLFormulaErrorInfo.h"
 
 #include "formulas/base/FLFormula.h"
+#include "ktlib/module/KTAlert.h"
+#include "messages/formulas.h"
 
 FLFormulaErrorInfo::FLFormulaErrorInfo(KTCode code, const FLFormula* formula, std::uint32_t textStart,
-    std::uint32_t textEnd, std::shared_ptr<const KTErrorInfo> previous, KTString argument, std::source_location location)
+    std::uint32_t textEnd, std::shared_ptr<const KTErrorInfo> previous, KTString argument,
+    std::source_location location)
     : KTErrorInfo(code, std::move(previous), std::move(argument), location)
     , m_formula(formula)
     , m_textStart(textStart)
@@ -40,4 +43,33 @@ std::shared_ptr<const FLFormulaErrorInfo> findFormulaErrorInfo(const KTErrorChai
         }
     }
     return oldest;
+}
+
+static KTCode titleOf(KTCode code)
+{
+    KTCode title = codes::parserErrorTitle;
+    for (KTCode next : {codes::compilerErrorTitle, codes::encoderErrorTitle, codes::evaluatorErrorTitle}) {
+        if (next.value() < code.value())
+            title = next;
+    }
+    return title;
+}
+
+void displayFormulaErrors(const KTErrorChain& chain, const FLFormula* formula)
+{
+    auto display = [](const KTErrorInfo& entry) { KTAlert(titleOf(entry.getCode()), entry.getText()); };
+    for (auto entry = chain.getNewest(); entry; entry = entry->getPrevious()) {
+        auto error = asFormulaError(entry);
+        if (!error || error->getFormula() != formula)
+            continue;
+        display(*entry);
+        for (;;) {
+            auto cause = asFormulaError(entry->getPrevious());
+            if (!cause || !cause->isCustomFunctionError())
+                break;
+            display(*cause);
+            entry = cause;
+        }
+    }
+    SetKTErrorChain({});
 }

@@ -7,6 +7,7 @@
 
 #include <functional>
 #include <memory>
+#include <optional>
 #include <vector>
 
 class FLFormulaCompiler;
@@ -57,6 +58,7 @@ public:
     FLFormulaCompiler& getCompiler() const { return *m_compiler; }
     FLFormulaEvaluator& getEvaluator() const { return *m_evaluator; }
     FLUserFunctionManager& getUserFunctionManager() const { return *m_userFunctions; }
+    FLUserFunctionManager& getUserFunctions(); // those that formulas may call: of the main report, else our own
 
     // Those of the main report, or null when this is the main report.
     virtual FLFormulaVariableManager* getSharedVariableManager() { return nullptr; }
@@ -80,7 +82,8 @@ public:
 
     // Groups
     virtual RDAreaPair* getPageAreaPair() { return nullptr; }
-    virtual RDAreaPair* findGroupAreaPair(FLField& condition, std::int32_t period, std::int32_t qualifier);
+    // The group of that field, with that index of a group condition (monthly, every Yes); without one any will do.
+    virtual RDAreaPair* findGroupAreaPair(FLField& field, std::optional<std::uint32_t> condition);
     virtual KTResult<std::uint16_t> getAreaPairLevel(RDAreaPair*);
     virtual bool isEvaluatedWithin(FLField&, FLFormula&) { return false; }
     virtual bool isEvaluatedWithinList(FLField&, FLFormula&) { return false; }
@@ -92,8 +95,10 @@ public:
     virtual bool hasContextUnlessDocumentFlag(bool) { return false; }
     virtual bool hasContextAndFlag(bool) { return false; }
 
-    // The record that is evaluated and its neighbours. A null value is no failure.
-    virtual KTCode getFieldValue(FLRecord, FLField&, FLDataValue*& out);
+    // The record that is evaluated and its neighbours. A null value is no failure: `bytes` comes out null.
+    // The bytes are laid out as those of an FLDataValue. They last as long as the holder, or until the next question
+    // when it stays empty: who has them at hand needs no object for each value.
+    virtual KTCode getFieldBytes(FLRecord, FLField&, const void*& bytes, KTRef<FLDataValue>& holder);
     virtual KTCode getFieldValues(FLRecord, FLField&, FLFieldValues& out);
     virtual bool isInRepeatedGroupHeader() { return false; }
     virtual bool isOnFirstRecord() { return false; }

@@ -4,24 +4,25 @@
 #include "ktlib/base/KTString.h"
 
 #include <memory>
+#include <optional>
 #include <vector>
 
 // A value while a formula runs: an operand, the end of a range, the element of an array, or the result.
 // Numbers and currency amounts are hundredths: 5 is held as 500.0.
+//
+// Values are used again and again. Whatever `text` and `parts` hold counts only for the kinds that have them.
 struct FLFormulaValue {
     // What a range or an array holds besides its kind.
     struct Parts {
         FLValueKind elementKind = FLValueKind::none;
         FLValueKind rangeElementKind = FLValueKind::none; // of an array of ranges
         std::uint8_t flags = rangeFlags::bothIncluded; // of a range
-        bool endsOrdered = false; // the ends of a range were compared already
         std::vector<FLFormulaValue> elements; // of a range: low end, high end
     };
 
     FLValueKind kind = FLValueKind::none;
     std::uint32_t textStart = 0; // the formula text that it was made from
     std::uint32_t textEnd = 0;
-    bool normalised = false; // the number went through NormalizeNumber already
     union {
         double number = 0; // number, currency
         std::int32_t integer; // integer
@@ -31,13 +32,13 @@ struct FLFormulaValue {
             std::int32_t time; // time, dateTime; -1: none
         };
     };
-    KTString text;
-    std::unique_ptr<Parts> parts; // of ranges and arrays
+    KTString text; // string
+    std::unique_ptr<Parts> parts; // range, array
 
     FLFormulaValue() = default;
     FLFormulaValue(const FLFormulaValue&); // deep
     FLFormulaValue(FLFormulaValue&&) noexcept = default;
-    FLFormulaValue& operator=(const FLFormulaValue&);
+    FLFormulaValue& operator=(const FLFormulaValue&); // keeps the memory of its text
     FLFormulaValue& operator=(FLFormulaValue&&) noexcept = default;
 
     static FLFormulaValue ofNumber(double hundredths, FLValueKind = FLValueKind::number);
@@ -47,21 +48,34 @@ struct FLFormulaValue {
     static FLFormulaValue ofTime(std::int32_t);
     static FLFormulaValue ofDateTime(std::int32_t date, std::int32_t time);
     static FLFormulaValue ofString(KTString);
+    // Both ends are values of the same kind, also where the flags say that there is none.
     static FLFormulaValue ofRange(FLFormulaValue low, FLFormulaValue high, std::uint8_t flags);
     static FLFormulaValue ofArray(std::vector<FLFormulaValue> elements, FLValueKind elementKind,
         FLValueKind rangeElementKind = FLValueKind::none);
 
     bool isNumeric() const { return kind >= FLValueKind::number && kind <= FLValueKind::integer; }
+    bool isNullDate() const; // a date, time or date-time that is none
 
-    // The value as a formula would write it, or <null>.
+    // Of ranges and arrays.
+    std::vector<FLFormulaValue>& elements() { return parts->elements; }
+    const std::vector<FLFormulaValue>& elements() const { return parts->elements; }
+    FLFormulaValue& low() { return parts->elements[0]; }
+    const FLFormulaValue& low() const { return parts->elements[0]; }
+    FLFormulaValue& high() { return parts->elements[1]; }
+    const FLFormulaValue& high() const { return parts->elements[1]; }
+
+    // The value as a formula would write it; <null> for a missing date or time.
     KTString toLiteral() const;
 
-    // a op b. False when values of these kinds can't be compared in this way. Values may be changed in ways that
-    // don't change what they stand for: numbers are normalised, trailing blanks of texts go.
+    // a op b. False when values of these kinds can't be compared in this way. Texts whose order is asked for lose their
+    // trailing blanks.
     static bool compare(FLFormulaValue& a, FLCompareOp, FLFormulaValue& b, bool& result, bool caseSensitive);
     // Puts the ends of a range into order; false for other values.
     static bool normaliseRange(FLFormulaValue&, bool caseSensitive);
 };
+
+// The same, and the values stay as they are. None: they can't be compared.
+std::optional<bool> compareValues(const FLFormulaValue& a, FLCompareOp, const FLFormulaValue& b, bool caseSensitive);
 
 // The comparisons of single values, for whoever has no formula values. Numbers are hundredths.
 bool compareNumbers(double a, FLCompareOp, double b); // both normalised first
@@ -74,3 +88,4 @@ bool compareStrings(std::u16string_view a, FLCompareOp, std::u16string_view b, b
 FLFormulaValue defaultValueOf(FLType);
 // The type of the same shape; none for integers and their ranges.
 FLType typeOfValue(const FLFormulaValue&);
+FLValueKind kindOfType(FLType);

@@ -4,12 +4,16 @@
 #include "ktlib/objects/KTObjectWithDependencies.h"
 #include "ktlib/objects/KTRef.h"
 
+#include <atomic>
 #include <memory>
+#include <span>
+#include <unordered_map>
 #include <vector>
 
 class FLFormula;
 class FLFormulaInterface;
 class FLFormulaVariableManager;
+struct KTRecordLayout;
 
 // The declaration of a variable and how much it is used.
 class FLFormulaVariable final : public KTObjectWithDependencies {
@@ -21,7 +25,7 @@ public:
     const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
 
     const KTString& getName() const { return m_name; }
-    void setName(KTString name) { m_name = std::move(name); }
+    void setName(KTString);
     FLType getType() const { return m_type; }
     FLScope getScope() const { return m_scope; }
     const FLFormula* getOwner() const { return m_owner; } // of a local variable
@@ -41,7 +45,11 @@ public:
     void releaseHold();
     bool isInUse() const { return m_uses != 0; }
 
+    static const KTRecordLayout& layout(); // without its owner, as local variables are never stored
+
 private:
+    friend class FLFormulaVariableValueSet;
+
     void leaveWhenUnused();
 
     FLFormulaVariableManager& m_manager;
@@ -54,6 +62,7 @@ private:
     std::uint32_t m_printingUses = 0;
     std::uint32_t m_uses = 0;
     std::uint32_t m_holds = 0;
+    mutable std::uint32_t m_place = 0; // where a set of values found it last
 };
 
 // The variables of a report. Those of scope shared live in the manager of the main report.
@@ -66,7 +75,7 @@ public:
     const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
 
     // Names are compared without case. `owner` counts for local variables only.
-    FLFormulaVariable* findVariable(std::u16string_view name, FLScope, const FLFormula* owner);
+    FLFormulaVariable* findVariable(std::u16string_view name, FLScope, const FLFormula* owner) const;
     FLFormulaVariable* addVariable(KTString name, FLType, FLScope, const FLFormula* owner);
     void removeVariable(FLFormulaVariable&); // destroys it
 
@@ -82,17 +91,29 @@ public:
     KTCode loadVariables(KTRecordArchive&);
 
 private:
+    friend class FLFormulaVariable; // tells of a new name
+
+    FLFormulaVariableManager& getManagerOf(FLScope) const;
+    FLFormulaVariable& add(std::unique_ptr<FLFormulaVariable>);
+    void forgetName(const FLFormulaVariable&);
+    template <typename Condition>
+    FLFormulaVariable* findByName(std::u16string_view name, Condition) const;
+
     FLFormulaInterface& m_interface;
     std::vector<std::unique_ptr<FLFormulaVariable>> m_variables;
+    std::unordered_multimap<std::u16string, FLFormulaVariable*> m_byName; // keys without case
 };
 
 // The saved state of one user-function library.
 struct FLUserFunctionLibraryState {
     KTString library;
     std::vector<std::byte> bytes;
+
+    static const KTRecordLayout& layout();
 };
 
-// The values of variables in one phase of a run. Sets share values and copy them when one writes.
+// The values of variables in one phase of a run. Sets share values and copy them when one writes. Local variables live
+// in the evaluator.
 class FLFormulaVariableValueSet final : public KTObject {
 public:
     static const KTRuntimeClass runtimeClass;
@@ -113,29 +134,45 @@ public:
 
     // Null: never assigned. Shared variables are looked up in the main report's set.
     const FLFormulaValue* findValue(const FLFormulaVariable&) const;
-    // For writing: copied first when another set holds it, too; made when there is none.
+    // For writing: copied first when another set holds it, too; when there is none, the default of the type is made.
     FLFormulaValue& getWritableValue(FLFormulaVariable&);
+    // Rises with every change, in any set, after which a value from getWritableValue may be gone or shared.
+    static std::uint64_t getChangeCount() { return changeCount.load(std::memory_order_relaxed); }
+
     void removeValue(const FLFormulaVariable&);
     void removeAllValues();
 
+    bool hasValues() const { return !m_entries.empty(); }
     bool hasValuesFor(std::span<FLFormulaVariable* const>) const;
     bool hasEqualValues(const FLFormulaVariableValueSet&) const;
 
-    // Shares what the kind of the new set wants: the variables listed, or all that are not local.
+    // Shares what the kind of the new set wants: the variables listed, or all.
     static KTRef<FLFormulaVariableValueSet> create(
-        const FLFormulaVariableValueSet& source, Kind, const std::vector<FLFormulaVariable*>* only);
-    void refreshFrom(const FLFormulaVariableValueSet* source);
+        const FLFormulaVariableValueSet& source, Kind, const std::vector<FLFormulaVariable*>* only = nullptr);
+    void refreshFrom(const FLFormulaVariableValueSet* source); // null: forgets all
 
     std::vector<std::shared_ptr<const FLUserFunctionLibraryState>> libraryStates;
 
     KTCode store(KTRecordArchive&) override;
-    KTCode load(KTRecordArchive&, FLFormulaVariableManager&);
+    // `lacksValues`: an old record had no values although some variable carries them from one phase to the next.
+    KTCode load(KTRecordArchive&, const FLFormulaVariableManager&, bool& lacksValues);
 
 private:
     struct Entry {
         FLFormulaVariable* variable;
         std::shared_ptr<FLFormulaValue> value;
     };
+
+    const FLFormulaVariableValueSet& getSetOf(const FLFormulaVariable&) const;
+    const Entry* findEntry(const FLFormulaVariable&) const;
+    void add(FLFormulaVariable&, std::shared_ptr<FLFormulaValue>);
+    template <typename Condition>
+    void removeIf(Condition);
+    KTCode storeValue(KTRecordArchive&, const Entry&) const;
+    KTCode loadValue(KTRecordArchive&, const FLFormulaVariableManager&);
+
+    static std::atomic<std::uint64_t> changeCount;
+
     Kind m_kind;
     std::uint32_t m_references = 0;
     FLFormulaInterface* m_owner = nullptr;

@@ -1,5 +1,9 @@
 #include "formulas/base/FLFunctionNames.h"
 
+#include "ktlib/base/KTText.h"
+
+#include <unordered_map>
+
 // Both syntaxes. The first name of a function is the one that is shown.
 static constexpr FLFunctionName functionNames[] = {
     {u"BeforeReadingRecords", FLFunctionId::BeforeReadingRecords},
@@ -499,3 +503,36 @@ static constexpr FLFunctionName basicNames[] = {
 std::span<const FLFunctionName> getFunctionNames() { return functionNames; }
 std::span<const FLFunctionName> getBareConstantNames() { return bareNames; }
 std::span<const FLFunctionName> getBasicExtraNames() { return basicNames; }
+
+std::optional<FLFunctionId> lookUpFunctionName(std::u16string_view name, FLSyntax syntax)
+{
+    using Words = std::unordered_map<std::u16string, FLFunctionId>;
+    auto makeWords = [](std::span<const FLFunctionName> extraNames) {
+        Words words;
+        for (std::span<const FLFunctionName> names : {getFunctionNames(), extraNames}) {
+            for (const FLFunctionName& row : names)
+                words.emplace(makeNameKey(row.name), row.id);
+        }
+        return words;
+    };
+    static const Words vortaneWords = makeWords(bareNames);
+    static const Words basicWords = makeWords(basicNames);
+
+    const Words& words = syntax == FLSyntax::basic ? basicWords : vortaneWords;
+    auto found = words.find(makeNameKey(name));
+    return found == words.end() ? std::nullopt : std::optional(found->second);
+}
+
+std::u16string_view functionNameOf(FLFunctionId id)
+{
+    auto row = std::ranges::find(functionNames, id, &FLFunctionName::id);
+    return row == std::end(functionNames) ? std::u16string_view() : row->name;
+}
+
+std::u16string makeNameKey(std::u16string_view name)
+{
+    std::u16string key(name);
+    for (char16_t& unit : key)
+        unit = static_cast<char16_t>(KTFoldCase(unit));
+    return key;
+}

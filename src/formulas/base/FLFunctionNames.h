@@ -1,8 +1,11 @@
 #pragma once
 
+#include "formulas/base/FLCodes.h"
 #include "formulas/base/FLFunctionId.h"
 
+#include <optional>
 #include <span>
+#include <string>
 #include <string_view>
 
 struct FLFunctionName {
@@ -14,3 +17,11 @@ struct FLFunctionName {
 std::span<const FLFunctionName> getFunctionNames(); // both syntaxes
 std::span<const FLFunctionName> getBareConstantNames(); // the Vortane syntax alone
 std::span<const FLFunctionName> getBasicExtraNames(); // the Basic syntax alone
+
+// The function that a word names in a syntax, whatever its letter case.
+std::optional<FLFunctionId> lookUpFunctionName(std::u16string_view name, FLSyntax);
+// The first name of a function in both syntaxes; empty for those that have none.
+std::u16string_view functionNameOf(FLFunctionId);
+
+// Words that differ only in letter case have the same key.
+std::u16string makeNameKey(std::u16string_view name);

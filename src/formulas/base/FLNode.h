@@ -5,6 +5,11 @@
 #include "formulas/base/FLFunctionId.h"
 
 #include <memory>
+#include <optional>
+#include <span>
+#include <vector>
+
+class FLUserFunctionManager;
 
 // The kinds of nodes. Tokens share the numbering: the node of an operator keeps its token's number.
 enum class FLNodeKind : std::int32_t {
@@ -113,28 +118,25 @@ enum class FLNodeKind : std::int32_t {
 struct FLNode;
 using FLNodePtr = std::unique_ptr<FLNode>;
 
-// A node of the syntax tree: the parser builds the tree, the checker types and rewrites it in place, the simplifier
-// folds parts of it, the encoder walks it. Members that a kind doesn't name in its comment above are unused.
-//
-// Lists and sequences are chains through `second`: of three items, a cell of the first item and a cell of the two
-// others. One item alone is no list but the item itself.
-struct FLNode {
+// What a node holds besides its children. Members that its kind doesn't use keep their defaults.
+struct FLNodeData {
+    // A literal, as the evaluator holds its value: text, number (also for currency), integer, date or time.
+    struct End {
+        double number = 0; // hundredths
+        std::int32_t integer = 0; // the number itself
+        std::int32_t date = -1;
+        std::int32_t time = -1;
+        KTString text; // also the name of a variable and of an unknown word
+    };
+
     FLNodeKind kind = FLNodeKind::none;
     FLType type = FLType::none;
     std::uint32_t size = 0; // bytes of a string value at most, its terminating 0 included
     std::uint32_t textStart = 0; // the formula text that it was made from
     std::uint32_t textEnd = 0;
-    std::uint32_t height = 1; // levels of the tree below and with this node; chains count once
+    std::uint32_t height = 1; // see updateHeight
 
-    // Literals, as the evaluator holds values. Ranges use both ends.
-    struct End {
-        double number = 0; // hundredths
-        std::int32_t integer = 0; // integers
-        std::int32_t date = -1;
-        std::int32_t time = -1;
-        KTString text; // also the names of variables and unknown words
-    };
-    End low;
+    End low; // the one value of a literal that is no range
     End high;
     std::uint8_t flags = 0; // rangeFlags
     bool boolean = false;
@@ -144,27 +146,46 @@ struct FLNode {
     std::uint16_t userFunction = 0; // index of a function of a user-function library
     KTRef<FLAlert> alert;
     FLScope scope = FLScope::global; // of a variable
+};
 
+// A node of the syntax tree: the parser builds the tree, the checker types and rewrites it in place, the simplifier
+// folds parts of it, the encoder walks it.
+//
+// Lists and sequences are chains through `second`: of three items, a cell of the first item and a cell of the two
+// others. One item alone is no list but the item itself. No item of a sequence that the parser makes is a sequence.
+struct FLNode : FLNodeData {
     FLNodePtr first;
     FLNodePtr second;
 
     FLNode() = default;
     FLNode(FLNodeKind nodeKind, std::uint32_t start, std::uint32_t end)
-        : kind(nodeKind)
-        , textStart(start)
-        , textEnd(end)
     {
+        kind = nodeKind;
+        textStart = start;
+        textEnd = end;
     }
-    ~FLNode(); // long chains don't use the stack
+    ~FLNode();
     FLNode(FLNode&&) = default;
-    FLNode& operator=(FLNode&&) = default;
+    FLNode& operator=(FLNode&&) noexcept; // also from a node below this one
 };
+
+// --- Depth
+//
+// Formulas can be long: thousands of statements, list items, else-ifs, or operands of a + b + c. Such a chain counts
+// as one level of the tree, so every pass follows it in a loop and recurses only into what hangs on it.
+
+// The child through which the node's chain goes on, or null: `second` of lists, sequences and ifs, `first` of
+// operators such as +.
+FLNode* nextInChain(const FLNode&);
 
 // The highest tree that is compiled. Above it the formula is refused, so that no pass runs out of stack.
 inline constexpr std::uint32_t maxTreeHeight = 1000;
 
-// Sets the height from the children; false when the tree has become too high.
+// Sets the height from the children; false when the tree has become too high (codes::formulaTooLong). Whoever gives a
+// node other children calls it, from the lowest such node upwards.
 [[nodiscard]] bool updateHeight(FLNode&);
+
+// --- Making nodes
 
 FLNodePtr copyTree(const FLNode&);
 
@@ -175,18 +196,35 @@ FLNodePtr newDateLiteral(std::int32_t date, std::uint32_t start, std::uint32_t e
 FLNodePtr newTimeLiteral(std::int32_t time, std::uint32_t start, std::uint32_t end);
 FLNodePtr newDateTimeLiteral(std::int32_t date, std::int32_t time, std::uint32_t start, std::uint32_t end);
 FLNodePtr newFieldReference(FLField*, std::uint32_t start, std::uint32_t end);
+FLNodePtr newAlertReference(KTRef<FLAlert>, std::uint32_t start, std::uint32_t end);
 FLNodePtr newVariable(KTString name, FLType, FLScope, std::uint32_t start, std::uint32_t end);
 
-// Lists of any length, none included.
+// --- Lists, none and single items included
+
+// A list or a sequence of the items: null of none, the item itself of one. Every cell ends where the last item ends.
+FLNodePtr makeList(FLNodeKind cellKind, std::vector<FLNodePtr> items);
+
 std::uint32_t listLength(const FLNode*);
 FLNode* listCell(FLNode*, std::uint32_t n); // the cell that begins with the n-th item, null behind the end
 FLNode* listItem(FLNode*, std::uint32_t n);
+std::vector<FLNodePtr*> listSlots(FLNodePtr& list); // where the items hang, to check or replace one after the other
+bool unpackList(FLNode*, std::span<FLNode*> items); // null for missing items; false when the list has more
 void fixListEnds(FLNode*); // every cell ends where its rest ends
+
+// --- Questions
 
 bool isLiteral(const FLNode&);
 bool isLiteralList(const FLNode&);
 bool isLeaf(const FLNode&);
 bool isConstantArray(const FLNode&);
+// Whether custom functions may call the function that the node names: its result depends on nothing but its arguments
+// and the run.
+bool isRunConstantFunction(const FLNode& functionName, const FLUserFunctionManager&);
+
+// The type of a field in a formula.
+FLType fieldFormulaType(const FLField&);
+
+// --- Changes
 
 void swapChildren(FLNode&);
 
@@ -195,8 +233,6 @@ std::optional<std::int32_t> toInteger(double hundredths);
 bool makeIntegerLiteral(FLNode&); // a number literal becomes an integer literal
 bool makeIntegerRange(FLNode&); // likewise a range of two number literals
 
-// The type of a field in a formula.
-FLType fieldFormulaType(const FLField&);
-
-// The tree as text, a node a line.
+// The tree as text, such as Add(1, Multiply({Orders.Amount}, Left("ab", 1))). Checked nodes show their type,
+// Add:number, and variables their scope, too.
 KTString dump(const FLNode&);

@@ -62,6 +62,8 @@ bool isArrayType(FLType type) { return type >= FLType::numberArray && type <= FL
 
 bool isRangeArrayType(FLType type) { return type >= FLType::numberRangeArray && type <= FLType::stringRangeArray; }
 
+bool isUnassigned(FLType type) { return type == FLType::unassigned || type == FLType::unassignedArray; }
+
 bool isNumericType(FLType type)
 {
     FLType base = baseTypeOf(type);
@@ -72,6 +74,11 @@ bool isDateType(FLType type)
 {
     FLType base = baseTypeOf(type);
     return base == FLType::date || base == FLType::dateTime;
+}
+
+bool areAlike(FLType a, FLType b)
+{
+    return baseTypeOf(a) == baseTypeOf(b) || (isNumericType(a) && isNumericType(b)) || (isDateType(a) && isDateType(b));
 }
 
 FLType rangeTypeOf(FLType type) { return rowOf(type).range; }

@@ -1,0 +1,50 @@
+#pragma once
+
+#include "formulas/base/FLNode.h"
+
+#include <memory>
+#include <optional>
+#include <vector>
+
+// One parameter of a custom function.
+struct FLCustomFunctionArgument {
+    KTString name;
+    FLType type = FLType::none;
+    FLNodePtr defaultValue; // null when a call must give the argument
+};
+
+// How a custom function is called. The compiler makes it with the function's code.
+class FLCustomFunctionPrototype {
+public:
+    FLType returnType = FLType::none;
+    FLNodePtr body; // the checked tree when the result has a text, as its size is estimated for each call; else null
+    std::vector<FLCustomFunctionArgument> arguments; // those with a default value come last
+
+    std::size_t getRequiredArgumentCount() const;
+};
+
+// Without the trees. Null for none.
+std::unique_ptr<FLCustomFunctionPrototype> clonePrototype(const FLCustomFunctionPrototype*);
+
+// What is told about an argument where functions are chosen.
+struct RDCustomFunctionArgumentInfo {
+    std::uint16_t position = 0;
+    KTString name;
+    FLType type = FLType::none;
+    KTString description;
+    std::vector<KTString> defaultValues; // texts to choose from
+};
+
+// The types as texts, such as "currency range": the way in which custom functions are described outside a report.
+FLType parseValueTypeName(std::u16string_view); // without regard to case; none for other texts
+KTString formatValueTypeName(FLType); // empty for none
+std::optional<bool> parseBooleanText(std::u16string_view);
+KTString formatBooleanText(bool);
+
+// --- Custom functions can be linked to a repository that many reports share. None is ever reached here, so whatever
+// needs one is refused.
+
+// Brings the linked functions of a report up to date; `changed` is touched only when the report has custom functions.
+KTCode refreshRepositoryFunctions(std::size_t customFunctionCount, bool& changed);
+KTCode loadRepositoryFunction(std::u16string_view name);
+KTString resolveRepositoryIdentifier(std::u16string_view); // always empty

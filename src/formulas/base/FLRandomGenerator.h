@@ -1,0 +1,19 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+
+// Park and Miller's minimal standard generator with a shuffle table. The same seed gives the same sequence.
+class FLRandomGenerator {
+public:
+    void seed(double number); // and draws once
+    double next(); // seeds itself from the clock when nobody did
+    double value() const; // the last number again, from 0 to below 1
+
+private:
+    static std::int32_t step(std::int32_t);
+
+    std::int32_t m_last = 0; // 0: not seeded yet
+    std::int32_t m_state = 0;
+    std::array<std::int32_t, 32> m_table {};
+};

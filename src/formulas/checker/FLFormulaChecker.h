@@ -1,0 +1,202 @@
+#pragma once
+
+#include "formulas/base/FLFormulaInterface.h"
+#include "formulas/base/FLNode.h"
+
+#include <optional>
+#include <span>
+#include <unordered_map>
+#include <unordered_set>
+#include <vector>
+
+enum class FLFunctionMatch : std::int32_t;
+struct FLFunctionSignature;
+struct FLRequirement;
+
+// Turns the text of one formula into code. It lives for one compile: parses the text, gives every node of the tree its
+// type and puts conversions where they are needed, finds out what the formula depends on, folds and encodes the tree,
+// and hands everything to the formula at the end. The first error ends the compile.
+//
+// Checks answer false after an error, so that they can be returned and joined by &&. They get the slot in which a node
+// hangs, as they may replace it.
+class FLFormulaChecker {
+public:
+    // What FLFormulaCompiler does.
+    static KTCode compile(FLFormulaInterface&, FLFormula&);
+    static KTCode createSummary(FLFormulaInterface&, FLFormula&, FLNodePtr& root);
+    static KTResult<FLFieldUse> findField(FLFormulaInterface&, std::u16string_view text);
+
+    // The tree with its types, before anything is folded. Null for a formula without statements.
+    static KTResult<FLNodePtr> checkedTree(FLFormulaInterface&, FLFormula&);
+
+    // The ways to call a function; none for constants.
+    static std::span<const FLFunctionSignature> getSignatures(FLFunctionId);
+
+    ~FLFormulaChecker();
+    FLFormulaChecker(const FLFormulaChecker&) = delete;
+    FLFormulaChecker& operator=(const FLFormulaChecker&) = delete;
+
+private:
+    // What came of the formulas that were compiled on the way.
+    using Results = std::unordered_map<const FLFormula*, KTCode>;
+
+    FLFormulaChecker(FLFormulaInterface&, FLFormula*, Results&);
+
+    // --- The road from text to code (FLFormulaChecker.cpp)
+    bool parse();
+    void findReferencedFormulas(const FLNode* tree);
+    void compileReferences();
+    bool checkResult(); // of the whole formula
+    bool translate();
+    bool describeCustomFunction();
+    bool finish();
+    void hold(FLFormulaVariable*);
+
+    // --- For all themes
+
+    // Records the error at the node's text, unless the compile has one already. Always false.
+    bool reportError(KTCode, const FLNode* at, const KTString& argument = {}, KTCode cause = {});
+    bool reportErrorAt(
+        KTCode, std::uint32_t textStart, std::uint32_t textEnd, const KTString& argument = {}, KTCode cause = {});
+    bool pass(KTCode); // for operations that record their errors themselves
+    void depend(FLDependency dependency) { m_result.add(dependency); }
+    FLFormulaKind getKind() const { return m_formula ? m_formula->getFormulaKind() : FLFormulaKind::formulaField; }
+    bool isCustomFunction() const { return getKind() == FLFormulaKind::customFunction; }
+    bool isAlertFormula() const;
+    bool mustBeConstant() const; // of formulas that are evaluated before there are records
+
+    // --- Types of expressions (FLFormulaCheckerTypes.cpp)
+
+    static constexpr std::size_t maxItems = 1000; // of an array
+
+    // Checks the whole formula.
+    bool checkTree();
+    // Checks the tree in the slot and gives it its type.
+    bool checkExpression(FLNodePtr& slot);
+    bool checkNode(FLNodePtr& slot); // whose children are checked
+    // An operand that is a variable, or a sequence that ends with one, reads the variable's value.
+    void readVariable(FLNodePtr& slot);
+
+    bool require(const FLNode&, const FLRequirement&);
+    bool requireType(const FLNode&, FLType);
+    bool requireValue(FLNodePtr& slot, const FLRequirement&); // read first
+
+    // Conversions where they are needed. They report what can't be converted.
+    enum class DayTime : bool { start, end };
+    bool toCurrency(FLNodePtr& slot);
+    bool toDateTime(FLNodePtr& slot, DayTime = DayTime::start);
+    bool toRange(FLNodePtr& slot);
+    bool toArray(FLNodePtr& slot);
+    // Both become currency amounts when one is.
+    bool matchCurrency(FLNodePtr& left, FLNodePtr& right);
+    // The same, or both become date-times when one is.
+    bool promote(FLNodePtr& left, FLNodePtr& right, DayTime ofRight = DayTime::start);
+    // Converts the value to the declared type, or reports what is needed.
+    bool coerce(FLNodePtr& slot, FLType);
+    // Converts all to the one type that can hold each of them.
+    bool coerceToCommonType(std::span<FLNodePtr* const> values, FLType& common);
+
+    // Operators (FLFormulaCheckerOperators.cpp). Their operands are read.
+    bool checkOperator(FLNodePtr& slot);
+    bool checkNot(FLNodePtr& slot);
+    bool checkSign(FLNodePtr& slot);
+    bool checkCurrencyOf(FLNodePtr& slot);
+    bool checkBoth(FLNode&, const FLRequirement&, FLType result);
+    bool checkArithmetic(FLNode&, const FLRequirement& left);
+    bool checkAdd(FLNode&);
+    bool checkSubtract(FLNode&);
+    bool makeComparison(FLNode&, FLType operands, FLType result); // or a range, whose ends are compared
+    bool checkPattern(FLNode&);
+    bool checkLess(FLNode&);
+    bool checkEqual(FLNode&);
+    bool checkIn(FLNode&);
+    bool checkRange(FLNode&);
+
+    // Variables and statements (FLFormulaCheckerStatements.cpp)
+    bool checkVariable(FLNode& variable);
+    void giveType(FLNode& variable, const FLNode& value); // unless it has one
+    bool checkAssign(FLNode&);
+    bool checkAssignElement(FLNode&);
+    bool checkReDim(FLNode&);
+    bool checkSubscript(FLNode&);
+    bool checkArray(FLNode&);
+    bool checkBranches(FLNode& thenElse);
+    bool checkForStart(FLNode&);
+    bool checkFor(FLNode&);
+
+    // --- Calls of built-in functions (FLFormulaCheckerFunctions.cpp)
+
+    // Checks the call by its row in the table of functions.
+    bool checkFunctionCall(FLNodePtr& call);
+    bool checkArguments(FLNodePtr& call, std::span<const FLFunctionSignature>);
+    bool checkArgumentCount(const FLNode& call, std::size_t least, std::size_t most);
+    // The arguments of the call, null for those that are missing; reports too few and too many.
+    bool fetchArguments(FLNodePtr& call, std::uint32_t least, std::span<FLNodePtr*> arguments);
+    bool checkChoiceCall(FLNodePtr& call);
+    bool checkMakeArrayCall(FLNodePtr& call);
+    bool checkBoundCall(FLNodePtr& call);
+
+    // --- Calls that ask the report (FLFormulaCheckerReport.cpp, FLFormulaCheckerSummaries.cpp). Their arguments are
+    // checked and read; how many there are and of which kind is checked here.
+    bool checkEvaluationTimeCall(FLNodePtr& call); // BeforeReadingRecords and its like, 0 to 2
+    bool checkRecordCall(FLNodePtr& call); // EvaluateAfter, Previous, IsNull and their like, 3 to 8
+    bool checkDefaultAttribute(FLNodePtr& call);
+    bool checkCurrentFieldValue(FLNodePtr& call);
+    bool checkGridRowColumnValue(FLNodePtr& call);
+    bool checkSpecialVariableCall(FLNodePtr& call); // 331 to 340, 342 to 347, 353 to 359
+    bool checkAlertCall(FLNodePtr& call); // 348 to 350
+    bool checkUserFunctionCall(FLNodePtr& call);
+    bool checkCustomFunctionCall(FLNodePtr& call);
+    bool checkSummaryCall(FLNodePtr& call); // 96 to 120, those of arrays included
+    bool checkGroupNameCall(FLNodePtr& call);
+    bool checkGroupingLevel(FLNodePtr& call);
+    // Of functions whose result is known only while records are printed. Reports 29236 at the node when the formula is
+    // evaluated earlier.
+    bool requirePrintTime(const FLNode& call);
+
+    const FLNode* fetchOnlyArgument(FLNodePtr& call); // null: reported
+    FLField* requireField(const FLNode& argument); // null: reported
+    bool giveValueType(FLNode&, RDValueType);
+    bool replaceByField(FLNodePtr& call, const KTResult<FLField*>&, KTCode fault);
+    bool reportWrongUserFunction(const FLNode& call, FLFunctionMatch, std::uint16_t index);
+    bool checkSummaryOfArray(FLNode& call, const FLNode& array);
+    bool createSummary(FLNodePtr& call, FLSummaryRequest, std::span<FLNodePtr* const> group);
+    bool createPercentage(FLNodePtr& call, FLSummaryRequest, std::span<FLNodePtr* const> groups);
+    bool requireSummarizable(const FLNode& argument, FLField*& out);
+    bool findGroup(const FLNode& call, const FLNode* condition, const FLNode* conditionName, RDAreaPair*& out);
+
+    // --- Fields and evaluation times (FLFormulaCheckerFields.cpp)
+
+    // Gives a field reference its type. A formula behind it has been compiled before.
+    bool checkFieldReference(FLNode& reference);
+    bool checkReferencedFormula(FLFormula&, const FLNode& at);
+    bool refersToThis(const FLFormula&);
+
+    // What the checked tree depends on, and whether that is known when the formula is evaluated.
+    bool findDependencies();
+    bool findDependencies(FLNode&); // of the node alone
+    bool addVariable(FLNode&);
+    bool addFieldReference(const FLNode&);
+    void addField(FLField&);
+    bool addSpecialVariable(FLField&);
+    bool addRunningTotal(FLField&, const FLNode& at);
+    bool addSummarizedField(FLField&, const FLNode& at);
+    bool addDependenciesOf(FLFormula&, const FLNode& at);
+    bool isAlertConstant(FLField&, const FLNode& at);
+    // Notes the dependency; false when it is known only after the formula is evaluated.
+    bool require(FLDependency);
+
+    FLFormulaInterface& m_interface;
+    FLFormula* m_formula; // null while a field is looked up by a text
+    Results& m_results;
+    KTCode m_error; // the first
+    FLNodePtr m_root;
+    std::vector<FLFormula*> m_referencedFormulas; // to be compiled before, the next one last
+    std::unordered_set<const FLFormula*> m_visitedFormulas; // known not to refer to this one
+    std::vector<FLFormulaVariable*> m_heldVariables; // stay alive while nobody uses them
+    std::optional<std::pair<std::uint32_t, std::uint32_t>> m_recordTimeCall; // text of a call that can't be printed
+    std::unordered_map<std::u16string, FLType> m_variableTypes; // of those declared without one; by makeNameKey
+    KTString m_resultVariable; // the variable that holds the result in the Basic syntax, else empty
+    FLEvaluationTime m_time = FLEvaluationTime::notStated;
+    FLCompiledFormula m_result; // what was found out so far; also the scopes of variables that are written
+};

@@ -1,0 +1,159 @@
+// Calls of functions: their arguments against the signatures, and the few that no signature can describe.
+#include "formulas/checker/FLFormulaChecker.h"
+
+#include "formulas/base/FLNumbers.h"
+#include "formulas/checker/FLFunctionSignature.h"
+
+bool FLFormulaChecker::checkFunctionCall(FLNodePtr& call)
+{
+    if (!checkExpression(call->first))
+        return false;
+    const FLNode& name = *call->first;
+    if (name.type != FLType::function)
+        return reportError(codes::errorInParseTree, call.get());
+    if (isCustomFunction() && !isRunConstantFunction(name, m_interface.getUserFunctions()))
+        return reportError(codes::notInCustomFunction, &name);
+
+    // Whether a blob is null can be asked, although its value can't be used.
+    FLFunctionId id = name.function;
+    const FLNode* argument = call->second.get();
+    bool testsBlob = id >= FLFunctionId::PreviousIsNull && id <= FLFunctionId::NextIsNull && argument
+        && argument->kind == FLNodeKind::fieldReference && argument->field->getValueType() == RDValueType::blob;
+    if (!testsBlob && !checkExpression(call->second))
+        return false;
+    for (FLNodePtr* slot : listSlots(call->second))
+        readVariable(*slot);
+
+    if (std::optional<double> constant = findConstant(id)) {
+        if (!fetchArguments(call, 0, {}))
+            return false;
+        call = newNumberLiteral(flTimes100(*constant), false, call->textStart, call->textEnd);
+        return true;
+    }
+    std::span<const FLFunctionSignature> signatures = getSignatures(id);
+    if (signatures.empty())
+        return reportError(codes::errorInParseTree, &name);
+    if (signatures.front().check)
+        return (this->*signatures.front().check)(call);
+    return checkArguments(call, signatures);
+}
+
+// --- Arguments by their signature
+
+bool FLFormulaChecker::checkArgumentCount(const FLNode& call, std::size_t least, std::size_t most)
+{
+    std::uint32_t count = listLength(call.second.get());
+    if (count > most)
+        return reportError(codes::tooManyArguments, listItem(call.second.get(), static_cast<std::uint32_t>(most)));
+    return count >= least || reportError(codes::notEnoughArguments, &call);
+}
+
+bool FLFormulaChecker::fetchArguments(FLNodePtr& call, std::uint32_t least, std::span<FLNodePtr*> arguments)
+{
+    if (!checkArgumentCount(*call, least, arguments.size()))
+        return false;
+    std::ranges::fill(arguments, nullptr);
+    std::ranges::copy(listSlots(call->second), arguments.begin());
+    return true;
+}
+
+// How well a signature fits: by the arguments that agree with it, from the first one on, then by their number.
+static std::size_t getFit(const FLFunctionSignature& signature, std::span<FLNodePtr* const> arguments)
+{
+    std::size_t count = arguments.size();
+    std::size_t agreeing = 0;
+    while (agreeing < std::min<std::size_t>(count, signature.mostArguments)) {
+        const FLRequirement& requirement = signature.arguments[agreeing];
+        if (!requirement.types.contains((*arguments[agreeing])->type)
+            || (requirement.mustBeLast && agreeing + 1 != count))
+            break;
+        ++agreeing;
+    }
+    bool hasRightCount = count >= signature.leastArguments && count <= signature.mostArguments;
+    return 2 * agreeing + (hasRightCount ? 1 : 0);
+}
+
+bool FLFormulaChecker::checkArguments(FLNodePtr& call, std::span<const FLFunctionSignature> signatures)
+{
+    auto least = std::ranges::min(signatures, {}, &FLFunctionSignature::leastArguments).leastArguments;
+    auto most = std::ranges::max(signatures, {}, &FLFunctionSignature::mostArguments).mostArguments;
+    if (!checkArgumentCount(*call, least, most))
+        return false;
+
+    std::vector<FLNodePtr*> arguments = listSlots(call->second);
+    const FLFunctionSignature& signature = *std::ranges::max_element(
+        signatures, {}, [&](const FLFunctionSignature& one) { return getFit(one, arguments); });
+    // What the first argument is decides how many there must be.
+    if (!arguments.empty() && !require(**arguments.front(), signature.arguments.front()))
+        return false;
+    if (!checkArgumentCount(*call, signature.leastArguments, signature.mostArguments))
+        return false;
+
+    for (std::size_t i = 0; i < arguments.size(); ++i) {
+        const FLRequirement& requirement = signature.arguments[i];
+        if (!require(**arguments[i], requirement))
+            return false;
+        if (requirement.change == FLRequirement::Change::toInteger)
+            makeIntegerLiteral(**arguments[i]);
+        if (requirement.change == FLRequirement::Change::toDateTime && !toDateTime(*arguments[i]))
+            return false;
+    }
+    call->type = signature.result == FLType::none ? (*arguments.front())->type : signature.result;
+
+    for (std::size_t i = 0; i < dependencyCount; ++i) {
+        auto dependency = static_cast<FLDependency>(i);
+        if (!signature.dependencies[i])
+            continue;
+        if (dependency == FLDependency::printTime && !requirePrintTime(*call))
+            return false;
+        depend(dependency);
+    }
+    return true;
+}
+
+// --- Calls that no list of types describes
+
+// Choose (n, value, value, …), IIf (condition, value, value), Switch (condition, value, condition, value, …)
+bool FLFormulaChecker::checkChoiceCall(FLNodePtr& call)
+{
+    FLFunctionId id = call->first->function;
+    if (!(id == FLFunctionId::IIf ? checkArgumentCount(*call, 3, 3) : checkArgumentCount(*call, 2, maxItems)))
+        return false;
+    std::vector<FLNodePtr*> arguments = listSlots(call->second);
+    if (id == FLFunctionId::Switch && arguments.size() % 2 != 0)
+        return reportError(codes::notEnoughArguments, call.get());
+
+    std::vector<FLNodePtr*> values;
+    for (std::size_t i = 0; i < arguments.size(); ++i) {
+        bool isValue = id == FLFunctionId::Switch ? i % 2 != 0 : i != 0;
+        if (isValue)
+            values.push_back(arguments[i]);
+        else if (!require(**arguments[i], id == FLFunctionId::Choose ? wanted::aNumber : wanted::aBoolean))
+            return false;
+    }
+    return coerceToCommonType(values, call->type);
+}
+
+bool FLFormulaChecker::checkMakeArrayCall(FLNodePtr& call)
+{
+    call->kind = FLNodeKind::arrayLiteral;
+    call->first = std::move(call->second);
+    return checkArray(*call);
+}
+
+// HasLowerBound and its like: single values have both ends.
+bool FLFormulaChecker::checkBoundCall(FLNodePtr& call)
+{
+    if (!checkArgumentCount(*call, 1, 1))
+        return false;
+    const FLNode& argument = *call->second;
+    FLType base = baseTypeOf(argument.type);
+    if (rangeTypeOf(argument.type) == FLType::none)
+        return reportError(codes::numberCurrencyOrDateRequired, &argument);
+    if (!isRangeType(argument.type)) {
+        call = newBooleanLiteral(true, call->textStart, call->textEnd);
+        return true;
+    }
+    bool comparesEnds = call->first->function >= FLFunctionId::IncludesLowerBound;
+    return makeComparison(*call, comparesEnds ? base : FLType::none, FLType::boolean);
+}

@@ -1,0 +1,69 @@
+#include "formulas/base/FLFormulaCompiler.h"
+
+#include "formulas/base/FLFormulaErrorInfo.h"
+#include "formulas/base/FLFormulaInterface.h"
+#include "formulas/checker/FLFormulaChecker.h"
+#include "messages/formulas.h"
+
+KTResult<FLFieldUse> FLFieldNameParser::parseFieldName(std::u16string_view text) const
+{
+    return FLFormulaChecker::findField(m_interface, text);
+}
+
+void FLFormulaCompiler::initialize()
+{
+    m_interface.visitFields([](FLField& field) {
+        if (FLFormula* formula = field.getFormula())
+            formula->discardCompiledState();
+        return true;
+    });
+}
+
+KTCode FLFormulaCompiler::compile(FLFormula& formula) { return FLFormulaChecker::compile(m_interface, formula); }
+
+static KTCode refuseResult(FLFormula& formula, KTCode code)
+{
+    formula.discardCompiledState();
+    return recordFormulaError(code, &formula, 0, 0);
+}
+
+KTCode FLFormulaCompiler::compileWithResultType(FLFormula& formula, RDValueType type)
+{
+    bool isNumeric = type == RDValueType::number || type == RDValueType::currency;
+    bool isBoolean = type == RDValueType::boolean;
+    std::uint32_t size = isNumeric ? 8 : isBoolean ? 2 : 131070;
+    formula.setValueType(type, size);
+    TRY(compile(formula));
+    if (formula.asField().getValueType() == type)
+        return success;
+
+    // Whoever uses the formula relies on its type, even while it has no code.
+    switch (formula.getFormulaKind()) {
+    case FLFormulaKind::formatting:
+    case FLFormulaKind::whileReading:
+    case FLFormulaKind::alertCondition:
+    case FLFormulaKind::alertMessage:
+        formula.setValueType(type, size);
+        break;
+    default:
+        break;
+    }
+    return refuseResult(formula,
+        isNumeric       ? codes::resultMustBeNumber
+            : isBoolean ? codes::resultMustBeBoolean
+                        : codes::resultMustBeString);
+}
+
+KTCode FLFormulaCompiler::compileSelection(FLFormula& formula)
+{
+    formula.setValueType(RDValueType::boolean, 2);
+    TRY(compile(formula));
+    if (formula.asField().getValueType() == RDValueType::boolean)
+        return success;
+    return refuseResult(formula, codes::selectionMustBeBoolean);
+}
+
+KTCode FLFormulaCompiler::createSummaryFromCall(FLFormula& formula, FLNodePtr& root)
+{
+    return FLFormulaChecker::createSummary(m_interface, formula, root);
+}

@@ -1,0 +1,73 @@
+#pragma once
+
+#include "formulas/base/FLNode.h"
+#include "ktlib/base/KTCode.h"
+
+#include <vector>
+
+class FLCodeWriter;
+class FLFormulaInterface;
+
+// Turns a checked tree into byte code.
+class FLFormulaEncoder final {
+public:
+    explicit FLFormulaEncoder(FLFormulaInterface& formulaInterface)
+        : m_interface(formulaInterface)
+    {
+    }
+
+    // No tree gives empty code, and so does a failure. The tree keeps its meaning, but its sequences are straightened.
+    KTCode encode(const FLFormula&, FLNode* tree, FLCode& code);
+
+private:
+    // Jumps to a place further on, whose target isn't written yet.
+    using Jumps = std::vector<std::uint32_t>;
+
+    // A loop, or the body of a function, that a statement inside it can leave.
+    struct Exit {
+        int depth; // of the stack where the jumps arrive
+        Jumps jumps;
+    };
+
+    void fail(KTCode, const FLNode&);
+
+    void write(FLOpcode, const FLNode&);
+    void write(FLOpcode, const FLNode&, FLHandle);
+    void writeHandle(FLHandle, const FLNode&);
+    FLFormulaVariable* findVariable(const FLNode* name) const;
+    void writeBoolean(bool, const FLNode&);
+    void writeArray(const FLNode&, std::uint32_t elementCount);
+    void writeCount(std::uint32_t, const FLNode&);
+    void writePops(int count, const FLNode&);
+    void writeJump(FLOpcode, const FLNode&, std::uint32_t target);
+    void writeJump(FLOpcode, const FLNode&, Jumps&);
+    void arrive(const Jumps&); // at the current position
+    FLOpcode chooseCode(const FLNode&);
+
+    void emit(FLNode*);
+    void emitNode(FLNode&);
+    void emitList(FLNode*);
+    void emitLiteral(const FLNode&);
+    void emitOperators(FLNode& last);
+    void emitSecondOperand(FLNode&);
+    void emitRange(FLNode&, std::uint8_t flags);
+    void emitFunctionCall(FLNode&);
+    void emitFunctionDefinition(FLNode&);
+
+    void emitStatement(FLNode* statement, const FLNode& parent);
+    void emitSequence(FLNode&);
+    void emitIf(FLNode&);
+    void emitWhile(FLNode&);
+    void emitDoWhile(FLNode&);
+    void emitFor(FLNode&);
+    void emitExit(const FLNode&);
+
+    FLFormulaInterface& m_interface;
+    const FLFormula* m_formula = nullptr;
+    FLCodeWriter* m_writer = nullptr;
+    KTCode m_error; // the first
+    int m_depth = 0; // values on the stack at the current position
+    std::vector<Exit> m_whileLoops;
+    std::vector<Exit> m_forLoops;
+    std::vector<Exit> m_functions;
+};

@@ -1,0 +1,17 @@
+#pragma once
+
+#include "formulas/base/FLNode.h"
+
+// Walks through a whole tree, first children first, without using the stack for its depth.
+class FLTreeVisitor {
+public:
+    // False when it was ended early.
+    bool visit(FLNodePtr& root);
+
+protected:
+    ~FLTreeVisitor() = default;
+
+    virtual void enter(FLNode&) { }
+    virtual void enterSecondChild(FLNode& /*parent*/) { } // after the first child
+    virtual bool leave(FLNodePtr&) = 0; // after both; may put another node in its place; false ends the walk
+};

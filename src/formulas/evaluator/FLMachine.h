@@ -1,0 +1,91 @@
+#pragma once
+
+#include "formulas/evaluator/FLProgram.h"
+
+// One run on an evaluator: a formula with the custom functions that it calls. What ran before goes on when the machine
+// has gone.
+class FLMachine {
+public:
+    enum class Outcome { value, noValue, failed };
+
+    FLMachine(FLFormulaEvaluator& evaluator, FLFormula& formula, bool caseSensitive,
+        const FLEvaluationContext& context = FLFormulaEvaluator::noContext) // which must outlive the machine
+        : m_evaluator(evaluator)
+        , m_run {.formula = &formula, .context = &context, .caseSensitive = caseSensitive, .frame = evaluator.m_top + 1}
+        , m_outerRun(std::exchange(evaluator.m_run, &m_run))
+        , m_outerTop(evaluator.m_top)
+        , m_outerNesting(evaluator.m_nesting++)
+    {
+    }
+    ~FLMachine()
+    {
+        m_evaluator.m_run = m_outerRun;
+        m_evaluator.m_top = m_outerTop;
+        m_evaluator.m_nesting = m_outerNesting;
+    }
+    FLMachine(const FLMachine&) = delete;
+    FLMachine& operator=(const FLMachine&) = delete;
+
+    // Leaves the results on the stack, from getResults() on.
+    Outcome run(const FLCode&, int expectedResults = 1);
+    FLFormulaValue* getResults() const { return m_run.frame; }
+    Outcome fail(KTCode); // with an error that belongs to the run, but to none of its instructions
+    KTCode getError() const { return m_run.error; }
+
+    // What a conversion, a MakeRange or a MakeArray gives for these operands; none when it fails.
+    static std::optional<FLFormulaValue> fold(
+        FLFormulaEvaluator&, std::span<const FLFormulaValue> operands, const FLProgram::Instruction&);
+
+private:
+    using Instruction = FLProgram::Instruction;
+
+    Outcome runProgram(FLProgram&, int expectedResults);
+    void resetVariables(FLProgram&);
+    void findSharedVariables(FLProgram&);
+    bool reserveStack(int depth);
+    Outcome execute(FLProgram&, int expectedResults);
+    std::optional<bool> compareText(const FLProgram&, const Instruction& comparison, std::u16string_view) const;
+
+    // All instructions but the commonest, on the evaluator's stack. False when an error was raised.
+    bool executeOther(const FLProgram&, const Instruction&);
+
+    // Operators (FLMachineOperators.cpp)
+    bool calculate(const Instruction&);
+    bool addDays(int sign);
+    bool addSeconds(int sign);
+    bool addFractionalDays(int sign);
+    bool subtractDates();
+    bool subtractTimes();
+    bool subtractDateTimes();
+    bool concatenateStrings();
+    bool concatenateArrays();
+    bool convert(FLOpcode);
+    bool keepTop(int below); // takes away what lies below the topmost value
+
+    // Variables and subscripts (FLMachineVariables.cpp)
+    bool assign(FLFormulaValue& variable, const FLFormulaValue&, FLType);
+    bool storeElement(FLFormulaValue& array, FLType);
+    bool redimension(FLFormulaValue& array, FLType, bool keepsElements);
+    bool subscriptString(const KTString&);
+    bool subscriptStringByRange(const KTString&);
+    bool subscriptArray(const FLFormulaValue& array);
+    bool subscriptArrayByRange(const FLFormulaValue& array);
+    bool takeParameters(const FLProgram&, const Instruction&);
+
+    // What lies outside of the formula (FLMachineCalls.cpp)
+    bool pushIsNull(FLRecord, FLField&);
+    bool getAlertCondition(FLAlert&, bool& isTriggered);
+    bool pushAlertMessage(FLAlert&);
+    bool callCustomFunction(const Instruction&);
+    bool callUserFunction(const Instruction&);
+
+    FLFormulaEvaluator& m_evaluator;
+    FLFormulaEvaluator::Run m_run;
+    FLFormulaEvaluator::Run* const m_outerRun; // what ran before
+    FLFormulaValue* const m_outerTop;
+    const int m_outerNesting;
+    std::uint32_t m_loopCount = 0; // of all loops together
+    std::uint32_t m_loopLimit = 100000;
+    int m_argumentCount = 0; // of the custom function that runs
+    bool m_hasNoValue = false;
+};

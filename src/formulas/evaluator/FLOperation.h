@@ -1,0 +1,53 @@
+#pragma once
+
+#include "formulas/base/FLByteCode.h"
+#include "formulas/base/FLCodes.h"
+
+#include <optional>
+
+// What the machine does for an instruction. Many opcodes share an operation and differ in its parameter.
+enum class FLOperation : std::uint8_t {
+    end,
+    pushSingle, // a constant or variable without text or parts
+    push, // any other
+    storeSingle,
+    pushField,
+    pop,
+    jump,
+    jumpIfFalse,
+    loopTest,
+    forTest,
+    forStep,
+    negate,
+    add,
+    subtract,
+    multiply,
+    divide,
+    compareNumbers,
+    compare,
+    compareWithConstant, // which needn't be copied to the stack
+    findInTexts, // a list of constants
+    invert,
+    callFunction,
+    other, // by its opcode
+
+    // Several instructions at once. Each stands in the place of the first one and reads the operands of the others,
+    // which stay where they are: something may jump there, and they take over when a value isn't as expected.
+    addOperand, // push, add
+    subtractOperand,
+    multiplyOperand,
+    divideOperand,
+    assign, // store, pop
+    assignSum, // push, push, add, store, pop
+    assignDifference,
+    assignProduct,
+    assignQuotient,
+    nextRound, // step, jump, test
+    repeatCalculation, // the same where the body is just an assigned sum, difference or product
+};
+
+FLOperation operationOf(FLOpcode);
+std::optional<FLCompareOp> comparisonOf(FLOpcode);
+FLValueKind resultKindOf(FLOpcode); // of arithmetic
+
+constexpr bool isBetween(FLOpcode first, FLOpcode opcode, FLOpcode last) { return first <= opcode && opcode <= last; }

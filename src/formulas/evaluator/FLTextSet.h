@@ -1,0 +1,19 @@
+#pragma once
+
+#include "formulas/base/FLFormulaValue.h"
+
+#include <vector>
+
+// A constant list of texts, such as ["DE", "FR", "IT"], to look for one in it without comparing text by text. It knows
+// plain ASCII only.
+class FLTextSet {
+public:
+    // None when the value isn't a list of plain texts.
+    static std::optional<FLTextSet> create(const FLFormulaValue& array);
+
+    // None when only a real comparison can tell.
+    std::optional<bool> contains(std::u16string_view, bool caseSensitive) const;
+
+private:
+    std::vector<std::uint64_t> m_keys;
+};

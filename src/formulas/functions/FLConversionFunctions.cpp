@@ -1,0 +1,96 @@
+// Texts made into numbers, and numbers into words.
+#include "formulas/base/FLFormulaInterface.h"
+#include "formulas/base/FLNumbers.h"
+#include "formulas/base/FLUserFunctionManager.h"
+#include "formulas/evaluator/FLFunctionTables.h"
+#include "formulas/functions/FLArguments.h"
+#include "formulas/functions/FLNumberText.h"
+#include "messages/formulas.h"
+#include "reportdef/format/instances/RDDefaultFieldFormats.h"
+
+static const RDNumericFieldFormatInstance& getNumberFormat()
+{
+    return RDDefaultFieldFormats::getInstance().getFieldFormatForValueType(RDValueType::number)->number;
+}
+
+static const RDNumericFieldFormatInstance& getCurrencyFormat()
+{
+    return RDDefaultFieldFormats::getInstance().getFieldFormatForValueType(RDValueType::currency)->currency;
+}
+
+// The text as a number, written as fields show numbers and amounts by default.
+static std::optional<double> readText(std::u16string_view text)
+{
+    const RDNumericFieldFormatInstance& numbers = getNumberFormat();
+    const RDNumericFieldFormatInstance& amounts = getCurrencyFormat();
+    return readNumberText(text,
+        {amounts.currencySymbol, {numbers.thousandSymbol, numbers.decimalSymbol},
+            {amounts.thousandSymbol, amounts.decimalSymbol}});
+}
+
+static bool answerHundredths(
+    FLFormulaEvaluator& evaluator, const FLFunctionCall& call, double hundredths, FLValueKind kind)
+{
+    if (!std::isfinite(hundredths))
+        return evaluator.raiseError(codes::numericOverflow);
+    evaluator.popValues(call.argumentCount);
+    evaluator.pushNumber(hundredths, kind);
+    return true;
+}
+
+static bool val(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
+{
+    return answerHundredths(evaluator, call, readLeadingNumber(getText(evaluator, call, 1)), FLValueKind::number);
+}
+
+static bool isNumeric(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
+{
+    return answerBoolean(evaluator, call, readText(getText(evaluator, call, 1)).has_value());
+}
+
+// ToNumber and CCur
+static bool toNumber(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
+{
+    FLValueKind kind = call.id == FLFunctionId::CCur ? FLValueKind::currency : FLValueKind::number;
+    const FLFormulaValue& value = evaluator.peekValue(0);
+    if (value.kind == FLValueKind::boolean)
+        return answerHundredths(evaluator, call, value.boolean ? 100 : 0, kind);
+    if (value.kind != FLValueKind::string)
+        return answerHundredths(evaluator, call, evaluator.getNumber(0), kind);
+    std::optional<double> hundredths = readText(value.text);
+    return hundredths ? answerHundredths(evaluator, call, *hundredths, kind)
+                      : evaluator.raiseError(codes::stringNotNumeric);
+}
+
+static bool toWords(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
+{
+    double number = flFromHundredths(evaluator.getNumber(depthOf(call, 1)));
+    bool isAmount = evaluator.peekValue(depthOf(call, 1)).kind == FLValueKind::currency;
+    std::int32_t decimals = (isAmount ? getCurrencyFormat() : getNumberFormat()).decimalPlaces;
+    if (!readInteger(evaluator, call, 2, decimals, -20, 10))
+        return evaluator.raiseError(codes::decimalPlacesOutOfRange);
+    std::int32_t form = 0;
+    if (!readInteger(evaluator, call, 3, form, 0, 2))
+        return evaluator.raiseError(codes::wordsFormInvalid);
+    KTResult<KTString> words = evaluator.getInterface().getUserFunctions().numberToWords(number, decimals, form);
+    if (words.succeeded())
+        return answerString(evaluator, call, *words);
+    if (words.code() == codes::libraryMissing)
+        return evaluator.raiseError(codes::numberSpellerMissing);
+    if (words.code() == codes::libraryDamaged)
+        return evaluator.raiseError(codes::numberSpellerDamaged);
+    return evaluator.raiseError(words.code());
+}
+
+std::span<const FLFunctionRow> getConversionFunctions()
+{
+    using enum FLFunctionId;
+    static constexpr FLFunctionRow functions[] = {
+        {Val, val},
+        {IsNumeric, isNumeric},
+        {ToNumber, toNumber},
+        {CCur, toNumber},
+        {ToWords, toWords},
+    };
+    return functions;
+}

@@ -1,0 +1,398 @@
+// Dates and times: their parts, arithmetic with intervals, and how they are made from numbers and texts.
+#include "formulas/base/FLNumbers.h"
+#include "formulas/evaluator/FLFunctionTables.h"
+#include "formulas/functions/FLArguments.h"
+#include "formulas/functions/FLDateIntervals.h"
+#include "ktlib/base/KTText.h"
+#include "ktlib/locale/KTLocale.h"
+#include "messages/formulas.h"
+#include "messages/ktlib.h"
+#include "platform/locale/DateText.h"
+
+static bool answerDate(FLFormulaEvaluator& evaluator, const FLFunctionCall& call, KTDate date)
+{
+    evaluator.popValues(call.argumentCount);
+    evaluator.pushDate(date);
+    return true;
+}
+
+static bool answerTime(FLFormulaEvaluator& evaluator, const FLFunctionCall& call, KTTime time)
+{
+    evaluator.popValues(call.argumentCount);
+    evaluator.pushTime(time);
+    return true;
+}
+
+static bool answerDateTime(FLFormulaEvaluator& evaluator, const FLFunctionCall& call, KTDate date, KTTime time)
+{
+    evaluator.popValues(call.argumentCount);
+    evaluator.pushDateTime(date, time);
+    return true;
+}
+
+// --- The rules of weeks
+
+static std::int32_t getLocaleNumber(plat::LocaleItem item)
+{
+    KTString text;
+    GetLocaleInfoW(item, text);
+    return StrToInt(text);
+}
+
+// Sunday when it isn't given; 0 asks for the user's own.
+static bool readFirstDayOfWeek(
+    FLFormulaEvaluator& evaluator, const FLFunctionCall& call, int argument, std::int32_t& firstDay)
+{
+    firstDay = 1;
+    if (!readInteger(evaluator, call, argument, firstDay, 0, 7))
+        return false;
+    if (firstDay == 0)
+        firstDay = (getLocaleNumber(plat::LocaleItem::firstDayOfWeek) + 1) % 7 + 1; // counts from Monday, 0
+    return true;
+}
+
+static bool readFirstWeek(FLFormulaEvaluator& evaluator, const FLFunctionCall& call, int argument, FLFirstWeek& result)
+{
+    auto number = static_cast<std::int32_t>(FLFirstWeek::withFirstOfJanuary);
+    if (!readInteger(evaluator, call, argument, number, 0, 3))
+        return false;
+    result = static_cast<FLFirstWeek>(number);
+    if (number == 0) {
+        std::int32_t own = getLocaleNumber(plat::LocaleItem::firstWeekOfYear);
+        result = own == 1 ? FLFirstWeek::full : own == 2 ? FLFirstWeek::withFourDays : FLFirstWeek::withFirstOfJanuary;
+    }
+    return true;
+}
+
+// --- Parts
+
+template <FLInterval interval>
+static bool part(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
+{
+    KTDate date = isTimeInterval(interval) ? noDate : evaluator.getDate(0);
+    KTTime time = isTimeInterval(interval) ? evaluator.getTime(0) : noTime;
+    return answerNumber(evaluator, call, getDatePart(interval, date, time));
+}
+
+static bool dayOfWeek(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
+{
+    std::int32_t firstDay = 1;
+    if (!readFirstDayOfWeek(evaluator, call, 2, firstDay))
+        return evaluator.raiseArgumentError(u"Weekday/DayOfWeek", 2, call.argumentCount);
+    KTDate date = evaluator.getDate(depthOf(call, 1));
+    return answerNumber(evaluator, call, getDatePart(FLInterval::weekday, date, noTime, firstDay));
+}
+
+// One of the user's names of months and weekdays. The second argument asks for the short ones.
+static bool answerName(FLFormulaEvaluator& evaluator, const FLFunctionCall& call, plat::LocaleItem longNames,
+    plat::LocaleItem shortNames, std::int32_t index)
+{
+    bool isShort = hasArgument(call, 2) && evaluator.getBoolean(depthOf(call, 2));
+    KTString name;
+    if (!GetLocaleInfoW((isShort ? shortNames : longNames) + index, name))
+        return evaluator.raiseError(codes::memoryFull);
+    return answerString(evaluator, call, name);
+}
+
+static bool monthName(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
+{
+    std::int32_t month = 1;
+    if (!readInteger(evaluator, call, 1, month, 1, 12))
+        return evaluator.raiseError(codes::monthOutOfRange);
+    return answerName(evaluator, call, plat::LocaleItem::monthNames, plat::LocaleItem::shortMonthNames, month - 1);
+}
+
+static bool weekdayName(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
+{
+    std::int32_t weekday = 1;
+    if (!readInteger(evaluator, call, 1, weekday, 1, 7))
+        return evaluator.raiseArgumentError(u"WeekdayName", 1, call.argumentCount);
+    std::int32_t firstDay = 1;
+    if (!readFirstDayOfWeek(evaluator, call, 3, firstDay))
+        return evaluator.raiseArgumentError(u"WeekdayName", 3, call.argumentCount);
+    std::int32_t index = (firstDay + weekday + 4) % 7; // the names begin with Monday
+    return answerName(evaluator, call, plat::LocaleItem::dayNames, plat::LocaleItem::shortDayNames, index);
+}
+
+// --- Intervals
+
+static bool datePart(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
+{
+    std::optional<FLInterval> interval = findInterval(getText(evaluator, call, 1));
+    std::int32_t firstDay = 1;
+    if (!readFirstDayOfWeek(evaluator, call, 3, firstDay))
+        return evaluator.raiseArgumentError(u"DatePart", 3, call.argumentCount);
+    FLFirstWeek firstWeek {};
+    if (!readFirstWeek(evaluator, call, 4, firstWeek))
+        return evaluator.raiseArgumentError(u"DatePart", 4, call.argumentCount);
+    if (!interval)
+        return evaluator.raiseArgumentError(u"DatePart", 1, call.argumentCount);
+    int depth = depthOf(call, 2);
+    return answerNumber(evaluator, call,
+        getDatePart(*interval, evaluator.getDate(depth), evaluator.getTime(depth), firstDay, firstWeek));
+}
+
+static bool dateDiff(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
+{
+    std::optional<FLInterval> interval = findInterval(getText(evaluator, call, 1));
+    std::int32_t firstDay = 1;
+    if (!readFirstDayOfWeek(evaluator, call, 4, firstDay))
+        return evaluator.raiseArgumentError(u"DateDiff", 4, call.argumentCount);
+    if (!interval)
+        return evaluator.raiseArgumentError(u"DateDiff", 1, call.argumentCount);
+    int from = depthOf(call, 2), to = depthOf(call, 3);
+    std::int64_t count = countIntervals(*interval, evaluator.getDate(from), evaluator.getTime(from),
+        evaluator.getDate(to), evaluator.getTime(to), firstDay);
+    return answerNumber(evaluator, call, static_cast<double>(count));
+}
+
+// Adds the whole part of an argument less an offset. What goes wrong is reported at that argument.
+static bool addArgument(FLFormulaEvaluator& evaluator, const FLFunctionCall& call, std::u16string_view function,
+    int argument, int offset, FLInterval interval, KTDate& date, KTTime& time)
+{
+    std::optional<std::int32_t> count = flToInt32(flFromHundredths(evaluator.getNumber(depthOf(call, argument))));
+    if (count && addIntervals(interval, std::int64_t {*count} - offset, date, time))
+        return true;
+    if (count)
+        evaluator.raiseError(codes::yearOutOfRange);
+    return evaluator.raiseArgumentError(function, argument, call.argumentCount);
+}
+
+static bool dateAdd(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
+{
+    std::optional<FLInterval> interval = findInterval(getText(evaluator, call, 1));
+    if (!interval)
+        return evaluator.raiseArgumentError(u"DateAdd", 1, call.argumentCount);
+    KTDate date = evaluator.getDate(0);
+    KTTime time = evaluator.getTime(0);
+    return addArgument(evaluator, call, u"DateAdd", 2, 0, *interval, date, time)
+        && answerDateTime(evaluator, call, date, time);
+}
+
+// Months and days may lie outside their year and month: month 14 is the second one of the next year.
+static bool dateSerial(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
+{
+    double year = std::trunc(flFromHundredths(evaluator.getNumber(2)));
+    if (!(year >= 1 && year <= 9999))
+        return evaluator.raiseError(codes::yearOutOfRange);
+    KTDate date = YearMonthDayToDate(static_cast<std::int32_t>(year), 1, 1);
+    KTTime time = noTime;
+    return addArgument(evaluator, call, u"DateSerial", 2, 1, FLInterval::month, date, time)
+        && addArgument(evaluator, call, u"DateSerial", 3, 1, FLInterval::day, date, time)
+        && answerDate(evaluator, call, date);
+}
+
+static bool timeSerial(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
+{
+    KTDate date = noDate;
+    KTTime time = 0;
+    return addArgument(evaluator, call, u"TimeSerial", 1, 0, FLInterval::hour, date, time)
+        && addArgument(evaluator, call, u"TimeSerial", 2, 0, FLInterval::minute, date, time)
+        && addArgument(evaluator, call, u"TimeSerial", 3, 0, FLInterval::second, date, time)
+        && answerTime(evaluator, call, time);
+}
+
+// --- Time zones
+
+static bool shiftDateTime(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
+{
+    static constexpr KTCode errors[] = {codes::timeZoneInvalid, codes::yearOutOfRange, codes::monthOutOfRange,
+        codes::weekOfMonthInvalid, codes::dayOfWeekInvalid, codes::hourOutOfRange, codes::minuteOutOfRange};
+    KTDate date = evaluator.getDate(2);
+    KTTime time = evaluator.getTime(2);
+    if (date == noDate && time == noTime)
+        return answerDateTime(evaluator, call, date, time);
+
+    std::int32_t offsets[2] = {}; // of the zone that the date-time is in, and of the other
+    for (int i = 0; i < 2; ++i) {
+        std::uint32_t status = GetOffsetToUTC(getText(evaluator, call, 2 + i), date, time, offsets[i]);
+        if (status >= 1 && status <= std::size(errors))
+            return evaluator.raiseError(errors[status - 1]);
+    }
+    if (!addIntervals(FLInterval::minute, offsets[0] - offsets[1], date, time))
+        return evaluator.raiseError(codes::yearOutOfRange);
+    return answerDateTime(evaluator, call, date, time);
+}
+
+// --- Conversions
+
+// All arguments from the first one on, as whole numbers.
+static bool readNumbers(
+    FLFormulaEvaluator& evaluator, const FLFunctionCall& call, std::span<std::int32_t> numbers, KTCode error)
+{
+    for (int i = 0; i < call.argumentCount; ++i) {
+        if (!readInteger(evaluator, call, i + 1, numbers[static_cast<std::size_t>(i)], INT32_MIN))
+            return evaluator.raiseError(error);
+    }
+    return true;
+}
+
+// Year, month and day; three zeros are no date.
+static bool makeDate(FLFormulaEvaluator& evaluator, const std::int32_t* parts, KTDate& date)
+{
+    auto [year, month, day] = std::tuple(parts[0], parts[1], parts[2]);
+    date = noDate;
+    if (year == 0 && month == 0 && day == 0)
+        return true;
+    if (year < 1 || year > 9999)
+        return evaluator.raiseError(codes::yearOutOfRange);
+    if (month < 1 || month > 12)
+        return evaluator.raiseError(codes::monthOutOfRange);
+    date = YearMonthDayToDate(year, month, day);
+    return date != noDate || evaluator.raiseError(codes::dayOutOfRange);
+}
+
+static bool makeTime(FLFormulaEvaluator& evaluator, const std::int32_t* parts, KTTime& time)
+{
+    if (parts[0] < 0 || parts[0] > 23)
+        return evaluator.raiseError(codes::hourOutOfRange);
+    if (parts[1] < 0 || parts[1] > 59)
+        return evaluator.raiseError(codes::minuteOutOfRange);
+    if (parts[2] < 0 || parts[2] > 59)
+        return evaluator.raiseError(codes::secondOutOfRange);
+    time = HourMinuteSecondToTime(parts[0], parts[1], parts[2]);
+    return true;
+}
+
+// A number counts days from 30 December 1899. False when it leaves the years 1 to 9999.
+static bool convertDays(double days, KTDate& date, KTTime& time)
+{
+    if (!flCheckDayRange(days))
+        return false;
+    DateTime_NumberToNDaysNSeconds(days, date, time);
+    date += oleOrigin;
+    DateTime_normalize(date, time);
+    return IsYearInRange(date);
+}
+
+static bool parseInLocale(
+    std::u16string_view text, std::uint32_t flags, plat::LocaleId locale, KTDate& date, KTTime& time)
+{
+    std::optional<double> days = plat::parseDate(text, locale, flags | plat::dateflags::noUserOverrides);
+    if (!days || !convertDays(*days, date, time))
+        return false;
+    if (date == oleOrigin && text.find(u"1899") == text.npos) // there is only a time
+        date = noDate;
+    return true;
+}
+
+// In the engine's locale, else in the user's.
+static bool parse(std::u16string_view text, std::uint32_t flags, KTDate& date, KTTime& time)
+{
+    plat::LocaleId own = GetLocaleID(), users = plat::getUserLocale();
+    return parseInLocale(text, flags, own, date, time)
+        || (own != users && parseInLocale(text, flags, users, date, time));
+}
+
+// The only argument of CDate and CDateTime.
+static bool convertArgument(
+    FLFormulaEvaluator& evaluator, std::uint32_t parseFlags, KTCode badText, KTDate& date, KTTime& time)
+{
+    const FLFormulaValue& value = evaluator.peekValue(0);
+    if (value.isNumeric()) {
+        return convertDays(flFromHundredths(evaluator.getNumber(0)), date, time)
+            || evaluator.raiseError(codes::yearOutOfRange);
+    }
+    if (value.kind == FLValueKind::string)
+        return parse(value.text, parseFlags, date, time) || evaluator.raiseError(badText);
+    date = evaluator.getDate(0);
+    time = date == noDate ? noTime : 0;
+    return true;
+}
+
+static bool toDate(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
+{
+    KTDate date = noDate;
+    KTTime time = noTime;
+    std::int32_t parts[3];
+    bool isMade = call.argumentCount == 3
+        ? readNumbers(evaluator, call, parts, codes::yearOutOfRange) && makeDate(evaluator, parts, date)
+        : convertArgument(evaluator, plat::dateflags::dateOnly, codes::badDatePicture, date, time);
+    return isMade && answerDate(evaluator, call, date);
+}
+
+static bool toTime(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
+{
+    KTDate date = noDate;
+    KTTime time = noTime;
+    if (call.argumentCount == 3) {
+        std::int32_t parts[3];
+        return readNumbers(evaluator, call, parts, codes::numericOverflow) && makeTime(evaluator, parts, time)
+            && answerTime(evaluator, call, time);
+    }
+    const FLFormulaValue& value = evaluator.peekValue(0);
+    if (value.isNumeric()) {
+        double days = flFromHundredths(evaluator.getNumber(0));
+        convertDays(days - std::floor(days), date, time);
+    } else if (value.kind == FLValueKind::string) {
+        if (!parseInLocale(value.text, plat::dateflags::timeOnly, GetLocaleID(), date, time))
+            return evaluator.raiseError(codes::badTimePicture);
+    } else {
+        time = evaluator.getTime(0);
+    }
+    return answerTime(evaluator, call, time);
+}
+
+static bool toDateTime(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
+{
+    KTDate date = noDate;
+    KTTime time = noTime;
+    if (call.argumentCount >= 3) {
+        std::int32_t parts[6] = {};
+        if (!readNumbers(evaluator, call, parts, codes::yearOutOfRange) || !makeTime(evaluator, parts + 3, time)
+            || !makeDate(evaluator, parts, date))
+            return false;
+        if (date == noDate && time != 0)
+            return evaluator.raiseError(codes::yearOutOfRange);
+        return answerDateTime(evaluator, call, date, date == noDate ? noTime : time);
+    }
+    if (call.argumentCount == 2)
+        return answerDateTime(evaluator, call, evaluator.getDate(1), evaluator.getTime(0));
+
+    return convertArgument(evaluator, 0, codes::badDateTimePicture, date, time)
+        && answerDateTime(evaluator, call, date, time);
+}
+
+// IsDate, IsTime and IsDateTime: whether the conversion would succeed.
+template <std::uint32_t flags>
+static bool isConvertible(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
+{
+    const FLFormulaValue& value = evaluator.peekValue(0);
+    KTDate date = noDate;
+    KTTime time = noTime;
+    bool result = true;
+    if (value.kind == FLValueKind::string)
+        result = parseInLocale(value.text, flags, GetLocaleID(), date, time);
+    else if (value.isNumeric() && call.id != FLFunctionId::IsTime)
+        result = convertDays(flFromHundredths(evaluator.getNumber(0)), date, time);
+    return answerBoolean(evaluator, call, result);
+}
+
+std::span<const FLFunctionRow> getDateFunctions()
+{
+    using enum FLFunctionId;
+    static constexpr FLFunctionRow functions[] = {
+        {Year, part<FLInterval::year>},
+        {Month, part<FLInterval::month>},
+        {Day, part<FLInterval::day>},
+        {Hour, part<FLInterval::hour>},
+        {Minute, part<FLInterval::minute>},
+        {Second, part<FLInterval::second>},
+        {DayOfWeek, dayOfWeek},
+        {MonthName, monthName},
+        {WeekdayName, weekdayName},
+        {DatePart, datePart},
+        {DateDiff, dateDiff},
+        {DateAdd, dateAdd},
+        {DateSerial, dateSerial},
+        {TimeSerial, timeSerial},
+        {ShiftDateTime, shiftDateTime},
+        {CDate, toDate},
+        {CTime, toTime},
+        {CDateTime, toDateTime},
+        {IsDate, isConvertible<plat::dateflags::dateOnly>},
+        {IsTime, isConvertible<plat::dateflags::timeOnly>},
+        {IsDateTime, isConvertible<0>},
+    };
+    return functions;
+}

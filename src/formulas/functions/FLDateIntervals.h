@@ -1,0 +1,29 @@
+#pragma once
+
+#include "ktlib/calendar/KTCalendar.h"
+
+#include <optional>
+#include <string_view>
+
+// The units in which formulas count dates and times.
+enum class FLInterval : std::uint8_t { year, quarter, month, dayOfYear, day, weekday, week, hour, minute, second };
+
+std::optional<FLInterval> findInterval(
+    std::u16string_view name); // "yyyy", "q", "m", "y", "d", "w", "ww", "h", "n", "s"
+constexpr bool isTimeInterval(FLInterval interval) { return interval >= FLInterval::hour; }
+
+enum class FLFirstWeek : std::int32_t { withFirstOfJanuary = 1, withFourDays = 2, full = 3 };
+
+// Moves a date-time, of which either part may be missing; a missing part stays so. The last days of long months become
+// the last day of a shorter one. False when the date would leave the years 1 to 9999.
+bool addIntervals(FLInterval, std::int64_t count, KTDate&, KTTime&);
+
+// The boundaries of years, months, hours and so on that lie between two date-times; weekdays count whole weeks. 0 when
+// a part is missing that counts.
+std::int64_t countIntervals(
+    FLInterval, KTDate fromDate, KTTime fromTime, KTDate toDate, KTTime toTime, std::int32_t firstDayOfWeek = 1);
+
+// The year, the week of the year, the minute of the hour and so on. Weekdays count from the first day of the week, 1
+// for Sunday. 0 when the part is missing.
+std::int32_t getDatePart(
+    FLInterval, KTDate, KTTime, std::int32_t firstDayOfWeek = 1, FLFirstWeek = FLFirstWeek::withFirstOfJanuary);

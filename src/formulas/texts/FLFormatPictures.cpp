@@ -1,0 +1,226 @@
+#include "formulas/texts/FLFormatPictures.h"
+
+#include "print/format/values/PFDateParts.h"
+
+// --- Numbers
+
+static bool isValidNumberPicture(std::u16string_view picture)
+{
+    bool hasPlace = false, hasPoint = false;
+    for (char16_t unit : picture) {
+        if (unit == u'#' || unit == u'0')
+            hasPlace = true;
+        else if (unit == u'.' && !hasPoint)
+            hasPoint = true;
+        else if (unit != u',' || !hasPlace || hasPoint)
+            return false;
+    }
+    return hasPlace;
+}
+
+static char16_t digitFor(char16_t place, char16_t digit) { return place == u'0' && digit == u' ' ? u'0' : digit; }
+
+bool formatNumberPicture(
+    KTString& text, std::u16string_view picture, std::u16string_view digits, const FLPictureSeparators& separators)
+{
+    if (!isValidNumberPicture(picture))
+        return false;
+    if (digits.find_first_of(u"0123456789.") != 0) { // a text that stands for zero
+        text += digits;
+        return true;
+    }
+    std::u16string_view exponent = digits.substr(std::min(digits.find(u'e'), digits.size()));
+    digits.remove_suffix(exponent.size());
+    std::u16string_view whole = digits.substr(0, digits.find(u'.'));
+    std::u16string_view decimals = digits.substr(std::min(whole.size() + 1, digits.size()));
+    std::u16string_view wholePicture = picture.substr(0, picture.find(u'.'));
+    std::u16string_view decimalPicture = picture.substr(std::min(wholePicture.size() + 1, picture.size()));
+
+    // Digits without a place stand in front; places without a digit hold blanks.
+    auto places = wholePicture.size() - static_cast<std::size_t>(std::ranges::count(wholePicture, u','));
+    std::size_t extra = whole.size() > places ? whole.size() - places : 0;
+    std::size_t blanks = places > whole.size() ? places - whole.size() : 0;
+    text += whole.substr(0, extra);
+    whole.remove_prefix(extra);
+    bool hasBegun = extra > 0;
+    for (char16_t place : wholePicture) {
+        if (place == u',') {
+            if (hasBegun && exponent.empty())
+                text += separators.thousands;
+            continue;
+        }
+        char16_t digit = u' ';
+        if (blanks > 0) {
+            --blanks;
+        } else {
+            digit = whole[0];
+            whole.remove_prefix(1);
+        }
+        digit = digitFor(place, digit);
+        hasBegun = hasBegun || digit != u' ';
+        text += digit;
+    }
+
+    if (!decimalPicture.empty())
+        text += separators.decimal;
+    for (std::size_t i = 0; i < decimalPicture.size(); ++i)
+        text += digitFor(decimalPicture[i], i < decimals.size() ? decimals[i] : u' ');
+    if (!exponent.empty()) {
+        text.trimRight();
+        text += exponent;
+    }
+    return true;
+}
+
+// --- Dates and times
+
+namespace {
+
+struct Token {
+    char16_t letter; // 0: literal text
+    int count = 0; // of the letter
+    std::u16string_view text;
+};
+
+struct Letter {
+    char16_t letter;
+    FLPictureParts part;
+    int most; // so often it may stand in a row
+};
+
+} // namespace
+
+static constexpr Letter letters[] = {
+    {u'y', FLPictureParts::date, 4}, // two or four
+    {u'M', FLPictureParts::date, 4},
+    {u'd', FLPictureParts::date, 4},
+    {u'h', FLPictureParts::time, 2},
+    {u'H', FLPictureParts::time, 2},
+    {u'm', FLPictureParts::time, 2},
+    {u's', FLPictureParts::time, 2},
+    {u't', FLPictureParts::time, 2},
+};
+
+static const Letter* findLetter(char16_t unit, FLPictureParts parts)
+{
+    auto found = std::ranges::find(letters, unit, &Letter::letter);
+    bool isAsked = found != std::end(letters) && (parts == FLPictureParts::both || parts == found->part);
+    return isAsked ? found : nullptr;
+}
+
+static bool isQuote(char16_t unit) { return unit == u'"' || unit == u'\''; }
+
+// Takes the next part off a picture that isn't empty. None when it isn't valid.
+static std::optional<Token> takeToken(std::u16string_view& picture, FLPictureParts parts)
+{
+    char16_t first = picture[0];
+    if (isQuote(first)) {
+        std::size_t end = picture.find(first, 1);
+        if (end == picture.npos)
+            return std::nullopt;
+        Token token {0, 0, picture.substr(1, end - 1)};
+        picture.remove_prefix(end + 1);
+        return token;
+    }
+    std::size_t size = 1;
+    if (const Letter* letter = findLetter(first, parts)) {
+        size = std::min(picture.find_first_not_of(first), picture.size());
+        picture.remove_prefix(size);
+        if (size > static_cast<std::size_t>(letter->most) || (first == u'y' && size % 2 != 0))
+            return std::nullopt;
+        return Token {first, static_cast<int>(size)};
+    }
+    while (size < picture.size() && !isQuote(picture[size]) && !findLetter(picture[size], parts))
+        ++size;
+    Token token {0, 0, picture.substr(0, size)};
+    picture.remove_prefix(size);
+    return token;
+}
+
+static void appendDatePart(KTString& text, const PFDateParts& date, const Token& token)
+{
+    if (token.letter == u'y')
+        date.appendYear(text, token.count == 2 ? vxShortYear : vxLongYear);
+    else if (token.letter == u'M')
+        date.appendMonth(text, static_cast<VXMonthType>(token.count - 1));
+    else if (token.count <= 2)
+        date.appendDay(text, static_cast<VXDayType>(token.count - 1));
+    else
+        date.appendDayOfWeek(text, static_cast<VXLeadingDayType>(token.count - 3));
+}
+
+static void appendTimePart(KTString& text, KTTime time, const Token& token, const FLPictureDesignators& designators)
+{
+    std::int32_t hour = 0, minute = 0, second = 0;
+    TimeToHourMinuteSecond(time, hour, minute, second);
+    std::u16string_view designator = hour < 12 ? designators.am : designators.pm;
+    switch (token.letter) {
+    case u'h':
+        return appendNumber(text, (hour + 11) % 12 + 1, token.count);
+    case u'H':
+        return appendNumber(text, hour, token.count);
+    case u'm':
+        return appendNumber(text, minute, token.count);
+    case u's':
+        return appendNumber(text, second, token.count);
+    default:
+        text += token.count == 1 ? designator.substr(0, 1) : designator;
+    }
+}
+
+bool formatDateTimePicture(KTString& text, std::u16string_view picture, FLPictureParts parts, KTDate date, KTTime time,
+    const FLPictureDesignators& designators)
+{
+    bool isMissing = date == noDate && time == noTime;
+    PFDateParts dateParts(date, RDDefaultFieldFormats::getInstance().getLocaleId());
+    while (!picture.empty()) {
+        std::optional<Token> token = takeToken(picture, parts);
+        if (!token)
+            return false;
+        if (isMissing)
+            continue;
+        const Letter* letter = findLetter(token->letter, parts);
+        if (!letter)
+            text += token->text;
+        else if (letter->part == FLPictureParts::date && date != noDate)
+            appendDatePart(text, dateParts, *token);
+        else if (letter->part == FLPictureParts::time && time != noTime)
+            appendTimePart(text, time, *token, designators);
+    }
+    return true;
+}
+
+static std::size_t longestText(const Token& token, int designatorLength)
+{
+    constexpr std::size_t months[] = {2, 2, 11, 25};
+    constexpr std::size_t days[] = {2, 2, 18, 14};
+    auto count = static_cast<std::size_t>(token.count);
+    switch (token.letter) {
+    case 0:
+        return token.text.size();
+    case u'y':
+        return count;
+    case u'M':
+        return months[count - 1];
+    case u'd':
+        return days[count - 1];
+    case u't':
+        return count == 1 ? 1 : static_cast<std::size_t>(designatorLength);
+    default:
+        return 2;
+    }
+}
+
+std::uint32_t pictureMaximumLength(std::u16string_view picture, int designatorLength, bool hasDates, bool hasTimes)
+{
+    constexpr std::size_t longest = 65534;
+    FLPictureParts parts = !hasTimes ? FLPictureParts::date : !hasDates ? FLPictureParts::time : FLPictureParts::both;
+    std::size_t length = 0;
+    while (!picture.empty()) {
+        std::optional<Token> token = takeToken(picture, parts);
+        if (!token)
+            return longest;
+        length += longestText(*token, designatorLength);
+    }
+    return static_cast<std::uint32_t>(std::min(length, longest));
+}

@@ -1,0 +1,238 @@
+// The properties of each format, in the order in which their formulas are evaluated, and the order in its record.
+#include "reportdef/format/instances/RDFieldFormatInstance.h"
+#include "reportdef/format/instances/RDFormatProperty.h"
+
+static constexpr std::uint16_t formatVersion = 0x0700;
+
+static constexpr RDConditionFormula flagFormula(std::uint16_t kind, std::uint32_t bit) { return {kind, bit, 22, 0, 1}; }
+
+static constexpr RDConditionFormula textFormula(std::uint16_t kind, std::uint32_t bit) { return {kind, bit, 23}; }
+
+// --- Common
+
+using Common = RDCommonFieldFormatInstance;
+
+static constexpr RDFormatProperty commonProperties[] = {
+    property<&Common::useSystemDefaults>("useSystemDefaults", 0x1),
+    property<&Common::suppressIfDuplicated>("suppressIfDuplicated", 0x2, flagFormula(1, 0x10000)),
+};
+
+std::span<const RDFormatProperty> Common::getProperties() { return commonProperties; }
+
+const KTRecordLayout& Common::layout()
+{
+    static constexpr auto fields = inRecordOrder(commonProperties, {"suppressIfDuplicated", "useSystemDefaults"});
+    static constexpr KTRecordLayout layout {.type = 240, .version = formatVersion, .level = 1, .fields = fields};
+    return layout;
+}
+
+// --- Numeric
+
+using Numeric = RDNumericFieldFormatInstance;
+
+static void setNumericDecimals(void* format, std::int64_t decimals)
+{
+    static_cast<Numeric*>(format)->setDecimalPlaces(decimals);
+}
+
+static void setNumericRounding(void* format, std::int64_t type)
+{
+    static_cast<Numeric*>(format)->setRoundingType(static_cast<VXRoundingType>(type));
+}
+
+// Its record holds the decimal places first, and both are brought in line as soon as they are there.
+static constexpr KTRecordKind roundingKind {
+    [](KTRecordArchive& archive, const void* format) {
+        return archive.storeEnum(static_cast<const Numeric*>(format)->roundingType);
+    },
+    [](KTRecordArchive& archive, void* object) {
+        Numeric& format = *static_cast<Numeric*>(object);
+        std::uint16_t decimals = format.decimalPlaces;
+        VXRoundingType type {};
+        TRY(archive.loadEnum(type));
+        format.setDecimalPlaces(decimals); // now within the limits
+        format.setRoundingType(type);
+        format.setDecimalPlaces(decimals);
+        return success;
+    },
+    [](KTString& out, const void* format) {
+        dumpValue(out, std::int64_t {static_cast<const Numeric*>(format)->roundingType});
+    },
+};
+
+static constexpr RDFormatProperty withSetter(RDFormatProperty property, void (*set)(void*, std::int64_t))
+{
+    property.setNumber = set;
+    return property;
+}
+
+// Its formula gives decimals.
+static std::int64_t convertRounding(std::int64_t number) { return vxRoundToUnit - number; }
+
+static constexpr RDFormatProperty roundingProperty()
+{
+    RDFormatProperty result =
+        property<&Numeric::roundingType>("roundingType", 0x80, {7, 0x400000, 24, -6, 10, &convertRounding});
+    result.field.kind = &roundingKind;
+    result.field.find = [](void* format) { return format; };
+    return withSetter(result, setNumericRounding);
+}
+
+static constexpr RDFormatProperty numericProperties[] = {
+    property<&Numeric::auxiliaryFlag>("auxiliaryFlag", 0x1),
+    property<&Numeric::suppressIfZero>("suppressIfZero", 0x2, flagFormula(2, 0x10000)),
+    property<&Numeric::negativeType>("negativeType", 0x4, {3, 0x20000, 18, 0, 3}),
+    property<&Numeric::displayReverseSign>("displayReverseSign", 0x8, flagFormula(79, 0x40000)),
+    property<&Numeric::useThousandsSeparators>("useThousandsSeparators", 0x10, flagFormula(4, 0x80000)),
+    property<&Numeric::useLeadingZero>("useLeadingZero", 0x20, flagFormula(5, 0x100000)),
+    withSetter(property<&Numeric::decimalPlaces>("decimalPlaces", 0x40, {6, 0x200000, 24, 0, 10}), setNumericDecimals),
+    roundingProperty(),
+    property<&Numeric::currencySymbolType>("currencySymbolType", 0x100, {8, 0x800000, 20, 0, 2}),
+    property<&Numeric::useOneSymbolPerPage>("useOneSymbolPerPage", 0x200, flagFormula(9, 0x1000000)),
+    property<&Numeric::currencyPosition>("currencyPosition", 0x400, {10, 0x2000000, 19, 0, 3}),
+    property<&Numeric::thousandSymbol>("thousandSymbol", 0x800, textFormula(11, 0x4000000)),
+    property<&Numeric::decimalSymbol>("decimalSymbol", 0x1000, textFormula(12, 0x8000000)),
+    property<&Numeric::currencySymbol>("currencySymbol", 0x2000, textFormula(13, 0x10000000)),
+    property<&Numeric::allowFieldClipping>("allowFieldClipping", 0x4000, flagFormula(14, 0x20000000)),
+    property<&Numeric::zeroValueString>("zeroValueString", 0x8000),
+    property<&Numeric::auxiliaryTextFirst>("auxiliaryTextFirst", 0x80000000),
+    property<&Numeric::auxiliaryTextSecond>("auxiliaryTextSecond", 0x80000000),
+    property<&Numeric::auxiliaryOption>("auxiliaryOption", 0x40000000),
+};
+
+std::span<const RDFormatProperty> Numeric::getProperties() { return numericProperties; }
+
+const KTRecordLayout& Numeric::layout()
+{
+    static constexpr auto fields = inRecordOrder(numericProperties,
+        {"suppressIfZero", "negativeType", "useThousandsSeparators", "useLeadingZero", "decimalPlaces", "roundingType",
+            "currencySymbolType", "useOneSymbolPerPage", "currencyPosition", "thousandSymbol", "decimalSymbol",
+            "currencySymbol", "allowFieldClipping", "auxiliaryFlag", "displayReverseSign", "zeroValueString",
+            "auxiliaryOption", "auxiliaryTextFirst", "auxiliaryTextSecond"});
+    static constexpr KTRecordLayout layout {.type = 248, .version = formatVersion, .level = 1, .fields = fields};
+    return layout;
+}
+
+// --- Boolean
+
+static constexpr RDFormatProperty booleanProperties[] = {
+    property<&RDBooleanFieldFormatInstance::booleanOutputType>("booleanOutputType", 0x1, {15, 0x10000, 21, 0, 4}),
+};
+
+std::span<const RDFormatProperty> RDBooleanFieldFormatInstance::getProperties() { return booleanProperties; }
+
+const KTRecordLayout& RDBooleanFieldFormatInstance::layout()
+{
+    static constexpr auto fields = inRecordOrder(booleanProperties, {"booleanOutputType"});
+    static constexpr KTRecordLayout layout {.type = 238, .version = formatVersion, .level = 1, .fields = fields};
+    return layout;
+}
+
+// --- Date
+
+using Date = RDDateFieldFormatInstance;
+
+static constexpr RDFormatProperty dateProperties[] = {
+    property<&Date::windowsDefaultType>("windowsDefaultType", 0x1, {16, 0x10000, 11, 0, 2}), // 0 or 1 decides all
+    property<&Date::dateOrder>("dateOrder", 0x2, {17, 0x20000, 6, 0, 2}),
+    property<&Date::yearType>("yearType", 0x4, {18, 0x40000, 7, 0, 2}),
+    property<&Date::monthType>("monthType", 0x8, {19, 0x80000, 8, 0, 4}),
+    property<&Date::dayType>("dayType", 0x10, {20, 0x100000, 9, 0, 2}),
+    property<&Date::firstSeparator>("firstSeparator", 0x20, textFormula(21, 0x200000)),
+    property<&Date::secondSeparator>("secondSeparator", 0x40, textFormula(22, 0x400000)),
+    property<&Date::dayOfWeekPosition>("dayOfWeekPosition", 0x200, {75, 0x2000000, 27, 0, 1}),
+    property<&Date::dayOfWeekType>("dayOfWeekType", 0x100, {23, 0x1000000, 10, 0, 2}),
+    property<&Date::dayOfWeekEnclosure>("dayOfWeekEnclosure", 0x400, {78, 0x4000000, 29, 0, 4}),
+    property<&Date::dayOfWeekSeparator>("dayOfWeekSeparator", 0x800, textFormula(24, 0x8000000)),
+    property<&Date::eraType>("eraType", 0x4000, {71, 0x40000000, 25, 0, 2}),
+    property<&Date::calendarType>("calendarType", 0x1000, {72, 0x10000000, 26, 0, 12}),
+    property<&Date::prefixSeparator>("prefixSeparator", 0x2000, textFormula(73, 0x20000000)),
+    property<&Date::suffixSeparator>("suffixSeparator", 0x80, textFormula(74, 0x800000)),
+};
+
+std::span<const RDFormatProperty> Date::getProperties() { return dateProperties; }
+
+const KTRecordLayout& Date::layout()
+{
+    static constexpr auto fields = inRecordOrder(dateProperties,
+        {"dateOrder", "yearType", "monthType", "dayType", "dayOfWeekType", "windowsDefaultType", "eraType",
+            "calendarType", "prefixSeparator", "firstSeparator", "secondSeparator", "suffixSeparator",
+            "dayOfWeekSeparator", "dayOfWeekPosition", "dayOfWeekEnclosure"});
+    static constexpr KTRecordLayout layout {.type = 242, .version = formatVersion, .level = 2, .fields = fields};
+    return layout;
+}
+
+// --- Time
+
+using Time = RDTimeFieldFormatInstance;
+
+static constexpr RDFormatProperty timeProperties[] = {
+    property<&Time::timeBase>("timeBase", 0x1, {25, 0x10000, 12, 0, 1}),
+    property<&Time::amPmType>("amPmType", 0x2, {26, 0x20000, 16, 0, 1}),
+    property<&Time::hourType>("hourType", 0x4, {27, 0x40000, 13, 0, 2}),
+    property<&Time::minuteType>("minuteType", 0x8, {28, 0x80000, 14, 0, 2}),
+    property<&Time::secondType>("secondType", 0x10, {29, 0x100000, 15, 0, 2}),
+    property<&Time::hourMinuteSeparator>("hourMinuteSeparator", 0x100, textFormula(30, 0x1000000)),
+    property<&Time::minuteSecondSeparator>("minuteSecondSeparator", 0x80, textFormula(31, 0x800000)),
+    property<&Time::amString>("amString", 0x40, textFormula(32, 0x400000)),
+    property<&Time::pmString>("pmString", 0x20, textFormula(33, 0x200000)),
+};
+
+std::span<const RDFormatProperty> Time::getProperties() { return timeProperties; }
+
+const KTRecordLayout& Time::layout()
+{
+    static constexpr auto fields = inRecordOrder(timeProperties,
+        {"timeBase", "amPmType", "hourType", "minuteType", "secondType", "amString", "pmString", "hourMinuteSeparator",
+            "minuteSecondSeparator"});
+    static constexpr KTRecordLayout layout {.type = 246, .version = formatVersion, .level = 1, .fields = fields};
+    return layout;
+}
+
+// --- Date-time
+
+using DateTime = RDDateTimeFieldFormatInstance;
+
+static constexpr RDFormatProperty dateTimeProperties[] = {
+    property<&DateTime::dateTimeOrder>("dateTimeOrder", 0x1, {34, 0x10000, 17, 0, 3}),
+    property<&DateTime::dateTimeSeparator>("dateTimeSeparator", 0x2, textFormula(35, 0x20000)),
+};
+
+std::span<const RDFormatProperty> DateTime::getProperties() { return dateTimeProperties; }
+
+const KTRecordLayout& DateTime::layout()
+{
+    static constexpr auto fields = inRecordOrder(dateTimeProperties, {"dateTimeOrder", "dateTimeSeparator"});
+    static constexpr KTRecordLayout layout {.type = 244, .version = formatVersion, .level = 1, .fields = fields};
+    return layout;
+}
+
+// --- String
+
+using String = RDStringFieldFormatInstance;
+
+static constexpr RDConditionFormula lengthFormula(std::uint16_t kind) { return {kind, 0, 0, INT32_MIN, INT32_MAX}; }
+
+static constexpr RDFormatProperty stringProperties[] = {
+    property<&String::wordWrap>("wordWrap", 0x1, {36, 0, 0, 0, 1}),
+    property<&String::firstLineIndent>("firstLineIndent", 0x2, lengthFormula(37)),
+    property<&String::leftIndent>("leftIndent", 0x2, lengthFormula(38)),
+    property<&String::rightIndent>("rightIndent", 0x2, lengthFormula(39)),
+    property<&String::maxNumberOfLines>("maxNumberOfLines", 0x10, {40, 0, 0, 0, UINT16_MAX}),
+    property<&String::textInterpretation>("textInterpretation", 0x20, {77, 0x10000, 28, 0, 2}),
+    property<&String::readingOrder>("readingOrder", 0x40, {90, 0x20000, 0, 0, 1}),
+    property<&String::lineSpacing>("lineSpacing", 0x4),
+    property<&String::lineSpacingType>("lineSpacingType", 0x4),
+    property<&String::characterSpacing>("characterSpacing", 0x8),
+};
+
+std::span<const RDFormatProperty> String::getProperties() { return stringProperties; }
+
+const KTRecordLayout& String::layout()
+{
+    static constexpr auto fields = inRecordOrder(stringProperties,
+        {"wordWrap", "firstLineIndent", "leftIndent", "rightIndent", "maxNumberOfLines", "textInterpretation",
+            "lineSpacingType", "lineSpacing", "characterSpacing", "readingOrder"});
+    static constexpr KTRecordLayout layout {.type = 250, .version = formatVersion, .level = 1, .fields = fields};
+    return layout;
+}

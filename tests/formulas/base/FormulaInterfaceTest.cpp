@@ -1,0 +1,25 @@
+#include "formulas/base/FLFormulaInterface.h"
+
+#include "ktlib/calendar/KTCalendar.h"
+
+TEST(FormulaInterface, namesOfFormulas)
+{
+    EXPECT_EQ(getFormattingFormulaName(0), u"");
+    EXPECT_EQ(getFormattingFormulaName(1), u"Suppress_If_Duplicate");
+    EXPECT_EQ(getFormattingFormulaName(93), u"Graphic_Location");
+    EXPECT_EQ(getFormattingFormulaName(94), u"");
+    EXPECT_EQ(getSelectionFormulaName(FLFormulaKind::groupOrder), u"");
+    EXPECT_EQ(getSelectionFormulaName(FLFormulaKind::groupSortOrder), u"Group Sort Order Formula");
+}
+
+TEST(FormulaInterface, keepsTheClockOfARun)
+{
+    FLFormulaInterface formulas;
+    std::int32_t date = formulas.getPrintDate();
+    EXPECT_LE(std::abs(date - GetTodayDate()), 1);
+    formulas.setPrintDateTime(2451544, 3600);
+    EXPECT_EQ(formulas.getPrintDate(), 2451544);
+    EXPECT_EQ(formulas.getPrintTime(), 3600);
+    formulas.setPrintDateTime(FLFormulaInterface::notFetched, 3600);
+    EXPECT_LE(std::abs(formulas.getPrintDate() - date), 1);
+}

@@ -1,0 +1,62 @@
+#include "formulas/base/FLNumbers.h"
+#include "formulas/base/FLRandomGenerator.h"
+
+#include <limits>
+
+TEST(Numbers, roundAtDecimals)
+{
+    const struct {
+        double number;
+        int decimals;
+        double rounded, truncated, away;
+    } cases[] = {
+        {2.5, 0, 3, 2, 3},
+        {-2.5, 0, -3, -2, -3},
+        {0.5, 0, 1, 0, 1},
+        {1234.5678, -2, 1200, 1200, 1300},
+        {1234.5678, 3, 1234.568, 1234.567, 1234.568},
+        {1.005, 2, 1.01, 1, 1.01}, // stored just below the half
+        {-2.1, 0, -2, -2, -3},
+        {2.01, 1, 2, 2, 2.1},
+        {45035996273704.97, 2, 45035996273704.97, 45035996273704.97, 45035996273704.97},
+        {1e300, 10, 1e300, 1e300, 1e300},
+    };
+    for (const auto& [number, decimals, rounded, truncated, away] : cases) {
+        EXPECT_DOUBLE_EQ(flRoundAt(number * 100, decimals), rounded * 100) << number;
+        EXPECT_DOUBLE_EQ(flTruncateAt(number * 100, decimals), truncated * 100) << number;
+        EXPECT_DOUBLE_EQ(flRoundAwayAt(number * 100, decimals), away * 100) << number;
+    }
+}
+
+TEST(Numbers, becomeIntegersOnlyWhenTheyFit)
+{
+    EXPECT_EQ(flWholeInt32(700), 7);
+    EXPECT_EQ(flWholeInt32(-214748364800), INT32_MIN);
+    for (double number : {750.0, 214748364800.0, -214748364900.0, 1e300, std::numeric_limits<double>::infinity(),
+             std::numeric_limits<double>::quiet_NaN()})
+        EXPECT_EQ(flWholeInt32(number), std::nullopt) << number;
+    EXPECT_EQ(flToInt32(-2147483648.9), INT32_MIN);
+}
+
+TEST(Numbers, automationDatesBeforeTheirOriginCountForwards)
+{
+    EXPECT_EQ(flOleDateToLinear(-2.25), -1.75);
+    EXPECT_EQ(flLinearToOleDate(-1.75), -2.25);
+    EXPECT_EQ(flOleDateToLinear(2.25), 2.25);
+    EXPECT_FALSE(flCheckDayRange(std::numeric_limits<double>::quiet_NaN()));
+}
+
+TEST(RandomGenerator, repeatsItsSequenceForASeed)
+{
+    FLRandomGenerator a, b;
+    a.seed(0); // as 1
+    b.seed(-0.4);
+    for (int i = 0; i < 1000; ++i) {
+        double number = a.next();
+        EXPECT_EQ(number, b.next());
+        EXPECT_EQ(number, a.value());
+        EXPECT_TRUE(number >= 0 && number < 1);
+    }
+    FLRandomGenerator unseeded;
+    EXPECT_GT(unseeded.next(), 0);
+}

@@ -1,0 +1,71 @@
+#include "formulas/functions/FLNumberText.h"
+#include "formulas/functions/FormulaCases.h"
+
+TEST(ConversionFunctions, textsToNumbers)
+{
+    const std::string digits(400, '9');
+    FLTableInterface table;
+    expectResults(table,
+        {
+            {"Val(\"  -12.5abc\")", "-12.5"},
+            {"Val(\"1 2-3x\")", "-123"},
+            {"Val(\"1.2.3\")", "1.2"},
+            {"Val(\"5-6-7\")", "-56"},
+            {"Val(\"\")", "0"},
+            {"Val(\"x1\")", "0"},
+            {"IsNumeric(\"(1,234.50)\")", "true"},
+            {"IsNumeric(\"12a\")", "false"},
+            {"IsNumeric(\"\")", "false"},
+            {"IsNumeric(\"-\")", "false"},
+            {"IsNumeric(\"1.2.3\")", "false"},
+            {"ToNumber(\"(1,234.50)\")", "-1234.5"},
+            {"ToNumber(\" $ 5 \")", "5"},
+            {"ToNumber(\"-$5.25\")", "-5.25"},
+            {"ToNumber(\"$(5)\")", "-5"},
+            {"ToNumber(\"5-\")", "-5"},
+            {"ToNumber(\".5\")", "0.5"},
+            {"ToNumber(\"0.29\") * 100 = 29", "true"},
+            {"ToNumber(\"12a\")", "error: The string is non-numeric. <ToNumber(\"12a\")>"},
+            {"ToNumber(true)", "1"},
+            {"ToNumber($5)", "5"},
+            {"CDbl(7)", "7"},
+            {"CCur(\"$1,000\")", "1000"},
+        });
+    for (const char* function : {"Val", "ToNumber"}) {
+        std::string call = std::string(function) + "(\"" + digits + "\")";
+        EXPECT_EQ(table.evaluate(call), "error: Numeric overflow. <" + call + ">");
+    }
+    EXPECT_EQ(table.evaluate("ToNumber(\"0." + digits + "\")"), "1");
+}
+
+// Other countries' formats: 1.234,50 kr for amounts, 1 234,5 for numbers.
+TEST(ConversionFunctions, followTheSymbolsOfTheFormats)
+{
+    constexpr FLNumberSymbols symbols {u"kr", {u" ", u","}, {u".", u" "}};
+    const struct {
+        const char16_t* text;
+        std::optional<double> hundredths;
+    } cases[] = {
+        {u"1 234,5", 123450},
+        {u"1.234,5", std::nullopt},
+        {u"1.234,5 kr", 123450}, // a blank can't part decimals, so amounts take the point of numbers
+        {u"-kr1.234", -123400},
+        {u"$1.234", 123400},
+        {u"1 234 kr", std::nullopt},
+    };
+    for (const auto& [text, hundredths] : cases)
+        EXPECT_EQ(readNumberText(text, symbols), hundredths) << KTString(text).toUtf8();
+}
+
+TEST(ConversionFunctions, numbersToWords)
+{
+    expectResults({
+        {"ToWords(12.5, 2)", "\"twelve and 50/100\""},
+        {"ToWords(12, 0)", "\"twelve\""},
+        {"ToWords($12.5)", "\"twelve and 50/100\""},
+        {"ToWords(12, 11)", "error: The number of decimal places is too large or not an integer. <ToWords(12, 11)>"},
+        {"ToWords(12, 0, 3)",
+            "error: The number of form type is out of range.  Valid numbers are 0, 1, 2. "
+            "<ToWords(12, 0, 3)>"},
+    });
+}
