@@ -3,6 +3,7 @@
 #include "ktlib/base/KTError.h"
 #include "ktlib/files/KTSettings.h"
 #include "messages/ktlib.h"
+#include "platform/files/Text.h"
 
 #include <openssl/evp.h>
 #include <openssl/rand.h>
@@ -15,10 +16,7 @@ static std::optional<KTCipherKey> parseKey(std::u16string_view digits)
     if (digits.size() != 2 * key.size())
         return {};
     for (std::size_t i = 0; i < digits.size(); ++i) {
-        char16_t digit = digits[i] | 0x20; // letters in lower case
-        int value = digit >= u'0' && digit <= u'9' ? digit - u'0'
-            : digit >= u'a' && digit <= u'f'       ? digit - u'a' + 10
-                                                   : -1;
+        int value = plat::hexDigit(digits[i]);
         if (value < 0)
             return {};
         key[i / 2] = (key[i / 2] << 4) | static_cast<std::byte>(value);

@@ -5,7 +5,6 @@
 #include "ktlib/files/KTFile.h"
 #include "ktlib/files/KTMemFile.h"
 #include "messages/ktlib.h"
-#include "platform/files/Access.h"
 #include "platform/storage/Storage.h"
 
 void TLVDescriptor::open(std::unique_ptr<KTFileBase> stream)
@@ -55,19 +54,12 @@ KTCode OpenTLVFile(const KTString& path, std::uint32_t flags, TLVDescriptor& str
 
 KTCode OpenTLVStream(plat::IStorage& storage, std::u16string_view name, TLVDescriptor& stream)
 {
-    plat::Ref<plat::IStream> source;
-    plat::HResult result = storage.openStream(name, plat::access::read | plat::access::exclusive, source);
+    MemoryHandle content;
+    plat::HResult result = plat::readStream(storage, name, content);
     if (result == plat::STG_E_FILENOTFOUND)
         return codes::fileNotFound;
-    MemoryHandle content;
-    std::size_t done = 0;
-    if (!plat::failed(result)) {
-        content.resize(static_cast<std::size_t>(source->getLength()));
-        result = source->read(content.data(), content.size(), done);
-    }
     if (plat::failed(result))
         return KTRStoreError(FileErrorFromHRESULT(result));
-    content.resize(done);
     return OpenTLVBlock(std::move(content), stream);
 }
 

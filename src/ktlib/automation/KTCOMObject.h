@@ -33,7 +33,7 @@ public:
     const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
 
     // The document it was made for, and the automation object that stands for that document.
-    KTDoc* getDocument() const { return m_document; }
+    virtual KTDoc* getDocument() const { return m_document; }
     virtual KTCOMObject* getDocumentProxy() const { return nullptr; }
 
     template <typename Interface>

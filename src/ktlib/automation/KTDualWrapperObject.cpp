@@ -4,8 +4,7 @@ const KTRuntimeClass KTDualWrapperObject::runtimeClass {"KTDualWrapperObject", s
     KTRuntimeClass::notArchived, &KTDualObject::runtimeClass, nullptr};
 
 KTDualWrapperObject::KTDualWrapperObject(KTCOMObject* documentProxy)
-    : KTDualObject(documentProxy ? documentProxy->getDocument() : nullptr)
-    , m_documentProxy(documentProxy)
+    : m_documentProxy(documentProxy)
     , m_documentReference(documentProxy ? documentProxy->getIdentity() : nullptr)
 {
 }

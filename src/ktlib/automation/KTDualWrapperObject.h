@@ -12,6 +12,10 @@ public:
     explicit KTDualWrapperObject(KTCOMObject* documentProxy);
 
     const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
+    KTDoc* getDocument() const override // null once the document has gone
+    {
+        return m_documentProxy ? m_documentProxy->getDocument() : nullptr;
+    }
     KTCOMObject* getDocumentProxy() const override { return m_documentProxy; }
 
 private:

@@ -62,12 +62,12 @@ KTNamedObjectWithProxy* KTObjectNameManager::lookupNamedObject(std::u16string_vi
     return first == last ? nullptr : &first->second->m_object;
 }
 
-KTString KTObjectNameManager::makeDefaultName(std::u16string_view prefix) const
+KTString KTObjectNameManager::makeDefaultName(std::u16string_view prefix)
 {
     std::u16string key = keyOf(prefix);
-    for (std::int32_t number = 1;; ++number) {
+    for (std::int32_t& taken = m_takenNumbers[key];; ++taken) {
         KTString digits;
-        digits.formatInt32s(number);
+        digits.formatInt32s(taken + 1);
         if (!m_names.contains(key + digits.string()))
             return KTString(prefix) + digits;
     }
@@ -81,4 +81,5 @@ void KTObjectNameManager::remove(KTObjectName& name)
     auto found = std::find_if(first, last, [&](const auto& entry) { return entry.second == &name; });
     assert(found != last);
     m_names.erase(found);
+    m_takenNumbers.clear();
 }

@@ -48,7 +48,7 @@ public:
     ~KTObjectNameManager();
 
     KTNamedObjectWithProxy* lookupNamedObject(std::u16string_view name) const; // of several the first enlisted
-    KTString makeDefaultName(std::u16string_view prefix) const; // with the first free number from 1
+    KTString makeDefaultName(std::u16string_view prefix); // with the first free number from 1
 
 private:
     friend class KTObjectName;
@@ -57,4 +57,5 @@ private:
     void remove(KTObjectName&);
 
     std::multimap<std::u16string, KTObjectName*> m_names; // by the name in lower case
+    std::map<std::u16string, std::int32_t> m_takenNumbers; // by prefix: all up to there, until a name goes
 };

@@ -1,6 +1,7 @@
 #include "ktlib/base/KTUrl.h"
 
 #include "ktlib/base/KTText.h"
+#include "platform/files/Text.h"
 #include "platform/locale/CodePages.h"
 
 #include <unicode/uchar.h>
@@ -30,8 +31,7 @@ static bool staysPlain(KTUrlScheme scheme, char16_t unit)
 static void appendEscape(std::u16string& out, std::u16string_view mark, std::uint32_t value, int digits)
 {
     out += mark;
-    while (digits-- > 0)
-        out += u"0123456789ABCDEF"[value >> 4 * digits & 0xF];
+    plat::appendHex(out, value, digits);
 }
 
 static plat::CodePage pageOf(KTUrlCharacterSet characterSet)
@@ -119,8 +119,8 @@ static std::optional<char16_t> hexValue(std::u16string_view digits)
 {
     std::uint32_t value = 0;
     for (char16_t unit : digits) {
-        std::size_t digit = std::u16string_view(u"0123456789abcdef").find(unit < 128 ? unit | 0x20 : unit);
-        if (digit == std::u16string_view::npos)
+        int digit = plat::hexDigit(unit);
+        if (digit < 0)
             return std::nullopt;
         value = value << 4 | static_cast<std::uint32_t>(digit);
     }

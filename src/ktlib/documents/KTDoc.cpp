@@ -8,7 +8,7 @@
 #include "messages/ktlib.h"
 #include "platform/files/Path.h"
 
-#include <set>
+#include <utility>
 
 static constexpr std::uint32_t lastStreamID = 99999;
 static constexpr std::size_t longestElementName = 31;
@@ -24,7 +24,11 @@ KTDoc::KTDoc(KTDoc& parent, std::uint32_t childID)
 {
 }
 
-KTDoc::~KTDoc() = default;
+KTDoc::~KTDoc()
+{
+    for (KTDocItem* item : m_items)
+        item->m_document = nullptr;
+}
 
 // --- Contents
 
@@ -220,6 +224,8 @@ std::unique_ptr<KTOleStreamFile> KTDoc::openStream(
     auto stream = std::make_unique<KTOleStreamFile>();
     KTString element = elementName(number, name);
     bool creates = (mode & plat::access::create) != 0;
+    if (creates && streamIDsWrapped)
+        m_usedStreamIDs.insert(number);
     KTCode code = creates ? stream->createStream(source, element, mode) : stream->openStream(source, element, mode);
     return code.succeeded() ? std::move(stream) : nullptr;
 }
@@ -247,7 +253,10 @@ static std::set<std::uint32_t> usedStreamIDs(plat::IStorage& storage)
 
 void KTDoc::passOverUsedStreamIDs()
 {
-    std::set<std::uint32_t> used = usedStreamIDs(*getStorage());
+    // A save draws a number for every stream, so it looks through its new storage only once.
+    if (!m_beforeSave || !std::exchange(m_beforeSave->knowsUsedStreamIDs, true))
+        m_usedStreamIDs = usedStreamIDs(*getStorage());
+    const std::set<std::uint32_t>& used = m_usedStreamIDs;
     if (!streamIDsWrapped && !used.empty())
         nextStreamID = std::max(nextStreamID, std::min(*used.rbegin(), lastStreamID) + 1);
     for (std::uint32_t tries = 0; streamIDsWrapped && tries < lastStreamID && used.contains(nextStreamID); ++tries)

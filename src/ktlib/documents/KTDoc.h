@@ -9,6 +9,7 @@
 
 #include <memory>
 #include <optional>
+#include <set>
 #include <vector>
 
 using KTDocList = std::vector<std::unique_ptr<KTDoc>>;
@@ -165,6 +166,7 @@ private:
         plat::Ref<plat::IStorage> storage;
         KTDate date;
         KTTime time;
+        bool knowsUsedStreamIDs = false; // of the new storage
     };
 
     struct StoredFields;
@@ -186,6 +188,7 @@ private:
 
     plat::Ref<plat::IStorage> m_storage;
     std::optional<BeforeSave> m_beforeSave;
+    std::set<std::uint32_t> m_usedStreamIDs; // as last looked up, and what was made since
     std::unique_ptr<KTSummInfo> m_summInfo;
     KTString m_path;
     KTString m_title;
@@ -193,7 +196,7 @@ private:
     bool m_encrypted = false;
 };
 
-// An object embedded in a document, or linked to a file.
+// An object embedded in a document, or linked to a file. It may outlive the document.
 class KTDocItem {
 public:
     KTDocItem() = default;
@@ -208,5 +211,7 @@ public:
     virtual bool updateLink() { return false; } // reads the source again; whether that changed the object
 
 private:
+    friend class KTDoc;
+
     KTDoc* m_document = nullptr;
 };

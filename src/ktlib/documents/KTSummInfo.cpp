@@ -1,8 +1,7 @@
 #include "ktlib/documents/KTSummInfo.h"
 
 #include "ktlib/documents/KTOleStreamFile.h"
-
-#include <ctime>
+#include "platform/locale/Clock.h"
 
 KTSummInfo::KTSummInfo() { m_properties.setTime(created, std::chrono::system_clock::now()); }
 
@@ -17,10 +16,8 @@ KTDate KTSummInfo::getCreateDate() const
     std::optional<plat::FileTime> time = m_properties.getTime(created);
     if (!time)
         return noDate;
-    std::time_t seconds = std::chrono::floor<std::chrono::seconds>(time->time_since_epoch()).count();
-    std::tm local {};
-    localtime_r(&seconds, &local);
-    return YearMonthDayToDate(local.tm_year + 1900, local.tm_mon + 1, local.tm_mday);
+    plat::Date date = plat::toLocalTime(std::chrono::floor<std::chrono::milliseconds>(*time)).date;
+    return YearMonthDayToDate(date.year, date.month, date.day);
 }
 
 void KTSummInfo::load(plat::IStorage& storage)

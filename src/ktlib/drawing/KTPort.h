@@ -2,8 +2,8 @@
 
 #include "ktlib/drawing/KTTransform.h"
 #include "ktlib/drawing/LogicalFont.h"
+#include "platform/drawing/Pages.h"
 #include "platform/drawing/Surface.h"
-#include "platform/printing/Pages.h"
 
 #include <memory>
 

@@ -13,10 +13,7 @@ static KTCode recorded(
     return error.failed() ? KTRStoreError(FileErrorFromCause(error.cause), {}, path, location) : success;
 }
 
-KTCode KTFile::open(const KTString& path, std::uint32_t flags)
-{
-    return recorded(m_file.open(path, flags), path);
-}
+KTCode KTFile::open(const KTString& path, std::uint32_t flags) { return recorded(m_file.open(path, flags), path); }
 
 KTCode KTFile::open(plat::File&& file)
 {
@@ -42,20 +39,11 @@ KTCode KTFile::write(const void* bytes, std::size_t count)
     return recorded(m_file.write(bytes, count), getFileName());
 }
 
-KTCode KTFile::seek(std::uint64_t position)
-{
-    return recorded(m_file.seek(position), getFileName());
-}
+KTCode KTFile::seek(std::uint64_t position) { return recorded(m_file.seek(position), getFileName()); }
 
-KTCode KTFile::setLength(std::uint64_t length)
-{
-    return recorded(m_file.setLength(length), getFileName());
-}
+KTCode KTFile::setLength(std::uint64_t length) { return recorded(m_file.setLength(length), getFileName()); }
 
-KTCode KTFile::flush()
-{
-    return recorded(m_file.flush(), getFileName());
-}
+KTCode KTFile::flush() { return recorded(m_file.flush(), getFileName()); }
 
 KTCode KTFile::close()
 {
@@ -63,20 +51,11 @@ KTCode KTFile::close()
     return recorded(m_file.close(), path);
 }
 
-void KTFile::abort()
-{
-    (void)m_file.close();
-}
+void KTFile::abort() { (void)m_file.close(); }
 
-bool KTFile::Exists(const KTString& path)
-{
-    return plat::fileExists(path);
-}
+bool KTFile::Exists(const KTString& path) { return plat::fileExists(path); }
 
-KTCode KTFile::Remove(const KTString& path)
-{
-    return recorded(plat::removeFile(path), path);
-}
+KTCode KTFile::Remove(const KTString& path) { return recorded(plat::removeFile(path), path); }
 
 KTCode KTFile::GetTimes(
     const KTString& path, plat::VariantDate& created, plat::VariantDate& accessed, plat::VariantDate& modified)
@@ -117,12 +96,6 @@ KTCode KTFile::RestoreFile(const KTString& path, const KTString& backupName)
     return recorded(plat::renameFile(backupName, path), path);
 }
 
-KTCode KTFileInfo::getInfo(const KTString& path)
-{
-    return recorded(plat::getFileStatus(path, m_status), path);
-}
+KTCode KTFileInfo::getInfo(const KTString& path) { return recorded(plat::getFileStatus(path, m_status), path); }
 
-KTCode KTFileInfo::setInfo(const KTString& path) const
-{
-    return recorded(plat::setFileStatus(path, m_status), path);
-}
+KTCode KTFileInfo::setInfo(const KTString& path) const { return recorded(plat::setFileStatus(path, m_status), path); }

@@ -2,7 +2,7 @@
 
 #include "platform/files/File.h"
 #include "platform/files/Path.h"
-#include "platform/files/Settings.h"
+#include "platform/system/Library.h"
 #include "platform/system/System.h"
 
 void FNSplit(const KTString& path, KTString& drive, KTString& folder, KTString& name, KTString& extension)
@@ -16,30 +16,15 @@ void FNSplit(const KTString& path, KTString& drive, KTString& folder, KTString& 
 
 KTString FNMerge(const KTString& drive, const KTString& folder, const KTString& name, const KTString& extension)
 {
-    return plat::PathParts{drive.string(), folder.string(), name.string(), extension.string()}.join();
+    return plat::PathParts {drive.string(), folder.string(), name.string(), extension.string()}.join();
 }
 
-KTString GetUNCPathName(const KTString& path)
-{
-    return plat::networkPath(path);
-}
+KTString GetUNCPathName(const KTString& path) { return plat::networkPath(path); }
 
-bool EquivalentFilePaths(const KTString& a, const KTString& b)
-{
-    return plat::sameFile(a, b);
-}
+bool EquivalentFilePaths(const KTString& a, const KTString& b) { return plat::sameFile(a, b); }
 
-KTString GetCurModuleDirectory()
-{
-    return plat::moduleFolder();
-}
+KTString GetCurModuleDirectory() { return plat::moduleFolder(); }
 
-KTString GetPersonalFolder()
-{
-    return plat::documentsFolder();
-}
+KTString GetPersonalFolder() { return plat::documentsFolder(); }
 
-KTString GetCommonFilesFolder()
-{
-    return plat::readSetting(plat::SettingsRoot::machine, u"Components", u"CommonFiles").value_or(u"");
-}
+KTString GetCommonFilesFolder() { return plat::commonFilesFolder(); }

@@ -3,10 +3,7 @@
 #include "ktlib/base/KTText.h"
 #include "platform/locale/Clock.h"
 
-plat::LocaleId GetLocaleID()
-{
-    return plat::getUserLocale();
-}
+plat::LocaleId GetLocaleID() { return plat::getUserLocale(); }
 
 KTString GetLocaleString(plat::LocaleId locale)
 {
@@ -15,15 +12,9 @@ KTString GetLocaleString(plat::LocaleId locale)
 
 static std::atomic<plat::LocaleId> globalLanguage = 0;
 
-plat::LocaleId GetGlobalLangID()
-{
-    return globalLanguage;
-}
+plat::LocaleId GetGlobalLangID() { return globalLanguage; }
 
-void SetGlobalLangID(plat::LocaleId language)
-{
-    globalLanguage = language;
-}
+void SetGlobalLangID(plat::LocaleId language) { globalLanguage = language; }
 
 KTString GetLangName(plat::LocaleId locale)
 {
@@ -48,10 +39,7 @@ bool KTIsEraCalendar(KTCalendarType type)
     return type == KTCalendarType::japanese || type == KTCalendarType::taiwanese;
 }
 
-KTString GetMachineTimeZoneString()
-{
-    return plat::timeZoneText();
-}
+KTString GetMachineTimeZoneString() { return plat::timeZoneText(); }
 
 std::uint32_t GetOffsetToUTC(const KTString& timeZone, KTDate day, KTTime time, std::int32_t& minutes)
 {

@@ -1,7 +1,7 @@
 #include "ktlib/objects/KTObArray.h"
 
 const KTRuntimeClass KTObArray::runtimeClass {
-    "KTObArray", sizeof(KTObArray), 0, &KTObject::runtimeClass, createObject<KTObArray>};
+    "KTObArray", sizeof(KTObArray), KTRuntimeClass::notArchived, &KTObject::runtimeClass, nullptr};
 
 std::int32_t KTObArray::indexOf(const KTObject* element) const
 {

@@ -8,7 +8,7 @@
 
 // Pointers to objects in order, at most 65535 of them. The array owns none by itself: deleteAll and deleteAt destroy
 // elements, removeAll and removeAt forget them. A list that owns its elements for good is better a vector of
-// std::unique_ptr. Older archives hold such arrays; see KTArchive.
+// std::unique_ptr. Older archives hold such arrays as parts of their owners: KTArchive::loadArray and storeArray.
 //
 // Arrays that count uses of their elements override add, insert, setAt and removeAt.
 class KTObArray : public KTObject {

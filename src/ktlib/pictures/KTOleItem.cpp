@@ -79,15 +79,9 @@ KTCode KTOleItem::serialize(KTArchive& archive)
         return KTRStoreError(codes::notSupported);
     setDocument(archive.getDocument());
     std::uint32_t size = 0;
-    TRY(archive.load(size));
-    // The size is believed piece by piece.
-    constexpr std::size_t largestPiece = 0x100000;
-    std::vector<std::byte> bytes;
-    while (bytes.size() < size) {
-        std::size_t start = bytes.size();
-        bytes.resize(start + std::min(size - start, largestPiece));
-        TRY(archive.loadBlock(bytes.data() + start, bytes.size() - start));
-    }
+    TRY(archive.loadCount(size, 1));
+    std::vector<std::byte> bytes(size);
+    TRY(archive.loadBlock(bytes.data(), size));
     return takeBytes(bytes);
 }
 

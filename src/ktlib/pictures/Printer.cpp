@@ -2,8 +2,6 @@
 
 #include "ktlib/archive/KTArchive.h"
 #include "ktlib/archive/KTRecordLayout.h"
-#include "ktlib/base/KTError.h"
-#include "messages/ktlib.h"
 
 namespace {
 
@@ -149,10 +147,7 @@ KTResult<std::shared_ptr<Printer>> Printer::load(KTArchive& archive)
     std::uint32_t size = 0;
     for (KTString* text : {&record.driver, &record.name, &record.port})
         TRY(archive.load(*text));
-    TRY(archive.load(size));
-    constexpr std::uint32_t largestSettings = 0x20000; // two sizes of 16 bits
-    if (size > largestSettings)
-        return KTRStoreError(codes::versionMismatch);
+    TRY(archive.loadCount(size, 1));
     record.settings.resize(size);
     TRY(archive.loadBlock(record.settings.data(), size));
     return GetPrinter(record.driver, record.name, record.port, plat::DeviceMode::fromBytes(record.settings));

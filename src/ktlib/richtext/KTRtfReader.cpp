@@ -2,6 +2,7 @@
 
 #include "ktlib/base/KTError.h"
 #include "messages/ktlib.h"
+#include "platform/files/Text.h"
 #include "platform/locale/CodePages.h"
 
 #include <algorithm>
@@ -10,6 +11,7 @@
 namespace {
 
 constexpr std::size_t maxDepth = 500; // of groups; writers need a dozen
+constexpr std::size_t maxTabStops = 32; // as edit controls have; every paragraph holds its own
 constexpr plat::CodePage symbolPage = 42; // Each byte is a sign of the font, and its own character.
 
 // Where text goes.
@@ -182,7 +184,8 @@ void endParagraph(Reader& reader, Argument) { reader.endParagraph(); }
 void addTab(Reader& reader, Argument argument)
 {
     GroupState& group = reader.group();
-    group.paragraph.tabStops.push_back({argument.value / 20.0, group.nextTab});
+    if (group.paragraph.tabStops.size() < maxTabStops)
+        group.paragraph.tabStops.push_back({argument.value / 20.0, group.nextTab});
     group.nextTab = KTTextAlignment::left;
 }
 
@@ -309,14 +312,6 @@ bool isAsciiDigit(char16_t unit) { return unit >= u'0' && unit <= u'9'; }
 
 char16_t widen(char byte) { return static_cast<std::uint8_t>(byte); }
 
-int hexDigit(char16_t unit)
-{
-    return isAsciiDigit(unit)          ? unit - u'0'
-        : unit >= u'a' && unit <= u'f' ? unit - u'a' + 10
-        : unit >= u'A' && unit <= u'F' ? unit - u'A' + 10
-                                       : -1;
-}
-
 void Reader::read()
 {
     while (m_position < m_rtf.size() && m_groups.size() < maxDepth) {
@@ -378,8 +373,8 @@ void Reader::readControl()
         endParagraph();
         break;
     case u'\'': {
-        int high = m_position < m_rtf.size() ? hexDigit(m_rtf[m_position]) : -1;
-        int low = m_position + 1 < m_rtf.size() ? hexDigit(m_rtf[m_position + 1]) : -1;
+        int high = m_position < m_rtf.size() ? plat::hexDigit(m_rtf[m_position]) : -1;
+        int low = m_position + 1 < m_rtf.size() ? plat::hexDigit(m_rtf[m_position + 1]) : -1;
         if (high < 0 || low < 0)
             break;
         m_position += 2;

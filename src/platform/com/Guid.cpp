@@ -1,19 +1,13 @@
 #include "platform/com/Guid.h"
 
+#include "platform/files/Text.h"
+
 #include <sys/random.h>
 
 #include <cassert>
 #include <cstring>
 
 namespace plat {
-
-static constexpr char16_t hexDigits[] = u"0123456789ABCDEF";
-
-static void appendHex(std::u16string& text, std::uint64_t value, int digits)
-{
-    while (digits--)
-        text += hexDigits[value >> 4 * digits & 15];
-}
 
 std::u16string Guid::toText() const
 {
@@ -48,10 +42,7 @@ bool Guid::fromText(std::u16string_view text, Guid& out)
                 return false;
             continue;
         }
-        int value = c >= u'0' && c <= u'9' ? c - u'0'
-            : c >= u'A' && c <= u'F'       ? c - u'A' + 10
-            : c >= u'a' && c <= u'f'       ? c - u'a' + 10
-                                           : -1;
+        int value = hexDigit(c);
         if (value < 0)
             return false;
         bytes[digit / 2] = static_cast<std::uint8_t>(bytes[digit / 2] << 4 | value);

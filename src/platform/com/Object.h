@@ -72,9 +72,7 @@ private:
     IUnknown* m_outer = nullptr; // not counted: it holds this object
     ConnectionPoint* m_firstPoint = nullptr;
     std::atomic<std::uint32_t> m_references = 0;
-#ifndef NDEBUG
-    std::thread::id m_thread = std::this_thread::get_id();
-#endif
+    std::thread::id m_thread = std::this_thread::get_id(); // there in all builds, as a host's may differ from ours
 };
 
 // Adds interfaces to a class that derives from Object:

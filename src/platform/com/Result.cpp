@@ -1,5 +1,7 @@
 #include "platform/com/Result.h"
 
+#include "platform/files/Text.h"
+
 #include <algorithm>
 #include <iterator>
 
@@ -54,8 +56,7 @@ std::u16string messageText(HResult result)
         return std::u16string(found->text);
 
     std::u16string text = u"Error 0x";
-    for (int shift = 28; shift >= 0; shift -= 4)
-        text += u"0123456789ABCDEF"[static_cast<std::uint32_t>(result) >> shift & 15];
+    appendHex(text, static_cast<std::uint32_t>(result), 8);
     return text + u'.';
 }
 

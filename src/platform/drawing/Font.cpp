@@ -236,7 +236,7 @@ std::shared_ptr<Font> findFont(const FontDescription& description)
         std::size_t operator()(const FontDescription& font) const noexcept
         {
             return std::hash<std::u16string>()(font.face) * 31 + static_cast<std::uint32_t>(font.height) * 7U
-                + static_cast<std::uint32_t>(font.weight + font.escapement) + font.italic;
+                + static_cast<std::uint32_t>(font.weight) + static_cast<std::uint32_t>(font.escapement) + font.italic;
         }
     };
     static std::mutex mutex;

@@ -183,7 +183,8 @@ char32_t InstalledFace::getCharacter(std::uint16_t glyph) const
         hb_codepoint_t character = HB_SET_VALUE_INVALID;
         while (hb_set_next(characters.get(), &character)) {
             hb_codepoint_t found = 0;
-            if (hb_font_get_nominal_glyph(getShapingFont(), character, &found) && m_characterOfGlyph[found] == 0)
+            if (hb_font_get_nominal_glyph(getShapingFont(), character, &found) && found < m_characterOfGlyph.size()
+                && m_characterOfGlyph[found] == 0)
                 m_characterOfGlyph[found] = character;
         }
     });

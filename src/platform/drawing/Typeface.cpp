@@ -336,8 +336,8 @@ Typeface::Character Typeface::getCharacter(std::span<const std::uint16_t> text, 
     if (!U16_IS_LEAD(unit) || position + 1 == text.size() || !U16_IS_TRAIL(text[position + 1]))
         return getCharacter(static_cast<char16_t>(unit));
     const char16_t pair[] = {static_cast<char16_t>(unit), static_cast<char16_t>(text[position + 1])};
-    ShapedGlyph glyph = shapeWord({std::u16string_view(pair, 2), USCRIPT_COMMON, false})->glyphs[0];
-    return {glyph.glyph, glyph.advance};
+    std::shared_ptr<const ShapedWord> word = shapeWord({std::u16string_view(pair, 2), USCRIPT_COMMON, false});
+    return word->glyphs.empty() ? Character() : Character {word->glyphs[0].glyph, word->glyphs[0].advance};
 }
 
 std::shared_ptr<const ShapedWord> Typeface::shapeWord(const WordKey& key)

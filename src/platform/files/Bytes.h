@@ -26,9 +26,10 @@ public:
     {
     }
 
-    template <StoredNumber T> T read()
+    template <StoredNumber T>
+    T read()
     {
-        T value{};
+        T value {};
         if (std::span<const std::byte> bytes = readBytes(sizeof value); !bytes.empty())
             std::memcpy(&value, bytes.data(), sizeof value);
         return value;
@@ -72,13 +73,18 @@ private:
 
 class ByteWriter {
 public:
-    template <StoredNumber T> void write(T value) { writeBytes(std::as_bytes(std::span(&value, 1))); }
+    template <StoredNumber T>
+    void write(T value)
+    {
+        writeBytes(std::as_bytes(std::span(&value, 1)));
+    }
     void writeBytes(std::span<const std::byte> bytes) { m_bytes.insert(m_bytes.end(), bytes.begin(), bytes.end()); }
     void writeUnits(std::u16string_view text) { writeBytes(std::as_bytes(std::span(text))); }
     void writeZeros(std::size_t count) { m_bytes.resize(m_bytes.size() + count); }
 
     // Changes a value that was written before.
-    template <StoredNumber T> void writeAt(std::size_t position, T value)
+    template <StoredNumber T>
+    void writeAt(std::size_t position, T value)
     {
         std::memcpy(m_bytes.data() + position, &value, sizeof value);
     }

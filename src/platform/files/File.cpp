@@ -17,15 +17,9 @@ namespace fs = std::filesystem;
 
 namespace plat {
 
-static FileError lastSystemError()
-{
-    return FileError::fromSystem(errno);
-}
+static FileError lastSystemError() { return FileError::fromSystem(errno); }
 
-static FileError errorOf(const std::error_code& code)
-{
-    return FileError::fromSystem(code.value());
-}
+static FileError errorOf(const std::error_code& code) { return FileError::fromSystem(code.value()); }
 
 static FileError openExisting(const std::string& path, std::uint32_t mode, int& descriptor)
 {
@@ -70,7 +64,7 @@ static int createUnique(const std::string& start, std::string_view end, std::str
     static constexpr char letters[] = "0123456789abcdefghijklmnopqrstuv";
     int result = -1;
     do {
-        std::array<unsigned char, 10> random{};
+        std::array<unsigned char, 10> random {};
         if (getrandom(random.data(), random.size(), 0) < 0)
             return -1;
         path = start;
@@ -106,7 +100,8 @@ FileError File::openScratch()
 }
 
 // Goes on after interruptions and short transfers, until nothing more comes.
-template <typename Step> static FileError transfer(std::size_t count, std::size_t& done, Step step)
+template <typename Step>
+static FileError transfer(std::size_t count, std::size_t& done, Step step)
 {
     done = 0;
     while (done < count) {
@@ -136,11 +131,12 @@ FileError File::readAt(std::uint64_t position, void* buffer, std::size_t count, 
     });
 }
 
-template <typename Step> static FileError transferAll(std::size_t count, Step step)
+template <typename Step>
+static FileError transferAll(std::size_t count, Step step)
 {
     std::size_t done = 0;
     FileError error = transfer(count, done, step);
-    return error.failed() || done == count ? error : FileError{FileCause::diskFull};
+    return error.failed() || done == count ? error : FileError {FileCause::diskFull};
 }
 
 FileError File::write(const void* bytes, std::size_t count)
@@ -179,10 +175,7 @@ FileError File::setLength(std::uint64_t length)
     return ftruncate(m_descriptor, static_cast<off_t>(length)) < 0 ? lastSystemError() : FileError();
 }
 
-FileError File::flush()
-{
-    return fsync(m_descriptor) < 0 ? lastSystemError() : FileError();
-}
+FileError File::flush() { return fsync(m_descriptor) < 0 ? lastSystemError() : FileError(); }
 
 FileError File::close()
 {
@@ -299,10 +292,7 @@ bool sameFile(std::u16string_view a, std::u16string_view b)
 }
 
 // The name under which the system lets an open file be linked.
-static std::string getOpenName(const File& file)
-{
-    return "/proc/self/fd/" + std::to_string(file.getDescriptor());
-}
+static std::string getOpenName(const File& file) { return "/proc/self/fd/" + std::to_string(file.getDescriptor()); }
 
 FileReplacement::~FileReplacement()
 {

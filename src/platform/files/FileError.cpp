@@ -49,9 +49,6 @@ static FileCause causeOf(int error)
     }
 }
 
-FileError FileError::fromSystem(int error)
-{
-    return {causeOf(error), error};
-}
+FileError FileError::fromSystem(int error) { return {causeOf(error), error}; }
 
 } // namespace plat

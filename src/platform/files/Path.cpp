@@ -11,10 +11,7 @@ namespace fs = std::filesystem;
 
 namespace plat {
 
-bool isSeparator(char16_t unit)
-{
-    return unit == u'/' || unit == u'\\';
-}
+bool isSeparator(char16_t unit) { return unit == u'/' || unit == u'\\'; }
 
 static bool beginsWithDrive(std::u16string_view path)
 {
@@ -114,10 +111,7 @@ FileError nativePath(std::u16string_view path, PathUse use, std::string& out)
     return {};
 }
 
-std::u16string PathParts::join() const
-{
-    return drive + folder + name + extension;
-}
+std::u16string PathParts::join() const { return drive + folder + name + extension; }
 
 PathParts splitPath(std::u16string_view path)
 {
@@ -200,10 +194,7 @@ std::u16string tempFolder()
     return appendToPath(folderExists(folder) ? folder : u"/tmp", u"");
 }
 
-std::u16string homeFolder()
-{
-    return environmentFolder("HOME");
-}
+std::u16string homeFolder() { return environmentFolder("HOME"); }
 
 std::u16string configurationFolder()
 {

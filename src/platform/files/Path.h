@@ -21,7 +21,7 @@ FileError nativePath(std::u16string_view path, PathUse use, std::string& out);
 
 // The folder ends with its separator, the extension begins with its point. Together they are the path again.
 struct PathParts {
-    std::u16string drive; // "C:" or "\\server\share"; empty for paths of this system
+    std::u16string drive; // "C:"; empty for all others
     std::u16string folder;
     std::u16string name;
     std::u16string extension;

@@ -2,12 +2,13 @@
 
 #include "platform/files/Access.h"
 #include "platform/files/File.h"
+#include "platform/files/FileIdentity.h"
 #include "platform/files/Path.h"
 #include "platform/files/Text.h"
 
 #include <sys/file.h>
-#include <sys/stat.h>
 
+#include <cerrno>
 #include <charconv>
 #include <cstdlib>
 
@@ -20,10 +21,7 @@ static std::u16string_view trimmed(std::u16string_view text)
     return text.substr(0, text.find_last_not_of(blanks) + 1);
 }
 
-static bool needsEscape(char16_t unit)
-{
-    return unit < 0x20 || (unit >= 0xD800 && unit < 0xE000);
-}
+static bool needsEscape(char16_t unit) { return unit < 0x20 || (unit >= 0xD800 && unit < 0xE000); }
 
 // A text that a line can't hold as it stands is written in quotes, in which \uXXXX is a unit. Names also may not hold
 // "=" or begin like another kind of line.
@@ -38,8 +36,7 @@ static std::u16string encode(std::u16string_view text, bool isName)
         char16_t unit = text[i];
         if (needsEscape(unit) || (isName && unit == u'=') || text.substr(i, 2) == u"\\u") {
             result += u"\\u";
-            for (int shift = 12; shift >= 0; shift -= 4)
-                result += u"0123456789ABCDEF"[unit >> shift & 15];
+            appendHex(result, unit, 4);
         } else {
             result += unit;
         }
@@ -223,25 +220,16 @@ public:
     }
 
     std::shared_ptr<const SettingsFile> get();
-    template <typename Change> FileError change(Change);
+    template <typename Change>
+    FileError change(Change);
 
 private:
-    // A new file by rename changes the first two, an edit in place one of the others.
-    struct Stamp {
-        dev_t device = 0;
-        ino_t node = 0;
-        off_t size = 0;
-        std::int64_t modified = 0;
-        std::int64_t changed = 0;
-        bool operator==(const Stamp&) const = default;
-    };
-    Stamp getStamp() const;
-    SettingsFile read() const;
+    FileError read(SettingsFile& file) const; // a missing one is empty
 
     const std::u16string m_path; // empty: there is no place for it
     const std::string m_nativePath;
     std::mutex m_lock; // guards the rest
-    Stamp m_stamp;
+    FileIdentity m_identity;
     std::shared_ptr<const SettingsFile> m_content = std::make_shared<SettingsFile>();
 };
 
@@ -258,33 +246,32 @@ struct Location {
 
 } // namespace
 
-StoredSettings::Stamp StoredSettings::getStamp() const
-{
-    struct stat status { };
-    if (m_path.empty() || stat(m_nativePath.c_str(), &status) < 0)
-        return {};
-    auto nanoseconds = [](const timespec& time) { return time.tv_sec * 1'000'000'000 + time.tv_nsec; };
-    return {status.st_dev, status.st_ino, status.st_size, nanoseconds(status.st_mtim), nanoseconds(status.st_ctim)};
-}
-
-SettingsFile StoredSettings::read() const
+FileError StoredSettings::read(SettingsFile& file) const
 {
     std::string bytes;
-    return m_path.empty() || readFile(m_path, bytes).failed() ? SettingsFile() : SettingsFile(bytes);
+    FileError error = readFile(m_path, bytes);
+    if (error.failed() && error.cause != FileCause::notFound)
+        return error;
+    file = SettingsFile(bytes);
+    return {};
 }
 
 std::shared_ptr<const SettingsFile> StoredSettings::get()
 {
     std::scoped_lock lock(m_lock);
-    // The stamp is taken first: a change while the file is read shows up at the next call.
-    if (Stamp stamp = getStamp(); stamp != m_stamp) {
-        m_content = std::make_shared<SettingsFile>(read());
-        m_stamp = stamp;
+    // The identity is taken first: a change while the file is read shows up at the next call.
+    if (FileIdentity identity = FileIdentity::of(m_nativePath); identity != m_identity) {
+        // One that can't be read at this moment is tried again at the next call.
+        if (SettingsFile file; !read(file).failed()) {
+            m_content = std::make_shared<SettingsFile>(std::move(file));
+            m_identity = identity;
+        }
     }
     return m_content;
 }
 
-template <typename Change> FileError StoredSettings::change(Change change)
+template <typename Change>
+FileError StoredSettings::change(Change change)
 {
     if (m_path.empty())
         return {FileCause::badPath};
@@ -294,10 +281,20 @@ template <typename Change> FileError StoredSettings::change(Change change)
     File turn;
     if (FileError error = turn.open(m_path + u".lock", access::readWrite | access::create); error.failed())
         return error;
-    flock(turn.getDescriptor(), LOCK_EX);
-    SettingsFile file = read();
+    while (flock(turn.getDescriptor(), LOCK_EX) < 0 && errno == EINTR) { }
+
+    // What can't be read must not be replaced by the one new value.
+    SettingsFile file;
+    if (FileError error = read(file); error.failed())
+        return error;
     change(file);
-    return replaceFile(m_path, file.toBytes());
+    if (FileError error = replaceFile(m_path, file.toBytes()); error.failed())
+        return error;
+    // Two quick changes may leave a file that looks like the one before them.
+    std::scoped_lock lock(m_lock);
+    m_identity = {};
+    m_content = std::make_shared<SettingsFile>(std::move(file));
+    return {};
 }
 
 static std::u16string environment(const char* variable, std::u16string_view fallback)
@@ -372,7 +369,8 @@ static std::u16string sectionOf(SettingsRoot root, std::u16string_view key)
     return key.empty() ? u"Classes" : u"Classes\\" + std::u16string(key);
 }
 
-template <typename Change> static FileError changeSettings(SettingsRoot root, Change change)
+template <typename Change>
+static FileError changeSettings(SettingsRoot root, Change change)
 {
     std::shared_ptr<Location> location = getLocation();
     return (root == SettingsRoot::machine ? location->machine : location->user).change(change);

@@ -55,20 +55,11 @@ static std::u16string mapped(std::u16string_view text, char16_t (*map)(char16_t)
     return result;
 }
 
-std::u16string toUpper(std::u16string_view text)
-{
-    return mapped(text, toUpper);
-}
+std::u16string toUpper(std::u16string_view text) { return mapped(text, toUpper); }
 
-std::u16string toLower(std::u16string_view text)
-{
-    return mapped(text, toLower);
-}
+std::u16string toLower(std::u16string_view text) { return mapped(text, toLower); }
 
-std::strong_ordering compareOrdinal(std::u16string_view a, std::u16string_view b)
-{
-    return a <=> b;
-}
+std::strong_ordering compareOrdinal(std::u16string_view a, std::u16string_view b) { return a <=> b; }
 
 std::strong_ordering compareOrdinalIgnoreCase(std::u16string_view a, std::u16string_view b)
 {
@@ -81,29 +72,28 @@ bool equalsIgnoreCase(std::u16string_view a, std::u16string_view b)
     return a.size() == b.size() && compareOrdinalIgnoreCase(a, b) == 0;
 }
 
-bool isLetter(char16_t unit)
+bool isLetter(char16_t unit) { return u_isalpha(unit); }
+
+bool isDigit(char16_t unit) { return u_isdigit(unit); }
+
+bool isControl(char16_t unit) { return u_iscntrl(unit); }
+
+bool isUpper(char16_t unit) { return u_isupper(unit); }
+
+bool isLower(char16_t unit) { return u_islower(unit); }
+
+int hexDigit(char16_t unit)
 {
-    return u_isalpha(unit);
+    if (unit >= u'0' && unit <= u'9')
+        return unit - u'0';
+    char16_t small = unit | 0x20;
+    return small >= u'a' && small <= u'f' ? small - u'a' + 10 : -1;
 }
 
-bool isDigit(char16_t unit)
+void appendHex(std::u16string& text, std::uint64_t value, int digits)
 {
-    return u_isdigit(unit);
-}
-
-bool isControl(char16_t unit)
-{
-    return u_iscntrl(unit);
-}
-
-bool isUpper(char16_t unit)
-{
-    return u_isupper(unit);
-}
-
-bool isLower(char16_t unit)
-{
-    return u_islower(unit);
+    while (digits-- > 0)
+        text += u"0123456789ABCDEF"[value >> 4 * digits & 15];
 }
 
 } // namespace plat

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <compare>
+#include <cstdint>
 #include <string>
 #include <string_view>
 
@@ -28,5 +29,8 @@ bool isDigit(char16_t unit);
 bool isControl(char16_t unit);
 bool isUpper(char16_t unit);
 bool isLower(char16_t unit);
+
+int hexDigit(char16_t unit); // 0 to 15; -1: it is none
+void appendHex(std::u16string& text, std::uint64_t value, int digits); // with zeros in front and capital letters
 
 } // namespace plat

@@ -8,10 +8,12 @@
 namespace plat {
 
 // Values that are made when they are first asked for and then stay, so that what is handed out needs no lock.
-template <typename Key, typename Value> class Cache {
+template <typename Key, typename Value>
+class Cache {
 public:
     // Two threads may both make a value; the first one counts.
-    template <typename Make> const Value& get(const Key& key, Make make)
+    template <typename Make>
+    const Value& get(const Key& key, Make make)
     {
         {
             std::shared_lock reading(m_lock);

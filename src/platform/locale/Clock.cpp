@@ -11,7 +11,7 @@ namespace plat {
 
 static std::tm breakDown(std::time_t seconds)
 {
-    std::tm local{};
+    std::tm local {};
     localtime_r(&seconds, &local);
     return local;
 }

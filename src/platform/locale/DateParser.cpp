@@ -108,10 +108,7 @@ bool DateParser::parse()
     return true;
 }
 
-void DateParser::skipBlanks()
-{
-    m_rest.remove_prefix(std::min(m_rest.find_first_not_of(u' '), m_rest.size()));
-}
+void DateParser::skipBlanks() { m_rest.remove_prefix(std::min(m_rest.find_first_not_of(u' '), m_rest.size())); }
 
 Number DateParser::takeNumber()
 {

@@ -197,7 +197,8 @@ static std::u16string hebrewNumber(int value)
 }
 
 // Runs of one letter go to `field`, which answers false for letters that it doesn't know. They and all else are text.
-template <typename Field> static std::u16string fillPicture(std::u16string_view picture, Field field)
+template <typename Field>
+static std::u16string fillPicture(std::u16string_view picture, Field field)
 {
     std::u16string result;
     for (std::size_t i = 0; i < picture.size();) {

@@ -443,9 +443,6 @@ static constexpr LanguageNumber rows[] = {
     {0x7C92, "ckb-Arab"},
 };
 
-std::span<const LanguageNumber> getLanguageNumbers()
-{
-    return rows;
-}
+std::span<const LanguageNumber> getLanguageNumbers() { return rows; }
 
 } // namespace plat

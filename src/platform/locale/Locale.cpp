@@ -84,10 +84,7 @@ std::optional<icu::Locale> findIcuLocale(LocaleId id)
 
 // --- Pictures
 
-static bool isMark(char16_t unit)
-{
-    return unit == 0x200E || unit == 0x200F;
-}
+static bool isMark(char16_t unit) { return unit == 0x200E || unit == 0x200F; }
 
 // Blanks that don't break a line would change the width of columns, so only one kind of them is left.
 static std::u16string withOrdinaryBlanks(const icu::UnicodeString& text)
@@ -493,7 +490,7 @@ static std::shared_ptr<const User> getUser()
     std::scoped_lock lock(userLock);
     std::shared_ptr<const User> user = currentUser.load();
     if (!user) {
-        user = std::make_shared<User>(User{findUserLocale(), readOverrides()});
+        user = std::make_shared<User>(User {findUserLocale(), readOverrides()});
         currentUser = user;
     }
     return user;
@@ -505,20 +502,14 @@ void reloadLocales()
     currentUser = std::shared_ptr<const User>();
 }
 
-LocaleId getUserLocale()
-{
-    return getUser()->locale;
-}
+LocaleId getUserLocale() { return getUser()->locale; }
 
 static bool isDefault(LocaleId locale)
 {
     return locale == 0 || locale == userDefaultLocale || locale == systemDefaultLocale;
 }
 
-LocaleId resolveLocale(LocaleId locale)
-{
-    return isDefault(locale) ? getUserLocale() : locale;
-}
+LocaleId resolveLocale(LocaleId locale) { return isDefault(locale) ? getUserLocale() : locale; }
 
 std::optional<std::u16string> getLocaleItem(LocaleId locale, LocaleItem item, Overrides overrides)
 {

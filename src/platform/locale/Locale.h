@@ -19,10 +19,7 @@ inline constexpr LocaleId systemDefaultLocale = 0x800;
 LocaleId getUserLocale();
 LocaleId resolveLocale(LocaleId); // 0, 0x400 and 0x800 become the number that they stand for
 
-constexpr std::uint32_t primaryLanguage(LocaleId locale)
-{
-    return locale & 0x3FF;
-}
+constexpr std::uint32_t primaryLanguage(LocaleId locale) { return locale & 0x3FF; }
 
 std::u16string localeName(LocaleId); // "de-DE"; empty when unknown
 LocaleId localeFromName(std::u16string_view name); // also "de_DE.UTF-8"; 0 when unknown

@@ -52,19 +52,6 @@ bool OleObject::updateLink()
 
 // --- Object storages
 
-static std::vector<std::byte> readStream(IStorage& storage, std::u16string_view name)
-{
-    Ref<IStream> stream;
-    if (failed(storage.openStream(name, access::read | access::exclusive, stream)))
-        return {};
-    std::vector<std::byte> bytes(stream->getLength());
-    std::size_t done = 0;
-    if (failed(stream->read(bytes.data(), bytes.size(), done)))
-        return {};
-    bytes.resize(done);
-    return bytes;
-}
-
 static Guid readGuid(ByteReader& reader)
 {
     std::array<std::uint8_t, 16> bytes {};
@@ -101,7 +88,8 @@ static std::u16string readMoniker(ByteReader& reader)
 static bool readLink(IStorage& storage, std::u16string& source)
 {
     constexpr std::uint32_t isLink = 1;
-    std::vector<std::byte> bytes = readStream(storage, u"\1Ole");
+    std::vector<std::byte> bytes;
+    (void)readStream(storage, u"\1Ole", bytes);
     ByteReader reader(bytes);
     reader.skip(4);
     if (!(reader.read<std::uint32_t>() & isLink))
@@ -158,10 +146,12 @@ static std::optional<Presentation> findPresentation(IStorage& storage)
 {
     constexpr std::u16string_view prefix = u"\2OlePres";
     std::optional<Presentation> best;
+    std::vector<std::byte> bytes;
     for (const StorageElement& element : storage.getElements()) {
         if (element.isStorage || !element.name.starts_with(prefix))
             continue;
-        std::optional<Presentation> found = readPresentation(readStream(storage, element.name));
+        (void)readStream(storage, element.name, bytes);
+        std::optional<Presentation> found = readPresentation(bytes);
         // Drawings look well at any size.
         if (found && (!best || (found->picture->getMetafile() && !best->picture->getMetafile())))
             best = std::move(found);
@@ -172,7 +162,7 @@ static std::optional<Presentation> findPresentation(IStorage& storage)
     // The data of programs whose objects are pictures.
     constexpr std::size_t nativeSize = 4;
     for (std::u16string_view name : {u"CONTENTS", u"\1Ole10Native", u"\3EPRINT"}) {
-        std::vector<std::byte> bytes = readStream(storage, name);
+        (void)readStream(storage, name, bytes);
         std::span<const std::byte> data = bytes;
         std::shared_ptr<const Picture> picture = Picture::load(data);
         if (!picture && data.size() > nativeSize)

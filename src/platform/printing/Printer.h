@@ -1,8 +1,8 @@
 #pragma once
 
+#include "platform/drawing/Pages.h"
 #include "platform/drawing/Surface.h"
 #include "platform/printing/DeviceMode.h"
-#include "platform/printing/Pages.h"
 #include "platform/printing/PrintQueues.h"
 
 #include <cstdint>

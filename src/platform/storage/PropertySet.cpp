@@ -32,13 +32,6 @@ std::u16string withoutFinalZeros(std::u16string text)
     return text;
 }
 
-std::u16string unitsOf(std::span<const std::byte> bytes)
-{
-    std::u16string text(bytes.size() / sizeof(char16_t), u'\0');
-    std::copy_n(bytes.data(), text.size() * sizeof(char16_t), reinterpret_cast<std::byte*>(text.data()));
-    return withoutFinalZeros(std::move(text));
-}
-
 std::vector<std::byte> copyOf(std::span<const std::byte> bytes) { return {bytes.begin(), bytes.end()}; }
 
 } // namespace
@@ -110,18 +103,16 @@ std::optional<PropertySet::Property> PropertySet::readProperty(ByteReader reader
     case narrowText: {
         auto bytes = reader.readBytes(reader.read<std::uint32_t>());
         if (codePage == utf16Page)
-            property.text = unitsOf(bytes);
+            property.text = withoutFinalZeros(ByteReader(bytes).readUnits(bytes.size() / sizeof(char16_t)));
         else
             property.text =
                 withoutFinalZeros(fromNarrow({reinterpret_cast<const char*>(bytes.data()), bytes.size()}, codePage));
         break;
     }
-    case wideText: {
-        std::size_t units = reader.read<std::uint32_t>();
-        property.text = unitsOf(reader.readBytes(units * sizeof(char16_t)));
+    case wideText:
+        property.text = withoutFinalZeros(reader.readUnits(reader.read<std::uint32_t>()));
         property.type = narrowText;
         break;
-    }
     case clipboard: {
         ByteReader whole = reader;
         std::size_t length = reader.read<std::uint32_t>();
@@ -155,27 +146,32 @@ bool PropertySet::read(std::span<const std::byte> bytes)
     auto count = table.read<std::uint32_t>();
     if (count > table.getRemaining() / 8)
         return false;
-    std::map<std::uint32_t, std::uint32_t> places;
+    std::map<std::uint32_t, std::uint32_t> ids; // by the place of the value
     for (; count > 0; --count) {
         auto id = table.read<std::uint32_t>();
-        places[id] = table.read<std::uint32_t>();
+        if (!ids.emplace(table.read<std::uint32_t>(), id).second)
+            return false;
     }
-    auto readerAt = [&](std::uint32_t place) {
-        ByteReader reader(bytes);
-        reader.seek(place);
-        return reader;
+    // A value ends where the next one begins. Otherwise a damaged set could have one large value read many times.
+    auto readerAt = [&](auto value) {
+        auto next = std::next(value);
+        std::size_t end = next == ids.end() ? bytes.size() : std::min<std::size_t>(next->first, bytes.size());
+        std::size_t valueStart = std::min<std::size_t>(value->first, end);
+        return ByteReader(bytes.subspan(valueStart, end - valueStart));
     };
 
     std::uint32_t codePage = ansiPage;
-    if (auto place = places.find(codePageId); place != places.end()) {
-        ByteReader reader = readerAt(place->second);
+    auto found = std::ranges::find_if(ids, [](const auto& value) { return value.second == codePageId; });
+    if (found != ids.end()) {
+        ByteReader reader = readerAt(found);
         reader.skip(sizeof(std::uint32_t));
         codePage = reader.read<std::uint16_t>();
-        places.erase(place);
     }
-    for (auto [id, place] : places) {
-        if (auto property = readProperty(readerAt(place), codePage))
-            m_properties[id] = std::move(*property);
+    for (auto value = ids.begin(); value != ids.end(); ++value) {
+        if (value == found)
+            continue;
+        if (auto property = readProperty(readerAt(value), codePage))
+            m_properties[value->second] = std::move(*property);
     }
     return true;
 }
@@ -183,13 +179,8 @@ bool PropertySet::read(std::span<const std::byte> bytes)
 HResult PropertySet::load(IStorage& storage, std::u16string_view name)
 {
     m_properties.clear();
-    Ref<IStream> stream;
-    HResult result = storage.openStream(name, access::exclusive, stream);
-    if (failed(result))
-        return result;
-    std::vector<std::byte> bytes(stream->getLength());
-    std::size_t done = 0;
-    result = stream->read(bytes.data(), bytes.size(), done);
+    std::vector<std::byte> bytes;
+    HResult result = readStream(storage, name, bytes);
     if (failed(result))
         return result;
     return read(bytes) ? S_OK : STG_E_DOCFILECORRUPT;

@@ -2,13 +2,12 @@
 
 #include "platform/com/Exceptions.h"
 #include "platform/com/Object.h"
+#include "platform/files/FileIdentity.h"
 #include "platform/files/Path.h"
 #include "platform/files/ShareLocks.h"
 #include "platform/files/Text.h"
 #include "platform/storage/CompoundFile.h"
 #include "platform/storage/CompoundFormat.h"
-
-#include <sys/stat.h>
 
 namespace plat {
 
@@ -284,34 +283,6 @@ HResult Storage::toBytes(std::vector<std::byte>& out)
     });
 }
 
-// Tells whether the file behind a path is still the one that was seen before.
-struct FileIdentity {
-    dev_t device = 0;
-    ino_t number = 0; // none: no file
-    off_t size = 0;
-    timespec modified {};
-
-    static FileIdentity of(std::u16string_view path)
-    {
-        struct stat status { };
-        return stat(toUtf8(path).c_str(), &status) == 0 ? of(status) : FileIdentity();
-    }
-    static FileIdentity of(const File& file)
-    {
-        struct stat status { };
-        return fstat(file.getDescriptor(), &status) == 0 ? of(status) : FileIdentity();
-    }
-    static FileIdentity of(const struct stat& status)
-    {
-        return {status.st_dev, status.st_ino, status.st_size, status.st_mtim};
-    }
-    bool operator==(const FileIdentity& other) const
-    {
-        return device == other.device && number == other.number && size == other.size
-            && modified.tv_sec == other.modified.tv_sec && modified.tv_nsec == other.modified.tv_nsec;
-    }
-};
-
 // The outermost storage. Without a path it is a temporary one.
 class RootStorage final : public Storage {
 public:
@@ -382,7 +353,7 @@ HResult RootStorage::create(std::u16string_view path, const RootStorage* held)
     if (error.failed())
         return resultOf(error);
     m_path = networkPath(m_replaced.isOpen() ? std::u16string_view(m_replaced.getPath()) : path);
-    m_identity = FileIdentity::of(m_path);
+    m_identity = FileIdentity::of(toUtf8(m_path));
     m_session->changed = true; // an empty storage is a change too
     return S_OK;
 }
@@ -407,7 +378,7 @@ HResult RootStorage::commit(Commit how)
         return STG_E_ACCESSDENIED;
     if (m_path.empty())
         return S_OK;
-    if (how == Commit::onlyIfCurrent && FileIdentity::of(m_path) != m_identity)
+    if (how == Commit::onlyIfCurrent && FileIdentity::of(toUtf8(m_path)) != m_identity)
         return STG_E_NOTCURRENT;
     if (!m_session->changed.exchange(false))
         return S_OK;
@@ -493,6 +464,20 @@ HResult createStorage(std::u16string_view path, std::uint32_t mode, Ref<IStorage
             out = root;
         return result;
     });
+}
+
+HResult readStream(IStorage& storage, std::u16string_view name, std::vector<std::byte>& out)
+{
+    out.clear();
+    Ref<IStream> stream;
+    HResult result = storage.openStream(name, access::read | access::exclusive, stream);
+    if (failed(result))
+        return result;
+    out.resize(stream->getLength());
+    std::size_t done = 0;
+    result = stream->read(out.data(), out.size(), done);
+    out.resize(failed(result) ? 0 : done);
+    return result;
 }
 
 HResult storageToBytes(IStorage& storage, std::vector<std::byte>& out)

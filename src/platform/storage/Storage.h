@@ -82,6 +82,9 @@ HResult openStorage(std::u16string_view path, std::uint32_t mode, Ref<IStorage>&
 // Without the create bit an existing storage file is opened, and another file answers STG_E_FILEALREADYEXISTS.
 HResult createStorage(std::u16string_view path, std::uint32_t mode, Ref<IStorage>& out, IStorage* held = nullptr);
 
+// A whole stream at once; nothing after a failure.
+HResult readStream(IStorage& storage, std::u16string_view name, std::vector<std::byte>& out);
+
 // A storage as the bytes of a file, for those that keep it inside something else.
 HResult storageToBytes(IStorage& storage, std::vector<std::byte>& out);
 HResult storageFromBytes(std::span<const std::byte> bytes, Ref<IStorage>& out);

@@ -78,11 +78,16 @@ std::vector<std::u16string> findLibraries(std::u16string_view pattern, std::span
     });
 }
 
+std::u16string commonFilesFolder()
+{
+    return readSetting(SettingsRoot::machine, u"Components", u"CommonFiles").value_or(u"");
+}
+
 std::vector<std::u16string> libraryFolders()
 {
     std::vector<std::u16string> folders;
-    if (auto common = readSetting(SettingsRoot::machine, u"Components", u"CommonFiles"))
-        folders.push_back(appendToPath(*common, u"bin"));
+    if (std::u16string common = commonFilesFolder(); !common.empty())
+        folders.push_back(appendToPath(common, u"bin"));
     folders.push_back(moduleFolder());
     return folders;
 }

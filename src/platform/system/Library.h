@@ -44,7 +44,9 @@ std::u16string findLibrary(std::u16string_view storedName, std::span<const std::
 // All libraries that match a stored pattern ("vxxf_*.dll"), folder by folder, by name within a folder.
 std::vector<std::u16string> findLibraries(std::u16string_view pattern, std::span<const std::u16string> folders);
 
-// Where plug-ins and helpers lie: "bin" in the folder of shared components, then beside the engine.
+std::u16string commonFilesFolder(); // of shared components; empty when the installation has none
+
+// Where plug-ins and helpers lie: "bin" in that folder, then beside the engine.
 std::vector<std::u16string> libraryFolders();
 
 } // namespace plat

@@ -20,7 +20,7 @@ public:
         : m_names(names)
     {
     }
-    KTDoc* getDocument() const override { return nullptr; }
+    KTDoc* getDocument() const override { return document; }
     KTObjectNameManager* getNameManager() const override { return &m_names; }
     KTString getKindName() const override { return u"Tree"; }
 
@@ -32,6 +32,7 @@ public:
         return success;
     }
 
+    KTDoc* document = nullptr;
     double height = 0;
     Tree* neighbour = nullptr;
 
@@ -76,8 +77,9 @@ using TreeList = std::vector<std::unique_ptr<Tree>>;
 
 class Trees final : public KTDual<KTCollection, ITrees> {
 public:
-    explicit Trees(TreeList& trees)
-        : m_trees(trees)
+    explicit Trees(TreeList& trees, KTCOMObject* documentProxy = nullptr)
+        : KTDual(documentProxy)
+        , m_trees(trees)
     {
     }
 
@@ -216,6 +218,16 @@ TEST_F(AutomationTest, collectionIsCountedIndexedAndWalked)
     EXPECT_EQ(copy->skip(2), S_OK);
 }
 
+TEST_F(AutomationTest, collectionForgetsADocumentThatHasGone)
+{
+    Tree& tree = plant(u"Oak");
+    tree.document = reinterpret_cast<KTDoc*>(&names); // nobody looks into it
+    auto list = plat::makeObject<Trees>(trees, tree.getProxy().get());
+    EXPECT_EQ(list->getDocument(), tree.document);
+    trees.clear();
+    EXPECT_EQ(list->getDocument(), nullptr);
+}
+
 TEST_F(AutomationTest, namesAreUniqueWithoutCase)
 {
     Tree& first = plant();
@@ -238,6 +250,9 @@ TEST_F(AutomationTest, namesAreUniqueWithoutCase)
     EXPECT_EQ(names.lookupNamedObject(u"tree1"), &first);
     trees.erase(trees.begin());
     EXPECT_EQ(names.lookupNamedObject(u"tree1"), &third);
+
+    EXPECT_TRUE(third.setName(u"Plum"));
+    EXPECT_EQ(plant().getName(), u"Tree1"); // free again
 }
 
 namespace {

@@ -292,6 +292,20 @@ TEST_F(KTDocTest, streamNumbersStartAgainAndPassOverThoseInUse)
     EXPECT_TRUE(letter.streamIDsWrapped);
 }
 
+TEST_F(KTDocTest, aSaveInWhichNumbersStartAgainKeepsAllStreams)
+{
+    constexpr std::size_t count = 3000; // would take very long if all streams were looked through for each number
+    Letter letter;
+    for (std::size_t i = 0; i < count; ++i)
+        letter.addPicture(std::to_string(i));
+    letter.nextStreamID = 99000;
+    for (int save = 0; save < 2; ++save) {
+        ASSERT_TRUE(letter.onSaveDocument(path, 0));
+        for (std::size_t i = 0; i < count; ++i)
+            ASSERT_EQ(letter.readPicture(i), std::to_string(i));
+    }
+}
+
 TEST_F(KTDocTest, containerKeepsTheStorage)
 {
     plat::Ref<plat::IStorage> own;
@@ -320,6 +334,16 @@ TEST_F(KTDocTest, containerKeepsTheStorage)
         expectWhole(copy);
     }
     EXPECT_TRUE(letter.getStorage() == other);
+}
+
+TEST_F(KTDocTest, itemsMayOutliveTheirDocument)
+{
+    KTDocItem item;
+    {
+        Letter letter;
+        item.setDocument(&letter);
+    }
+    EXPECT_EQ(item.getDocument(), nullptr);
 }
 
 TEST_F(KTDocTest, delistedChildCanComeBack)

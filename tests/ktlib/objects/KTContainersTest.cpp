@@ -2,6 +2,7 @@
 #include "ktlib/objects/KTAssociationItem.h"
 #include "ktlib/objects/KTMaps.h"
 #include "ktlib/objects/KTObArray.h"
+#include "ktlib/objects/KTStatusSink.h"
 
 #include "messages/ktlib.h"
 
@@ -198,14 +199,15 @@ TEST(KTObjectGrid, growsWithItsCells)
 
 TEST(KTRuntimeClass, makesObjectsByName)
 {
-    static const KTRuntimeClass abstractClass {"TestAbstract", 8, 0, &KTObject::runtimeClass, nullptr};
-    const KTRuntimeClass* classes[] = {&KTObArray::runtimeClass, &abstractClass};
+    static const KTRuntimeClass sinkClass {
+        "TestSink", sizeof(KTStatusSink), 0, &KTObject::runtimeClass, createObject<KTStatusSink>};
+    const KTRuntimeClass* classes[] = {&KTObArray::runtimeClass, &sinkClass};
     registerRuntimeClasses(classes);
 
-    auto made = createObjectByClassName("KTObArray");
+    auto made = createObjectByClassName("TestSink");
     ASSERT_TRUE(made.succeeded());
-    EXPECT_NE(castTo<KTObArray>(made->get()), nullptr);
+    EXPECT_NE(castTo<KTStatusSink>(made->get()), nullptr);
     EXPECT_EQ(castTo<KTSortableObject>(made->get()), nullptr);
-    EXPECT_EQ(createObjectByClassName("TestAbstract").code(), codes::notSupported);
+    EXPECT_EQ(createObjectByClassName("KTObArray").code(), codes::notSupported); // no factory
     EXPECT_EQ(createObjectByClassName("Unheard").code(), codes::notSupported);
 }

@@ -104,6 +104,11 @@ TEST(KTRichEditCtrl, damagedRtfKeepsWhatCanBeRead)
 
     EXPECT_EQ(text.readRtf("{\\rtf1 deep" + std::string(1'000'000, '{')), success);
     EXPECT_EQ(text.getText(), u"deep");
+    std::string tabs = "{\\rtf1";
+    for (int i = 0; i < 1000; ++i)
+        tabs += "\\tx1";
+    EXPECT_EQ(text.readRtf(tabs + "\\par}"), success);
+    EXPECT_EQ(text.getParagraph(0).format.tabStops.size(), 32u);
     EXPECT_EQ(text.readRtf(std::string_view("{\\rtf1\\f99\\cf-5\\fs-1\\ud\\bin-7\\uc-1 a\\'zz\\'4\\b999999999999 b")),
         success);
     EXPECT_EQ(text.getText(), u"azz4b");

@@ -102,7 +102,7 @@ TEST(File, replacingLeavesReadersAndPermissions)
         ASSERT_FALSE(abandoned.begin(path).failed());
         ASSERT_FALSE(abandoned.file.write("x", 1).failed());
     }
-    EXPECT_EQ(folder.getNames(), (std::vector<std::u16string>{u"link.rpt", u"report.rpt"}));
+    EXPECT_EQ(folder.getNames(), (std::vector<std::u16string> {u"link.rpt", u"report.rpt"}));
     EXPECT_EQ(replaceFile(u"/dev/null", "x").cause, FileCause::accessDenied);
 }
 

@@ -1,5 +1,6 @@
 #include "platform/files/Settings.h"
 
+#include "platform/files/Access.h"
 #include "platform/files/File.h"
 #include "platform/files/ScratchFolder.h"
 
@@ -73,13 +74,13 @@ TEST_F(SettingsTest, classesFormATree)
     write(u"CLSID\\{1}\\InprocServer32", u"ThreadingModel", u"Apartment");
     write(u"CLSID\\{12}\\ProgID", u"", u"x");
     EXPECT_EQ(readSetting(SettingsRoot::classes, u"clsid\\{1}", u""), u"Report Object");
-    EXPECT_EQ(getSettingsKeys(SettingsRoot::classes, u"CLSID"), (std::vector<std::u16string>{u"{1}", u"{12}"}));
+    EXPECT_EQ(getSettingsKeys(SettingsRoot::classes, u"CLSID"), (std::vector<std::u16string> {u"{1}", u"{12}"}));
     EXPECT_EQ(getSettings(SettingsRoot::classes, u"CLSID\\{1}\\InprocServer32").size(), 2);
     EXPECT_TRUE(settingsKeyExists(SettingsRoot::classes, u"CLSID\\{12}"));
 
     ASSERT_FALSE(removeSettingsTree(SettingsRoot::classes, u"CLSID\\{1}").failed());
     EXPECT_FALSE(settingsKeyExists(SettingsRoot::classes, u"CLSID\\{1}"));
-    EXPECT_EQ(getSettingsKeys(SettingsRoot::classes, u"CLSID"), (std::vector<std::u16string>{u"{12}"}));
+    EXPECT_EQ(getSettingsKeys(SettingsRoot::classes, u"CLSID"), (std::vector<std::u16string> {u"{12}"}));
 }
 
 TEST_F(SettingsTest, concurrentWritersLoseNothing)
@@ -94,6 +95,27 @@ TEST_F(SettingsTest, concurrentWritersLoseNothing)
     for (std::thread& writer : writers)
         writer.join();
     EXPECT_EQ(getSettings(SettingsRoot::user, u"S").size(), 60);
+}
+
+TEST_F(SettingsTest, quickWritesAreSeen)
+{
+    for (int i = 1000; i < 1200; i += 2) {
+        ASSERT_FALSE(putProfileInt(u"A", u"x", i).failed());
+        ASSERT_FALSE(putProfileInt(u"A", u"x", i + 1).failed());
+        ASSERT_EQ(getProfileInt(u"A", u"x", 0), i + 1);
+    }
+}
+
+TEST_F(SettingsTest, aFileThatCantBeReadIsNotReplaced)
+{
+    ASSERT_FALSE(replaceFile(folder / u"user.ini", "[A]\nx = 1\n").failed());
+    File other;
+    ASSERT_FALSE(other.open(folder / u"user.ini", access::read | access::denyRead).failed());
+    EXPECT_EQ(getProfileText(u"A", u"x", u"unknown"), u"unknown");
+    EXPECT_EQ(putProfileText(u"A", u"y", u"2").cause, FileCause::sharingViolation);
+
+    ASSERT_FALSE(other.close().failed());
+    EXPECT_EQ(getProfileText(u"A", u"x", u"unknown"), u"1");
 }
 
 TEST_F(SettingsTest, dataSourcesOfOdbc)

@@ -8,10 +8,7 @@
 
 using namespace plat;
 
-static std::u16string item(LocaleId locale, LocaleItem item)
-{
-    return getLocaleItem(locale, item).value_or(u"none");
-}
+static std::u16string item(LocaleId locale, LocaleItem item) { return getLocaleItem(locale, item).value_or(u"none"); }
 
 // The user's locale for one test.
 class UserLocale {

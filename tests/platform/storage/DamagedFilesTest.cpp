@@ -1,3 +1,4 @@
+#include "platform/files/Bytes.h"
 #include "platform/files/ScratchFolder.h"
 #include "platform/storage/PropertySet.h"
 #include "platform/storage/SampleStorage.h"
@@ -55,6 +56,34 @@ TEST(DamagedFiles, giveACode)
             openDamaged(changed);
         }
     }
+}
+
+TEST(DamagedFiles, oneValueIsNotReadForManyProperties)
+{
+    constexpr std::uint32_t count = 100;
+    constexpr std::uint32_t clipboard = 71;
+    ByteWriter writer;
+    writer.write(std::uint16_t {0xFFFE});
+    writer.writeZeros(42);
+    writer.write(std::uint32_t {48});
+    writer.writeZeros(4);
+    writer.write(count);
+    for (std::uint32_t id = 2; id < count + 2; ++id) {
+        writer.write(id);
+        writer.write(8 + 8 * count);
+    }
+    writer.write(clipboard);
+    writer.write(std::uint32_t {1000});
+    writer.writeZeros(1000);
+
+    Ref<IStorage> storage;
+    Ref<IStream> stream;
+    ASSERT_EQ(createStorage(u"", 0x11022, storage), S_OK);
+    ASSERT_EQ(storage->createStream(u"set", 0x1011, stream), S_OK);
+    ASSERT_EQ(stream->write(writer.getBytes().data(), writer.getPosition()), S_OK);
+    PropertySet set;
+    EXPECT_EQ(set.load(*storage, u"set"), STG_E_DOCFILECORRUPT);
+    EXPECT_TRUE(set.getBlock(2).empty());
 }
 
 TEST(DamagedFiles, cutOnesAreToldWhenTheyAreRead)

@@ -1,0 +1,22 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+namespace plat {
+
+class File;
+
+// Tells whether a file is still the one that was seen before, with the same content. All are 0 when there is none.
+struct FileIdentity {
+    std::uint64_t device = 0;
+    std::uint64_t number = 0;
+    std::int64_t size = 0;
+    std::int64_t modified = 0; // nanoseconds
+
+    static FileIdentity of(const std::string& nativePath);
+    static FileIdentity of(const File&);
+    bool operator==(const FileIdentity&) const = default;
+};
+
+} // namespace plat
