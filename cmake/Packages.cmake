@@ -18,6 +18,14 @@ system_package(openssl libcrypto)
 system_package(cairo cairo cairo-pdf cairo-ft)
 system_package(fonts fontconfig freetype2 harfbuzz)
 system_package(images libjpeg libpng libtiff-4)
+system_package(sqlite sqlite3)
+system_package(odbc odbc)
 
 find_package(Cups REQUIRED)
 find_package(GIF REQUIRED)
+
+# Only to be measured against.
+pkg_check_modules(lua QUIET IMPORTED_TARGET GLOBAL lua5.4)
+if(lua_FOUND)
+    add_library(system::lua ALIAS PkgConfig::lua)
+endif()

@@ -353,30 +353,15 @@ bool FLFormulaEvaluator::pushFieldBytes(RDValueType type, const void* buffer)
     }
 }
 
-bool FLFormulaEvaluator::pushNoValue(const FLField& field, bool& hasNoValue)
+bool FLFormulaEvaluator::pushValueOf(const FLField& field, const void* bytes, bool& hasNoValue)
 {
+    if (bytes)
+        return pushFieldBytes(field.getValueType(), bytes);
     if (m_run->formula && m_run->formula->convertsNulls())
         pushDefaultValue(fieldFormulaType(field));
     else
         hasNoValue = true;
     return !m_run->error.failed();
-}
-
-bool FLFormulaEvaluator::pushSingleFieldValue(FLRecord record, FLField& field, bool& hasNoValue)
-{
-    const void* bytes = nullptr;
-    KTRef<FLDataValue> holder;
-    if (KTCode code = m_interface.getFieldBytes(record, field, bytes, holder); code.failed())
-        return raiseReceivedError(code);
-    return bytes ? pushFieldBytes(field.getValueType(), bytes) : pushNoValue(field, hasNoValue);
-}
-
-bool FLFormulaEvaluator::pushListedValue(FLDataValue& value, const FLField& field, bool& hasNoValue)
-{
-    const void* bytes = nullptr;
-    if (KTCode code = value.getValueBuffer(bytes); code.failed())
-        return raiseReceivedError(code);
-    return bytes ? pushFieldBytes(field.getValueType(), bytes) : pushNoValue(field, hasNoValue);
 }
 
 // A list of values becomes an array, pairs of them become ranges.
@@ -386,21 +371,27 @@ bool FLFormulaEvaluator::pushFieldValues(FLRecord record, FLField& field, bool& 
     if (KTCode code = m_interface.getFieldValues(record, field, list); code.failed())
         return raiseReceivedError(code);
     if (list.values.empty())
-        return pushNoValue(field, hasNoValue);
+        return pushValueOf(field, nullptr, hasNoValue);
 
+    auto pushListed = [&](std::size_t index) {
+        const void* bytes = nullptr;
+        if (KTCode code = list.values[index]->getValueBuffer(bytes); code.failed())
+            return raiseReceivedError(code);
+        return pushValueOf(field, bytes, hasNoValue);
+    };
     bool holdsRanges = field.holdsRanges();
     std::size_t count = holdsRanges ? list.values.size() / 2 : list.values.size();
     if (!field.holdsMultipleValues())
         count = std::min<std::size_t>(count, 1);
     for (std::size_t i = 0; i < count; ++i) {
         if (!holdsRanges) {
-            if (!pushListedValue(*list.values[i], field, hasNoValue))
+            if (!pushListed(i))
                 return false;
         } else {
             std::uint8_t flags = i < list.flags.size() ? list.flags[i] : rangeFlags::bothIncluded;
-            if (!(flags & rangeFlags::noLow) && !pushListedValue(*list.values[2 * i], field, hasNoValue))
+            if (!(flags & rangeFlags::noLow) && !pushListed(2 * i))
                 return false;
-            if (!(flags & rangeFlags::noHigh) && !pushListedValue(*list.values[2 * i + 1], field, hasNoValue))
+            if (!(flags & rangeFlags::noHigh) && !pushListed(2 * i + 1))
                 return false;
             if (!hasNoValue && !makeRange(flags))
                 return false;
@@ -413,8 +404,13 @@ bool FLFormulaEvaluator::pushFieldValues(FLRecord record, FLField& field, bool& 
 
 bool FLFormulaEvaluator::pushFieldValue(FLRecord record, FLField& field, bool& hasNoValue)
 {
-    return field.holdsMultipleValues() || field.holdsRanges() ? pushFieldValues(record, field, hasNoValue)
-                                                              : pushSingleFieldValue(record, field, hasNoValue);
+    if (field.holdsMultipleValues() || field.holdsRanges())
+        return pushFieldValues(record, field, hasNoValue);
+    const void* bytes = nullptr;
+    KTRef<FLDataValue> holder;
+    if (KTCode code = m_interface.getFieldBytes(record, field, bytes, holder); code.failed())
+        return raiseReceivedError(code);
+    return pushValueOf(field, bytes, hasNoValue);
 }
 
 // --- Errors

@@ -92,9 +92,8 @@ public:
     bool makeRange(std::uint8_t flags); // of the ends on top of the stack, the high one last
     bool makeArray(FLType, int count); // of the values on top of the stack; the type is that of the array
 
-    // Pushes the bytes of a field's value, by its type; 29331 for types that formulas don't know.
-    bool pushFieldBytes(RDValueType, const void* buffer);
-    // Without a value: the default of the field's type when the formula asks for that, else `hasNoValue` is set.
+    bool pushFieldBytes(RDValueType, const void* bytes); // of a field's value; false for types that formulas don't know
+    // When the field has no value: the default of its type if the formula wants that, else `hasNoValue` is set.
     bool pushFieldValue(FLRecord, FLField&, bool& hasNoValue);
 
     // All answer false, so that a function can return them.
@@ -128,10 +127,8 @@ private:
 
     bool extendStack();
     FLFormulaValue& pushOnNewSlot(FLValueKind);
-    bool pushSingleFieldValue(FLRecord, FLField&, bool& hasNoValue);
-    bool pushFieldValues(FLRecord, FLField&, bool& hasNoValue);
-    bool pushListedValue(FLDataValue&, const FLField&, bool& hasNoValue);
-    bool pushNoValue(const FLField&, bool& hasNoValue);
+    bool pushFieldValues(FLRecord, FLField&, bool& hasNoValue); // of fields that hold several, or ranges
+    bool pushValueOf(const FLField&, const void* bytes, bool& hasNoValue);
     bool raiseWrongKind();
     bool raiseAtArgument(KTCode text, std::initializer_list<KTMessageArgument>, int argument, int argumentCount);
     std::vector<FLErrorContextItem> describeState();

@@ -13,15 +13,14 @@ FLMachine::Outcome FLMachine::fail(KTCode code)
     return Outcome::failed;
 }
 
-FLMachine::Outcome FLMachine::run(const FLCode& code, int expectedResults)
+FLMachine::Outcome FLMachine::runAnew(const FLCode& code, int expectedResults)
 {
-    if (!code.program)
-        code.program = decode(code, m_evaluator);
-    if (!code.program)
+    std::shared_ptr<FLProgram> program = decode(code, m_evaluator);
+    if (!program)
         return fail(codes::errorInFormulaCode);
-    if (code.program->isRunning) // as part of itself, which needs variables of its own
-        return runProgram(*decode(code, m_evaluator), expectedResults);
-    return runProgram(*code.program, expectedResults);
+    if (!code.program)
+        code.program = program;
+    return runProgram(*program, expectedResults);
 }
 
 FLMachine::Outcome FLMachine::runProgram(FLProgram& program, int expectedResults)
@@ -214,6 +213,19 @@ FLMachine::Outcome FLMachine::execute(FLProgram& program, int expectedResults)
             ++next;
             return true;
         };
+        auto calculateAtOnce = [&] {
+            FLOperation operation = next->operation;
+            if (operation < FLOperation::add || operation > FLOperation::multiply || !isDouble(top[-1]))
+                return false;
+            double a = top[-1].number, b = top->number;
+            --top;
+            top->number = operation == FLOperation::multiply ? product(a, b)
+                : operation == FLOperation::add              ? sum(a, b)
+                                                             : difference(a, b);
+            mark(*top, *next, kindOf(*next));
+            ++next;
+            return true;
+        };
         auto assignResult = [&](auto operation) {
             next[2].value->number = operation(instruction.value->number, next->value->number);
             next += 4;
@@ -253,8 +265,12 @@ FLMachine::Outcome FLMachine::execute(FLProgram& program, int expectedResults)
                 findSharedVariables(program);
             ++top;
             if (type == RDValueType::number) {
-                mark(*top, instruction, FLValueKind::number);
                 std::memcpy(&top->number, bytes, sizeof top->number);
+                top->kind = FLValueKind::number;
+                // Mostly something is calculated with it at once.
+                if (calculateAtOnce())
+                    continue;
+                mark(*top, instruction, FLValueKind::number);
                 continue;
             }
             if (type == RDValueType::string) {
@@ -269,8 +285,7 @@ FLMachine::Outcome FLMachine::execute(FLProgram& program, int expectedResults)
             m_run.textStart = instruction.textStart;
             m_run.textEnd = instruction.textEnd;
             if (code.failed() ? !m_evaluator.raiseReceivedError(code)
-                    : bytes   ? !m_evaluator.pushFieldBytes(type, bytes)
-                              : !m_evaluator.pushNoValue(*instruction.field, m_hasNoValue))
+                              : !m_evaluator.pushValueOf(*instruction.field, bytes, m_hasNoValue))
                 return Outcome::failed;
             if (m_hasNoValue)
                 return Outcome::noValue;

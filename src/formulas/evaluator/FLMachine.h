@@ -27,7 +27,13 @@ public:
     FLMachine& operator=(const FLMachine&) = delete;
 
     // Leaves the results on the stack, from getResults() on.
-    Outcome run(const FLCode&, int expectedResults = 1);
+    Outcome run(const FLCode& code, int expectedResults = 1)
+    {
+        // Code that runs as part of itself needs variables of its own.
+        if (code.program && !code.program->isRunning) [[likely]]
+            return runProgram(*code.program, expectedResults);
+        return runAnew(code, expectedResults);
+    }
     FLFormulaValue* getResults() const { return m_run.frame; }
     Outcome fail(KTCode); // with an error that belongs to the run, but to none of its instructions
     KTCode getError() const { return m_run.error; }
@@ -39,6 +45,7 @@ public:
 private:
     using Instruction = FLProgram::Instruction;
 
+    Outcome runAnew(const FLCode&, int expectedResults);
     Outcome runProgram(FLProgram&, int expectedResults);
     void resetVariables(FLProgram&);
     void findSharedVariables(FLProgram&);

@@ -144,6 +144,7 @@ bool FLMachine::executeOther(const FLProgram& program, const Instruction& instru
     case FLOperation::compareWithConstant:
     case FLOperation::findInTexts:
     case FLOperation::jumpIfFalse:
+    case FLOperation::forStep:
     case FLOperation::invert:
         return evaluator.raiseWrongKind();
     default:

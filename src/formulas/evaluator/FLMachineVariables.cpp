@@ -120,6 +120,8 @@ bool FLMachine::subscriptArray(const FLFormulaValue& array)
 
 bool FLMachine::storeElement(FLFormulaValue& array, FLType type)
 {
+    if (array.kind != FLValueKind::array)
+        return m_evaluator.raiseWrongKind();
     std::optional<int> place = placeOf(m_evaluator.getRoundedInteger(1), countOf(array), countOf(array));
     if (!place)
         return m_evaluator.raiseError(codes::arraySubscriptOutOfRange);
@@ -206,6 +208,8 @@ bool FLMachine::subscriptArrayByRange(const FLFormulaValue& array)
 bool FLMachine::redimension(FLFormulaValue& array, FLType type, bool keepsElements)
 {
     constexpr int most = 1000;
+    if (array.kind != FLValueKind::array)
+        return m_evaluator.raiseWrongKind();
     std::optional<std::int32_t> size = m_evaluator.getInteger(0);
     if (!size || *size < 1 || *size > most)
         return m_evaluator.raiseError(codes::arrayDimensionInvalid);

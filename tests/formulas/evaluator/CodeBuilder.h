@@ -10,13 +10,7 @@ class CodeBuilder {
 public:
     CodeBuilder& op(FLOpcode opcode)
     {
-        m_writer.writeHeader(opcode, m_textStart, m_textEnd);
-        return *this;
-    }
-    CodeBuilder& span(std::uint32_t start, std::uint32_t end) // of the text, for what follows
-    {
-        m_textStart = start;
-        m_textEnd = end;
+        m_writer.writeHeader(opcode, 0, 0);
         return *this;
     }
     CodeBuilder& number(double value)
@@ -107,13 +101,11 @@ public:
 
     FLCode end()
     {
-        span(0, 0).op(FLOpcode::End);
+        op(FLOpcode::End);
         return std::move(m_code);
     }
 
 private:
     FLCode m_code;
     FLCodeWriter m_writer {m_code};
-    std::uint32_t m_textStart = 0;
-    std::uint32_t m_textEnd = 0;
 };

@@ -1,0 +1,23 @@
+#pragma once
+
+class QEConnectionInfo;
+class QEDatabase;
+class QEDriver;
+class QEField;
+class QEParameter;
+class QEParameterValues;
+class QEProperty;
+class QEPropertyBag;
+class QEQuery;
+class QERoot;
+class QERowset;
+class QERowsetColumn;
+class QESelection;
+class QESession;
+class QESessionReader;
+class QESessionWriter;
+class QESQLExpression;
+class QESummary;
+class QETable;
+class QETableField;
+class QETableLink;

@@ -1,0 +1,222 @@
+#include "query/QEConnectionInfo.h"
+
+#include "ktlib/base/KTText.h"
+#include "platform/files/Path.h"
+#include "platform/files/Text.h"
+#include "query/QEAliasNames.h"
+#include "query/QERoot.h"
+
+static constexpr std::u16string_view dataObjectName = u"Data Object";
+
+// What can be said of every connection before it is logged on.
+static QERef<QEPropertyBag> makeCapabilities()
+{
+    auto capabilities = plat::makeObject<QEPropertyBag>();
+    capabilities->set(u"Links Are Read Only", false);
+    capabilities->set(u"Can Support Customized Query Builder", false);
+    return capabilities;
+}
+
+QEConnectionInfo::QEConnectionInfo(QERoot& root)
+    : m_root(&root)
+    , m_logonProperties(plat::makeObject<QEPropertyBag>())
+    , m_capabilities(makeCapabilities())
+{
+    root.m_connections.push_back(this);
+}
+
+QEConnectionInfo::~QEConnectionInfo() { std::erase(m_root->m_connections, this); }
+
+void QEConnectionInfo::setDriverName(std::u16string_view name)
+{
+    constexpr std::u16string_view prefix = u"vxdb_";
+    constexpr std::u16string_view extension = u".dll";
+    m_driverName = name;
+    if (name.empty())
+        return;
+    if (!StringStartsWith(name, prefix, KTCase::ignore))
+        m_driverName = KTString(prefix) + name;
+    if (!m_driverName.right(extension.size()).equalsNoCase(extension))
+        m_driverName += extension;
+}
+
+KTString QEConnectionInfo::getServerType() const
+{
+    const QEDriver* driver = m_root->findDriver(m_driverName);
+    return driver ? KTString(driver->getServerType()) : KTString();
+}
+
+KTString QEConnectionInfo::getLocation() const
+{
+    QELogon logon = getLogon();
+    return logon.server.isEmpty() ? logon.database : logon.server;
+}
+
+KTString QEConnectionInfo::getConnectionText() const { return QEWriteConnectionText(*m_logonProperties); }
+
+void QEConnectionInfo::setConnectionText(std::u16string_view text)
+{
+    m_logonProperties->removeAll();
+    QEReadConnectionText(text, *m_logonProperties);
+}
+
+QERef<QEPropertyBag> QEConnectionInfo::getEditableLogonProperties() const
+{
+    QERef<QEPropertyBag> properties = m_logonProperties->copy();
+    if (const QEDriver* driver = m_root->findDriver(m_driverName))
+        driver->describeLogon(*properties);
+    return properties;
+}
+
+QELogon QEConnectionInfo::getLogon() const
+{
+    QELogon logon = QELogon::read(*m_logonProperties);
+    if (const QEProperty* object = m_logonProperties->find(dataObjectName)) {
+        if (const auto* interface = object->getValue().getIf<plat::Ref<plat::IUnknown>>())
+            logon.dataObject = *interface;
+    }
+    const QEDriver* driver = m_root->findDriver(m_driverName);
+    if (driver && driver->usesFiles()) {
+        KTString path = logon.database.isEmpty() ? logon.server : logon.database;
+        logon.server.clear();
+        logon.database = path.isEmpty() ? path : KTString(plat::makeAbsolutePath(path, m_reportFolder));
+    }
+    return logon;
+}
+
+// --- The session
+
+// What is offered only where the database agrees with the engine about values. A "no" costs time, never rows.
+static void describe(const QEDialect& dialect, QEPropertyBag& capabilities)
+{
+    bool agreesOnTexts = !dialect.exactCollation.isEmpty() && !dialect.caselessCollation.isEmpty();
+    bool putsNullsFirst = dialect.sortsNullsFirst || dialect.takesNullsFirst;
+    const struct {
+        const char16_t* name;
+        bool value;
+    } flags[] = {
+        {u"Can Push Down Sorting", agreesOnTexts && putsNullsFirst},
+        {u"Can Push Down Grouping", agreesOnTexts && putsNullsFirst},
+        {u"Can Push Down Selection", agreesOnTexts},
+        {u"Can Push Down Or Selections", true},
+        {u"Can Push Down Select Is Null", true},
+        {u"Can Do Select Distinct", agreesOnTexts},
+        {u"Expressions Supported", true},
+        {u"Can Execute Asynchronously", true},
+        {u"Apply Inner Joins First", false},
+        {u"Tables Are Table Joined", false},
+        {u"Left Outer Joins Are Supported", true}, // where the database lacks them, the engine joins
+        {u"Right Outer Joins Are Supported", true},
+        {u"Full Outer Joins Are Supported", true},
+        {u"Union Joins Are Supported", false},
+        {u"Cross Joins Are Supported", true},
+        {u"Can Verify Inexpensively", true},
+        {u"Can Handle Parameterized Command", true},
+        {u"Can Execute Command", true},
+        {u"Can Show Sql Query", true},
+    };
+    for (const auto& [name, value] : flags)
+        capabilities.set(name, value);
+    capabilities.set(u"Quote Prefix", dialect.quotePrefix.view());
+    capabilities.set(u"Quote Suffix", dialect.quoteSuffix.view());
+}
+
+bool QEConnectionInfo::isServedBy(const QESession& session, bool withUser) const
+{
+    return !session.hasGone() && &session.getDriver() == m_root->findDriver(m_driverName)
+        && getLogon().matches(session.getLogon(), withUser);
+}
+
+QEConnectionState QEConnectionInfo::getState() const
+{
+    return m_session && isServedBy(*m_session, false) ? QEConnectionState::open : QEConnectionState::closed;
+}
+
+QECode QEConnectionInfo::logOn(bool withUser)
+{
+    if (m_session && isServedBy(*m_session, withUser) && m_session->isAlive())
+        return {};
+    close();
+
+    const QEDriver* driver = m_root->findDriver(m_driverName);
+    if (!driver)
+        return QEFail(qe::sourceNotReached, KTString(u"There is no driver ") + m_driverName + u".");
+    QESession* other = m_root->findMatching(*this, withUser)->getSession();
+    if (other && other->isAlive()) {
+        m_session = other;
+    } else {
+        QELogon logon = getLogon();
+        std::unique_ptr<QEDatabase> database = TRY(driver->open(logon));
+        m_session = plat::makeObject<QESession>(*driver, std::move(logon), std::move(database));
+    }
+    m_driverName = driver->getName();
+    describe(m_session->getDatabase().getDialect(), *m_capabilities);
+    return {};
+}
+
+void QEConnectionInfo::close() { m_session = nullptr; }
+
+bool QEConnectionInfo::isSameConnection(const QEConnectionInfo& other, bool withUser) const
+{
+    return this == &other
+        || (m_driverName.equalsNoCase(other.m_driverName) && getLogon().matches(other.getLogon(), withUser));
+}
+
+// --- Tables
+
+QERef<QETable> QEConnectionInfo::makeTable(const QETableInfo& info)
+{
+    return plat::makeObject<QETable>(this, makeValidAliasName(info.name), info);
+}
+
+QEResult<std::vector<QERef<QETable>>> QEConnectionInfo::getTables()
+{
+    TRY(logOn());
+    std::scoped_lock lock(m_session->getMutex());
+    std::vector<QERef<QETable>> tables;
+    for (const QETableInfo& info : TRY(m_session->getDatabase().getTables()))
+        tables.push_back(makeTable(info));
+    return tables;
+}
+
+QEResult<QERef<QETable>> QEConnectionInfo::findTable(std::u16string_view location, bool isProcedure)
+{
+    TRY(logOn());
+    QETableKind kind = isProcedure ? QETableKind::procedure : QETableKind::table;
+    std::optional<QETableInfo> info = TRY(m_session->findTable({.kind = kind, .name = location}));
+    if (!info)
+        return QEFail(plat::DISP_E_BADINDEX, KTString(u"There is no table ") + location + u".");
+    QERef<QETable> table = makeTable(*info);
+    TRY(table->verify());
+    return table;
+}
+
+QERef<QETable> QEConnectionInfo::makeCommandTable(std::u16string_view name, KTString commandText)
+{
+    QERef<QETable> table = makeTable({.kind = QETableKind::command, .name = name});
+    table->setCommandText(std::move(commandText));
+    return table;
+}
+
+QEResult<QERef<QETable>> QEConnectionInfo::makeDataObjectTable(
+    std::u16string_view name, plat::Ref<plat::IUnknown> dataObject)
+{
+    setDriverName(QEGetDataObjectDriver()->getName());
+    m_logonProperties->set(dataObjectName, std::move(dataObject), qe::internalProperty | qe::hiddenProperty);
+    QERef<QETable> table = makeTable({.name = u"Data"}); // the driver makes a table of the rows
+    TRY(table->setName(makeValidAliasName(name)));
+    TRY(table->verify());
+    return table;
+}
+
+QERef<QESQLExpression> QEConnectionInfo::makeExpression(KTString name, KTString text)
+{
+    return plat::makeObject<QESQLExpression>(*this, std::move(name), std::move(text));
+}
+
+QESQLExpression* QEConnectionInfo::findExpression(std::u16string_view name) const
+{
+    auto isMeant = [name](const QESQLExpression* expression) { return expression->getName().equalsNoCase(name); };
+    auto place = std::find_if(m_expressions.rbegin(), m_expressions.rend(), isMeant);
+    return place == m_expressions.rend() ? nullptr : *place;
+}

@@ -1,0 +1,57 @@
+#include "query/QEQuery.h"
+
+#include "query/QEConnectionInfo.h"
+#include "query/QEQueryPlan.h"
+#include "query/QERunRowset.h"
+
+std::vector<QERef<QETable>> QEQuery::getTables() const
+{
+    std::vector<QERef<QETable>> tables;
+    for (const QEJoinGroup& group : QEPlanJoins(*this)) {
+        for (const QEJoinStep& step : group)
+            tables.push_back(step.table);
+    }
+    return tables;
+}
+
+QERef<QEPropertyBag> QEQuery::getCapabilities() const
+{
+    std::vector<QERef<QETable>> tables = getTables();
+    if (tables.empty())
+        return plat::makeObject<QEPropertyBag>();
+    QERef<QEPropertyBag> capabilities = tables.front()->getConnection().getCapabilities().copy();
+    auto isOpen = [](const auto& table) { return table->getConnection().isLoggedOn(); };
+    if (!std::ranges::all_of(tables, isOpen))
+        return capabilities;
+
+    // A database that doesn't sort or select texts as the engine does may do so for this query's fields.
+    QEResult<QERunPlan> plan = QEPlanRun(*this);
+    if (plan.failed())
+        return capabilities;
+    if (!m_sorts.empty())
+        capabilities->set(u"Can Push Down Sorting", plan->isSorted);
+    if (m_selection)
+        capabilities->set(u"Can Push Down Selection", plan->isSelected);
+    return capabilities;
+}
+
+QEResult<std::vector<KTString>> QEQuery::getSQL() const
+{
+    QERunPlan plan = TRY(QEPlanRun(*this, QESQLWriter::Values::shown));
+    std::vector<KTString> statements;
+    for (QERunStep& step : plan.steps) {
+        if (step.session)
+            statements.push_back(std::move(step.text.sql));
+    }
+    return statements;
+}
+
+QEResult<QERef<QERowset>> QEQuery::execute(std::span<const QEBinding> bindings, Run run) const
+{
+    auto rowset = plat::makeObject<QERunRowset>(TRY(QEPlanRun(*this)), *this, bindings);
+    if (run == Run::asynchronous)
+        rowset->startInBackground();
+    else
+        TRY(rowset->start());
+    return QERef<QERowset>(rowset);
+}

@@ -1,0 +1,33 @@
+#include "query/QERoot.h"
+
+#include "platform/files/Text.h"
+#include "query/QEConnectionInfo.h"
+
+QERoot::QERoot(std::span<const QEDriver* const> drivers)
+    : m_drivers(drivers.begin(), drivers.end())
+    , m_options(plat::makeObject<QEPropertyBag>())
+{
+}
+
+QERef<QEConnectionInfo> QERoot::makeConnectionInfo() { return plat::makeObject<QEConnectionInfo>(*this); }
+
+const QEDriver* QERoot::findDriver(std::u16string_view name) const
+{
+    for (const QEDriver* driver : m_drivers) {
+        // Who names none has a data file.
+        if (name.empty() ? driver->usesFiles() : plat::equalsIgnoreCase(driver->getName(), name))
+            return driver;
+    }
+    return nullptr;
+}
+
+QERef<QEConnectionInfo> QERoot::findMatching(QEConnectionInfo& info, bool withUser) const
+{
+    if (info.isLoggedOn())
+        return &info;
+    for (QEConnectionInfo* other : m_connections) {
+        if (other->getSession() && info.isServedBy(*other->getSession(), withUser))
+            return other;
+    }
+    return &info;
+}

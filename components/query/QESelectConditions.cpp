@@ -1,0 +1,556 @@
+#include "query/QESelectWriter.h"
+
+#include "ktlib/base/KTText.h"
+#include "platform/com/SafeArray.h"
+#include "platform/files/Text.h"
+#include "query/QETable.h"
+
+#include <charconv>
+
+// The conditions of a selection.
+
+static constexpr std::size_t maximumValues = 500; // of a condition: more make some databases give up
+
+// How a condition on a field is written.
+enum class Kind : std::uint8_t { number, text, moment, flag, other };
+
+static Kind kindOf(QEType type)
+{
+    switch (QEStorageOf(type)) {
+    case QEStorage::integer:
+    case QEStorage::real:
+    case QEStorage::decimal:
+        return type == QEType::boolean ? Kind::flag : Kind::number;
+    case QEStorage::moment:
+        return Kind::moment;
+    case QEStorage::text:
+    case QEStorage::utf8:
+        return type == QEType::string || type == QEType::memo ? Kind::text : Kind::other;
+    case QEStorage::bytes:
+        break;
+    }
+    return Kind::other;
+}
+
+// Trailing blanks don't count.
+static std::u16string_view trimmed(std::u16string_view text) { return text.substr(0, text.find_last_not_of(u' ') + 1); }
+
+// Whether another text can differ from this one in letter case alone. Beyond ASCII it is taken for granted.
+static bool hasCase(std::u16string_view text)
+{
+    return std::ranges::any_of(text, [](char16_t unit) { return unit >= 0x80 || KTIsAlpha(unit); });
+}
+
+// --- The tree
+
+QEFit QESelectWriter::writeSelection(const QETable* onlyTable)
+{
+    QESelection* selection = m_query.getSelection();
+    if (!selection)
+        return QEFit::exact;
+    m_onlyTable = onlyTable;
+    QESQLWriter::Mark start = m_out.getMark();
+    m_out << u"\nWHERE ";
+    QEFit fit = write(*selection);
+    if (fit == QEFit::none)
+        m_out.cutBackTo(start);
+    return fit;
+}
+
+QEFit QESelectWriter::write(QESelection& selection)
+{
+    QESQLWriter::Mark start = m_out.getMark();
+    QEFit fit =
+        selection.getKind() == QESelection::Kind::condition ? writeCondition(selection) : writeChildren(selection);
+    if (fit == QEFit::none) {
+        m_out.cutBackTo(start);
+        selection.leaveOut();
+    } else {
+        selection.setTaken(fit == QEFit::exact);
+    }
+    return fit;
+}
+
+// Without a condition that can't be written, "and" lets more rows through, but "or" says nothing any more.
+QEFit QESelectWriter::writeChildren(QESelection& selection)
+{
+    if (selection.getChildren().empty()) {
+        m_out << u"1 = 1";
+        return QEFit::exact;
+    }
+    bool isAny = selection.getKind() == QESelection::Kind::any;
+    QEFit fit = QEFit::exact;
+    std::u16string_view separator = u"";
+    for (const auto& child : selection.getChildren()) {
+        QESQLWriter::Mark start = m_out.getMark();
+        bool needsBrackets = child->getKind() != QESelection::Kind::condition;
+        m_out << separator << (needsBrackets ? u"(" : u"");
+        QEFit its = write(*child);
+        m_out << (needsBrackets ? u")" : u"");
+        if (its == QEFit::none) {
+            if (isAny)
+                return QEFit::none;
+            m_out.cutBackTo(start);
+            fit = QEFit::more;
+            continue;
+        }
+        fit = std::min(fit, its);
+        separator = isAny ? u" OR " : u" AND ";
+    }
+    return separator.empty() ? QEFit::none : fit;
+}
+
+// --- One condition
+
+// A column or an expression of the tables that the statement reads.
+bool QESelectWriter::isReadable(const QEField& field) const
+{
+    if (const auto* column = dynamic_cast<const QETableField*>(&field))
+        return !m_onlyTable || column->getTable().getName().equalsNoCase(m_onlyTable->getName());
+    return !m_onlyTable && dynamic_cast<const QESQLExpression*>(&field);
+}
+
+// False when the condition lets everything through: it has no value, or an empty one among others.
+bool QESelectWriter::collectValues(const plat::Variant& value, std::vector<plat::Variant>& values) const
+{
+    if (const auto* parameter = QEObjectIn<QEParameter>(value)) {
+        const plat::Variant* given = m_query.getParameterValues().find(*parameter);
+        return collectValues(given ? *given : parameter->getValue(), values);
+    }
+    if (const plat::SafeArray* array = value.getArray()) {
+        const auto* several = array->getIf<plat::Variant>();
+        return several && !several->empty()
+            && std::ranges::all_of(*several, [&](const plat::Variant& each) { return collectValues(each, values); });
+    }
+    if (value.getType() == plat::vt::empty || value.getType() == plat::vt::null)
+        return false;
+    values.push_back(value.dereferenced());
+    return true;
+}
+
+QEFit QESelectWriter::writeCondition(const QESelection& selection)
+{
+    const QEField* field = selection.getField();
+    if (!field || !isReadable(*field))
+        return QEFit::none;
+
+    QEComparison comparison = selection.getComparison();
+    if (comparison == QEComparison::isNull || comparison == QEComparison::isNotNull) {
+        bool isNull = comparison == QEComparison::isNull;
+        if (isNull && m_onlyTable)
+            return QEFit::none; // It also finds the rows that an outer join makes up.
+        if (kindOf(field->getType()) == Kind::moment)
+            writeComparable(*field); // where a database keeps any text as a date
+        else
+            writeField(*field);
+        m_out << (isNull ? u" IS NULL" : u" IS NOT NULL");
+        return QEFit::exact;
+    }
+
+    std::vector<plat::Variant> values;
+    if (!collectValues(selection.getValue(), values)) {
+        m_out << u"1 = 1";
+        return QEFit::exact;
+    }
+    if (values.size() > maximumValues && m_loaded.empty())
+        return QEFit::none;
+
+    switch (comparison) {
+    case QEComparison::notEqual:
+        comparison = QEComparison::equal;
+        break;
+    case QEComparison::notLike:
+        comparison = QEComparison::like;
+        break;
+    case QEComparison::notStartsWith:
+        comparison = QEComparison::startsWith;
+        break;
+    default:
+        return writeValues(*field, comparison, values, Tolerance::more);
+    }
+    m_out << u"NOT (";
+    QEFit fit = writeValues(*field, comparison, values, Tolerance::fewer);
+    m_out << u")";
+    return fit;
+}
+
+// True for one of the values. Those that plain equality finds stand together.
+QEFit QESelectWriter::writeValues(
+    const QEField& field, QEComparison comparison, std::span<const plat::Variant> values, Tolerance tolerance)
+{
+    std::vector<QEBoundValue> plain;
+    std::vector<const plat::Variant*> others;
+    for (const plat::Variant& value : values) {
+        auto operand = comparison == QEComparison::equal ? getPlainOperand(field, value, Rule::equality) : std::nullopt;
+        if (operand)
+            plain.push_back(std::move(*operand));
+        else
+            others.push_back(&value);
+    }
+    bool isOrder =
+        comparison != QEComparison::equal && comparison != QEComparison::like && comparison != QEComparison::startsWith;
+    if (isOrder && values.size() > 1)
+        return QEFit::none;
+
+    bool needsBrackets = !others.empty() && values.size() > 1 && tolerance == Tolerance::more;
+    m_out << (needsBrackets ? u"(" : u"");
+    std::u16string_view separator = u"";
+    if (!plain.empty()) {
+        writeComparable(field);
+        m_out << (plain.size() > 1 ? u" IN (" : u" = ");
+        for (const QEBoundValue& value : plain) {
+            m_out << separator;
+            writeOperand(field, value);
+            separator = u", ";
+        }
+        m_out << (plain.size() > 1 ? u")" : u"");
+        const plat::Bstr* text = plain.front().value.getIf<plat::Bstr>();
+        if (text && plain.size() == 1 && others.empty() && tolerance == Tolerance::more)
+            writeTextRange(field, text->view(), u"z");
+        separator = u" OR ";
+    }
+    QEFit fit = QEFit::exact;
+    for (const plat::Variant* value : others) {
+        m_out << separator;
+        fit = std::min(fit, writeValue(field, comparison, *value, tolerance));
+        if (fit == QEFit::none)
+            return fit;
+        separator = u" OR ";
+    }
+    m_out << (needsBrackets ? u")" : u"");
+    return fit;
+}
+
+QEFit QESelectWriter::writeValue(
+    const QEField& field, QEComparison comparison, const plat::Variant& value, Tolerance tolerance)
+{
+    if (const auto* other = QEObjectIn<QEField>(value))
+        return writeOtherField(field, comparison, *other);
+    if (const auto* range = QEObjectIn<QERange>(value))
+        return comparison == QEComparison::equal ? writeRange(field, *range) : QEFit::none;
+    if (QEObjectIn(value))
+        return QEFit::none;
+
+    Kind kind = kindOf(field.getType());
+    switch (comparison) {
+    case QEComparison::equal: // which plain equality doesn't find
+        if (kind == Kind::number)
+            return writeInexactNumber(field, value, tolerance);
+        if (kind == Kind::moment)
+            return writeSecond(field, value);
+        return writeText(field, Match::whole, value, tolerance);
+    case QEComparison::like:
+        return writeText(field, Match::pattern, value, tolerance);
+    case QEComparison::startsWith:
+        return writeText(field, Match::beginning, value, tolerance);
+    default:
+        return writeOrder(field, comparison, value);
+    }
+}
+
+// --- Numbers
+
+// The engine keeps numbers in hundredths as doubles, so what it hands over may lie a little beside the decimal that was
+// meant: 0.35000000000000003. Nothing for a number that isn't near such a one.
+static std::optional<double> toShortDecimal(double number)
+{
+    constexpr int digits = std::numeric_limits<double>::digits10;
+    char text[32];
+    char* end = std::to_chars(text, std::end(text), number, std::chars_format::scientific, digits - 1).ptr;
+    double nearest = 0;
+    std::from_chars(text, end, nearest);
+    bool isNear = std::abs(nearest - number) <= 2 * std::numeric_limits<double>::epsilon() * std::abs(number);
+    return isNear ? std::optional(nearest) : std::nullopt;
+}
+
+// From here on the engine takes neighbouring whole numbers for the same.
+static constexpr double firstInexact = 0x1p53 / 100;
+
+static std::optional<QEBoundValue> getNumber(const plat::Variant& value, QEType type)
+{
+    plat::Variant number = value;
+    if (plat::failed(plat::changeType(number, plat::vt::r8)))
+        return {};
+    std::optional<double> decimal = toShortDecimal(*number.getIf<double>());
+    bool isShort = decimal && std::abs(*decimal) < firstInexact;
+    if (isShort && *decimal == std::trunc(*decimal)) // which suits the indexes of all columns with numbers
+        return QEBoundValue {static_cast<std::int64_t>(*decimal), QEType::int64};
+    if (value.getDecimal() || value.getIf<plat::Currency>())
+        return QEBoundValue {value, QEType::decimal};
+    if (!isShort)
+        return {};
+    return QEBoundValue {*decimal, type == QEType::number ? type : QEType::decimal};
+}
+
+// A number that databases know more exactly than the engine does.
+QEFit QESelectWriter::writeInexactNumber(const QEField& field, const plat::Variant& value, Tolerance tolerance)
+{
+    plat::Variant converted = QEReadText(value, field.getType());
+    if (plat::failed(plat::changeType(converted, plat::vt::r8)))
+        return QEFit::none;
+    double number = *converted.getIf<double>();
+    bool isWhole = std::abs(number) >= firstInexact && std::abs(number) < 0x1p62;
+    auto compare = [&](std::u16string_view sign, double bound) {
+        writeField(field);
+        m_out << sign;
+        if (isWhole)
+            m_out.writeValue(static_cast<std::int64_t>(bound), QEType::int64);
+        else
+            m_out.writeValue(bound, QEType::number);
+    };
+    double distance = std::abs(number) * 4 * std::numeric_limits<double>::epsilon();
+    if (tolerance == Tolerance::fewer) {
+        compare(u" = ", number);
+    } else {
+        compare(u" >= ", number - distance);
+        m_out << u" AND ";
+        compare(u" <= ", number + distance);
+    }
+    return QEFit::more;
+}
+
+// --- Order
+
+std::optional<QEBoundValue> QESelectWriter::getPlainOperand(
+    const QEField& field, const plat::Variant& value, Rule rule) const
+{
+    if (QEObjectIn(value))
+        return {};
+    plat::Variant operand = QEReadText(value, field.getType());
+    auto becomes = [&operand](plat::VariantType type) { return !plat::failed(plat::changeType(operand, type)); };
+    switch (kindOf(field.getType())) {
+    case Kind::number:
+        return getNumber(operand, field.getType());
+    case Kind::text: {
+        if (!becomes(plat::vt::bstr))
+            return {};
+        std::u16string_view text = trimmed(operand.getIf<plat::Bstr>()->view());
+        bool isPlain = canCompare(field, rule)
+            || (rule == Rule::equality && field.getType() == QEType::string && m_dialect.comparesTextsExactly
+                && !hasCase(text));
+        return isPlain ? std::optional(QEBoundValue {text, QEType::string}) : std::nullopt;
+    }
+    case Kind::moment:
+        if (!canCompare(field, rule) || !becomes(plat::vt::date))
+            return {};
+        return QEBoundValue {std::move(operand), field.getType()};
+    case Kind::flag:
+        if (!becomes(plat::vt::boolean))
+            return {};
+        return QEBoundValue {std::move(operand), QEType::boolean};
+    case Kind::other:
+        break;
+    }
+    return {};
+}
+
+void QESelectWriter::writeOperand(const QEField& field, const QEBoundValue& value)
+{
+    const KTString& function = getMomentFunction(field.getType());
+    m_out << function << (function.isEmpty() ? u"" : u"(");
+    m_out.writeValue(value.value, value.type);
+    m_out << (function.isEmpty() ? u"" : u")");
+}
+
+static std::u16string_view operatorOf(QEComparison comparison)
+{
+    switch (comparison) {
+    case QEComparison::less:
+        return u" < ";
+    case QEComparison::greaterOrEqual:
+        return u" >= ";
+    case QEComparison::greater:
+        return u" > ";
+    case QEComparison::lessOrEqual:
+        return u" <= ";
+    default:
+        return u" = ";
+    }
+}
+
+// One second later, in which a time of a database with parts of seconds no longer lies. Nothing at the end of the day.
+static std::optional<plat::Variant> getNextSecond(const plat::Variant& value, QEType type)
+{
+    KTDate date = noDate;
+    KTTime time = noTime;
+    COleToDateTime(value.getIf<plat::VariantDate>()->days, date, time);
+    ++time;
+    if (type == QEType::time)
+        return time < secondsPerDay ? std::optional<plat::Variant>(plat::VariantDate {TimeToCOle(time)}) : std::nullopt;
+    DateTime_normalize(date, time);
+    return plat::VariantDate {DateTimeToCOle(date, time)};
+}
+
+QEFit QESelectWriter::writeOrder(const QEField& field, QEComparison comparison, const plat::Variant& value)
+{
+    if (const auto* other = QEObjectIn<QEField>(value))
+        return writeOtherField(field, comparison, *other);
+    std::optional<QEBoundValue> operand = getPlainOperand(field, value, Rule::order);
+    if (!operand)
+        return QEFit::none;
+    bool hasParts = kindOf(field.getType()) == Kind::moment && !canCompare(field, Rule::equality);
+    if (hasParts && (comparison == QEComparison::lessOrEqual || comparison == QEComparison::greater)) {
+        std::optional<plat::Variant> next = getNextSecond(operand->value, field.getType());
+        if (!next)
+            return QEFit::none;
+        operand->value = *next;
+        comparison = comparison == QEComparison::lessOrEqual ? QEComparison::less : QEComparison::greaterOrEqual;
+    }
+    writeComparable(field);
+    m_out << operatorOf(comparison);
+    writeOperand(field, *operand);
+    return QEFit::exact;
+}
+
+// Any moment within the second.
+QEFit QESelectWriter::writeSecond(const QEField& field, const plat::Variant& value)
+{
+    if (writeOrder(field, QEComparison::greaterOrEqual, value) == QEFit::none)
+        return QEFit::none;
+    QESQLWriter::Mark start = m_out.getMark();
+    m_out << u" AND ";
+    if (writeOrder(field, QEComparison::lessOrEqual, value) == QEFit::none)
+        m_out.cutBackTo(start); // the last second of the day
+    return QEFit::exact;
+}
+
+QEFit QESelectWriter::writeRange(const QEField& field, const QERange& range)
+{
+    auto isThere = [](const plat::Variant& bound) { return !bound.isMissing() && bound.getType() != plat::vt::null; };
+    bool hasLow = isThere(range.getLow());
+    bool hasHigh = isThere(range.getHigh());
+    QEFit fit = QEFit::exact;
+    if (hasLow)
+        fit = writeOrder(
+            field, range.includesLow() ? QEComparison::greaterOrEqual : QEComparison::greater, range.getLow());
+    m_out << (hasLow && hasHigh ? u" AND " : hasLow || hasHigh ? u"" : u"1 = 1");
+    if (hasHigh)
+        fit = std::min(fit,
+            writeOrder(field, range.includesHigh() ? QEComparison::lessOrEqual : QEComparison::less, range.getHigh()));
+    return fit;
+}
+
+QEFit QESelectWriter::writeOtherField(const QEField& field, QEComparison comparison, const QEField& other)
+{
+    bool hasPattern = comparison == QEComparison::like || comparison == QEComparison::startsWith;
+    Kind kind = kindOf(field.getType());
+    bool areAlike = kind == kindOf(other.getType()) && (kind != Kind::moment || field.getType() == other.getType());
+    if (hasPattern || kind == Kind::other || !areAlike || !isReadable(other) || !canCompare(field, Rule::equality)
+        || (comparison != QEComparison::equal && !canCompare(field, Rule::order)))
+        return QEFit::none;
+    writeComparable(field);
+    m_out << operatorOf(comparison);
+    writeComparable(other);
+    return QEFit::exact;
+}
+
+// --- Texts
+
+// Says the same as the comparison before it, or less, in a way for which databases use an index.
+void QESelectWriter::writeTextRange(const QEField& field, std::u16string_view low, std::u16string_view lastSuffix)
+{
+    bool isExact = m_query.getOptions().textCase == KTCase::exact || !hasCase(low);
+    if (low.empty() || !isExact || !m_loaded.empty() || !dynamic_cast<const QETableField*>(&field))
+        return;
+    m_out << u" AND ";
+    writeField(field);
+    m_out << u" >= ";
+    m_out.writeValue(low, QEType::string);
+    m_out << u" AND ";
+    writeField(field);
+    m_out << u" <= ";
+    m_out.writeValue(KTString(low) + lastSuffix, QEType::string);
+}
+
+struct LikePattern {
+    KTString text;
+    bool isExact = true; // else it matches more
+};
+
+// What LIKE makes of a pattern with * and ?, or of a text without them. Databases turn some letters into lower case in
+// their own way: any character stands for those.
+static LikePattern makeLikePattern(std::u16string_view text, bool hasWildcards, KTCase letterCase)
+{
+    static constexpr std::u16string_view doubtful = u"iIkKsS";
+    LikePattern pattern;
+    for (char16_t unit : text) {
+        bool isDoubtful =
+            unit == u'[' || (letterCase == KTCase::ignore && (unit >= 0x80 || doubtful.find(unit) != doubtful.npos));
+        if (hasWildcards && unit == u'*') {
+            pattern.text += u'%';
+        } else if (hasWildcards && unit == u'?') {
+            pattern.text += u'_';
+        } else if (isDoubtful) {
+            pattern.text += unit >= 0x80 ? u'%' : u'_'; // A character beyond ASCII may count as several.
+            pattern.isExact = false;
+        } else {
+            if (unit == u'%' || unit == u'_' || unit == u'~')
+                pattern.text += u'~';
+            pattern.text += letterCase == KTCase::ignore ? static_cast<char16_t>(KTFoldCase(unit)) : unit;
+        }
+    }
+    return pattern;
+}
+
+QEFit QESelectWriter::writeText(const QEField& field, Match match, const plat::Variant& value, Tolerance tolerance)
+{
+    plat::Variant converted = value;
+    if (kindOf(field.getType()) != Kind::text || plat::failed(plat::changeType(converted, plat::vt::bstr)))
+        return QEFit::none;
+    std::u16string_view text = converted.getIf<plat::Bstr>()->view();
+    KTCase letterCase = m_query.getOptions().textCase;
+    const KTString& function = letterCase == KTCase::exact ? m_dialect.likeFunction : m_dialect.caselessLikeFunction;
+    if (!function.isEmpty() && match != Match::whole)
+        return writeLikeFunction(function, field, match, text, tolerance);
+    if (field.getType() == QEType::memo)
+        return QEFit::none;
+
+    // What is the same with regard to letter case is also the same without.
+    KTCase written = tolerance == Tolerance::fewer ? KTCase::exact : letterCase;
+    if (match == Match::whole && written == KTCase::exact) {
+        if (tolerance == Tolerance::fewer && !m_dialect.comparesTextsExactly)
+            return QEFit::none;
+        m_out << u"RTRIM(";
+        writeField(field);
+        m_out << u") = ";
+        m_out.writeValue(trimmed(text), QEType::string);
+        if (tolerance == Tolerance::more)
+            writeTextRange(field, trimmed(text), u"z");
+        return QEFit::more;
+    }
+    LikePattern pattern =
+        makeLikePattern(match == Match::whole ? trimmed(text) : text, match == Match::pattern, written);
+    bool isExact = pattern.isExact && m_dialect.comparesTextsExactly;
+    if (tolerance == Tolerance::fewer && !isExact)
+        return QEFit::none;
+    if (match == Match::beginning)
+        pattern.text += u"%";
+    m_out << (written == KTCase::ignore ? u"LOWER(RTRIM(" : u"RTRIM(");
+    writeField(field);
+    m_out << (written == KTCase::ignore ? u")) LIKE " : u") LIKE ");
+    m_out.writeValue(pattern.text.view(), QEType::string);
+    m_out << u" ESCAPE '~'";
+    return isExact && letterCase == KTCase::exact ? QEFit::exact : QEFit::more;
+}
+
+QEFit QESelectWriter::writeLikeFunction(
+    const KTString& function, const QEField& field, Match match, std::u16string_view text, Tolerance tolerance)
+{
+    std::u16string pattern(text);
+    bool isExact = true;
+    if (match == Match::beginning) {
+        isExact = text.find_first_of(u"*?") == text.npos; // which stand for themselves
+        std::ranges::replace(pattern, u'*', u'?');
+        pattern += u'*';
+    }
+    if (!isExact && tolerance == Tolerance::fewer)
+        return QEFit::none;
+    m_out << function << u"(";
+    writeField(field);
+    m_out << u", ";
+    m_out.writeValue(pattern, QEType::string);
+    m_out << u")";
+    if (match == Match::beginning && tolerance == Tolerance::more)
+        writeTextRange(field, text, u"\U0010FFFF");
+    return isExact ? QEFit::exact : QEFit::more;
+}

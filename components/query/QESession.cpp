@@ -1,0 +1,65 @@
+#include "query/QESession.h"
+
+bool QESession::isAlive()
+{
+    std::unique_lock lock(m_mutex, std::try_to_lock);
+    if (lock && !m_hasGone)
+        m_hasGone = !m_database->isAlive();
+    return !m_hasGone;
+}
+
+QECode QESession::readTables()
+{
+    m_tables = TRY(m_database->getTables());
+    return {};
+}
+
+// How well an entry fits; 0 when it isn't meant.
+static int rate(const QETableInfo& entry, const QETableInfo& meant)
+{
+    if ((entry.kind == QETableKind::procedure) != (meant.kind == QETableKind::procedure))
+        return 0;
+    KTString full = entry.getQualifiedName();
+    KTString wanted = meant.getQualifiedName();
+    if (full == wanted)
+        return 4;
+    if (full.equalsNoCase(wanted))
+        return 3;
+    auto fits = [&](KTCase letterCase) {
+        std::int32_t start = full.getNCHARCount() - wanted.getNCHARCount();
+        return start > 0 && full[start - 1] == u'.' && full.mid(start).startsWith(wanted, letterCase);
+    };
+    return fits(KTCase::exact) ? 2 : fits(KTCase::ignore) ? 1 : 0;
+}
+
+static const QETableInfo* findIn(const std::vector<QETableInfo>& tables, const QETableInfo& meant)
+{
+    const QETableInfo* best = nullptr;
+    int bestRate = 0;
+    for (const QETableInfo& entry : tables) {
+        if (int each = rate(entry, meant); each > bestRate) {
+            best = &entry;
+            bestRate = each;
+        }
+    }
+    return best;
+}
+
+QEResult<std::optional<QETableInfo>> QESession::findTable(const QETableInfo& meant)
+{
+    std::scoped_lock lock(m_mutex);
+    const QETableInfo* found = m_tables ? findIn(*m_tables, meant) : nullptr;
+    if (!found) { // It may be new.
+        TRY(readTables());
+        found = findIn(*m_tables, meant);
+    }
+    return found ? std::optional(*found) : std::nullopt;
+}
+
+QEResult<bool> QESession::isThere(const QETableInfo& table)
+{
+    std::scoped_lock lock(m_mutex);
+    TRY(readTables());
+    return std::ranges::any_of(*m_tables,
+        [&](const QETableInfo& entry) { return entry.name == table.name && entry.qualifiers == table.qualifiers; });
+}

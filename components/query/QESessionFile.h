@@ -1,0 +1,41 @@
+#pragma once
+
+#include "query/QETableLink.h"
+#include "query/base/QECode.h"
+
+#include <unordered_map>
+
+class KTFileBase;
+
+// Connection infos, tables and links stored in a report, so that it opens without its database. Each
+// object has a number in there, by which other records of the report name it. Secrets are never stored.
+class QESessionWriter final : public QEObject {
+public:
+    QECode write(KTFileBase&, std::span<const QERef<QETable>>, std::span<const QERef<QETableLink>>);
+    // Of a table, field, parameter, link or connection info that was written. A field of a copy has the number of the
+    // one with its name.
+    QEResult<std::uint32_t> getId(const QEObject&) const;
+
+private:
+    std::unordered_map<const QEObject*, std::uint32_t> m_ids;
+    std::unordered_map<KTString, std::uint32_t> m_fieldIds; // by long name in lower case
+};
+
+class QESessionReader final : public QEObject {
+public:
+    explicit QESessionReader(QERoot& root)
+        : m_root(&root)
+    {
+    }
+    ~QESessionReader() override;
+
+    QECode read(KTFileBase&);
+    QEResult<QERef<QEObject>> getObject(std::uint32_t id) const;
+
+private:
+    QERef<QERoot> m_root;
+    std::vector<QERef<QEObject>> m_objects; // the first one has the number 1
+};
+
+// The same for people who look for a fault: one line for each value.
+KTString QEDescribeSession(std::span<const QERef<QETable>>, std::span<const QERef<QETableLink>>);

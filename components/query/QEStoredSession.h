@@ -1,0 +1,93 @@
+#pragma once
+
+#include "ktlib/archive/KTRecordLayout.h"
+#include "query/QEParameter.h"
+
+// The stored form of the engine's objects. They name each other by numbers, counted from 1 in the order of
+// QEStoredSession: each table is followed by its fields, its former fields and its parameters.
+
+struct QEStoredProperty {
+    KTString name;
+    KTString localizedName;
+    KTString description;
+    plat::Variant value;
+    std::uint32_t type = 0;
+    std::uint32_t flags = 0;
+    std::vector<QEStoredProperty> children;
+
+    static const KTRecordLayout& layout();
+};
+
+struct QEStoredConnection {
+    KTString driverName;
+    KTString extraText;
+    std::vector<QEStoredProperty> logonProperties;
+    std::vector<QEStoredProperty> capabilities;
+
+    static const KTRecordLayout& layout();
+};
+
+struct QEStoredField {
+    KTString name;
+    KTString sourceName;
+    KTString description;
+    std::uint32_t type = 0;
+    std::uint32_t length = 0;
+    bool isConstant = false;
+
+    static const KTRecordLayout& layout();
+};
+
+struct QEStoredParameter {
+    QEStoredField field;
+    std::uint32_t direction = 0;
+    plat::Variant value;
+    QEPrompting prompting;
+
+    static const KTRecordLayout& layout();
+};
+
+struct QEStoredIndex {
+    KTString name;
+    std::vector<KTString> fields;
+    bool isUnique = false;
+
+    static const KTRecordLayout& layout();
+};
+
+struct QEStoredTable {
+    std::uint32_t connection = 0;
+    KTString name;
+    std::uint32_t kind = 0;
+    std::vector<KTString> qualifiers;
+    KTString location;
+    KTString description;
+    bool isLocated = false;
+    KTString extraText;
+    KTString commandText;
+    std::vector<QEStoredField> fields;
+    std::vector<QEStoredField> formerFields; // fields of the report may still refer to them
+    std::vector<QEStoredParameter> parameters;
+    std::vector<QEStoredIndex> indexes;
+    std::vector<QEStoredProperty> properties;
+
+    static const KTRecordLayout& layout();
+};
+
+struct QEStoredLink {
+    std::uint32_t from = 0;
+    std::uint32_t to = 0;
+    std::uint32_t linkOperator = 0;
+    std::uint32_t join = 0;
+    std::uint32_t flags = 0;
+
+    static const KTRecordLayout& layout();
+};
+
+struct QEStoredSession {
+    std::vector<QEStoredConnection> connections;
+    std::vector<QEStoredTable> tables;
+    std::vector<QEStoredLink> links;
+
+    static const KTRecordLayout& layout();
+};

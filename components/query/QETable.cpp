@@ -1,0 +1,268 @@
+#include "query/QETable.h"
+
+#include "query/QEAliasNames.h"
+#include "query/QEConnectionInfo.h"
+#include "query/QESession.h"
+#include "query/QEStatementText.h"
+
+QETable::QETable(QERef<QEConnectionInfo> connection, KTString name, QETableInfo place)
+    : m_connection(std::move(connection))
+    , m_name(std::move(name))
+    , m_place(std::move(place))
+    , m_isLocated(true)
+    , m_properties(plat::makeObject<QEPropertyBag>())
+{
+}
+
+QETable::~QETable() = default;
+
+void QETable::setConnection(QERef<QEConnectionInfo> connection)
+{
+    m_connection = std::move(connection);
+    m_isLocated = false;
+}
+
+QECode QETable::setName(std::u16string_view name)
+{
+    if (!isValidAliasName(name))
+        return QEFail(plat::E_INVALIDARG);
+    m_name = name;
+    return {};
+}
+
+void QETable::setLocation(KTString location)
+{
+    m_place.name = std::move(location);
+    m_place.qualifiers.clear();
+    m_isLocated = false;
+}
+
+QECode QETable::locate()
+{
+    if (m_isLocated || m_place.kind == QETableKind::command)
+        return {};
+    TRY(m_connection->logOn());
+    m_place = TRY(m_connection->getSession()->findTable(m_place)).value_or(m_place);
+    m_isLocated = true;
+    return {};
+}
+
+// --- Fields and parameters
+
+template <typename Part>
+static Part* findNamed(const std::vector<Part*>& parts, std::u16string_view name)
+{
+    auto place = std::ranges::find_if(parts, [name](const Part* part) { return part->getName().equalsNoCase(name); });
+    return place == parts.end() ? nullptr : *place;
+}
+
+QETableField* QETable::findField(std::u16string_view name) const { return findNamed(m_fieldList, name); }
+
+QEParameter* QETable::findParameter(std::u16string_view name) const { return findNamed(m_parameterList, name); }
+
+QETableField& QETable::addField(KTString name, QEType type, std::uint32_t length)
+{
+    QETableField& field = *m_fields.emplace_back(std::make_unique<QETableField>(*this));
+    field.setSourceName(name);
+    field.setName(std::move(name));
+    field.setType(type);
+    field.setLength(length);
+    m_fieldList.push_back(&field);
+    return field;
+}
+
+void QETable::removeField(QETableField& field) { std::erase(m_fieldList, &field); }
+
+std::vector<QETableField*> QETable::getFormerFields() const
+{
+    std::vector<QETableField*> fields;
+    for (const auto& field : m_fields) {
+        if (std::ranges::find(m_fieldList, field.get()) == m_fieldList.end())
+            fields.push_back(field.get());
+    }
+    return fields;
+}
+
+QEParameter& QETable::addParameter(KTString name, QEType type, QEDirection direction)
+{
+    QEParameter& parameter = *m_parameters.emplace_back(std::make_unique<QEParameter>(*this));
+    parameter.setName(std::move(name));
+    parameter.setType(type);
+    parameter.setDirection(direction);
+    m_parameterList.push_back(&parameter);
+    return parameter;
+}
+
+// Gives the part its new type and length, and answers what changed.
+static std::uint32_t update(QEField& part, QEType type, std::uint32_t length)
+{
+    std::uint32_t changes = 0;
+    if (part.getType() != type)
+        changes |= QETableChanges::typeChanged;
+    if (part.getLength() != length)
+        changes |= QETableChanges::lengthChanged;
+    part.setType(type);
+    part.setLength(length);
+    return changes;
+}
+
+std::uint32_t QETable::updateFields(std::span<const QEColumnInfo> columns)
+{
+    std::vector<QETableField*> before = std::exchange(m_fieldList, {});
+    std::uint32_t changes = 0;
+    for (const QEColumnInfo& column : columns) {
+        // A command may give several columns one name.
+        KTString name = column.name;
+        for (std::uint32_t number = 1; findField(name); ++number) {
+            KTString digits;
+            digits.formatInt32u(number);
+            name = column.name + u"_" + digits;
+        }
+        QETableField* field = findNamed(before, name);
+        if (field) {
+            changes |= update(*field, column.type, column.length);
+            m_fieldList.push_back(field);
+        } else {
+            changes |= QETableChanges::fieldsAdded;
+            field = &addField(name, column.type, column.length);
+        }
+        field->setSourceName(column.name);
+        if (field->getDescription() != column.description)
+            changes |= QETableChanges::otherChanged;
+        field->setDescription(column.description);
+    }
+
+    auto isKept = [this](QETableField* field) { return std::ranges::find(m_fieldList, field) != m_fieldList.end(); };
+    if (!std::ranges::all_of(before, isKept))
+        changes |= QETableChanges::fieldsRemoved;
+    else if (!(changes & QETableChanges::fieldsAdded) && before != m_fieldList)
+        changes |= QETableChanges::otherChanged;
+    return changes;
+}
+
+std::uint32_t QETable::updateParameters(std::span<const QEParameterInfo> infos)
+{
+    std::vector<QEParameter*> before = std::exchange(m_parameterList, {});
+    std::uint32_t changes = 0;
+    for (const QEParameterInfo& info : infos) {
+        QEParameter* parameter = findNamed(before, info.name);
+        if (parameter) {
+            changes |= update(*parameter, info.type, info.length);
+            m_parameterList.push_back(parameter);
+        } else {
+            changes |= QETableChanges::fieldsAdded;
+            parameter = &addParameter(info.name, info.type, info.direction);
+            parameter->setLength(info.length);
+            parameter->setValue(info.defaultValue);
+        }
+        parameter->setDirection(info.direction);
+    }
+    if (m_parameterList.size() < before.size())
+        changes |= QETableChanges::fieldsRemoved;
+    return changes;
+}
+
+bool QETable::updateIndexes(std::span<const QEIndexInfo> infos)
+{
+    std::vector<QEIndex> indexes;
+    for (const QEIndexInfo& info : infos) {
+        QEIndex& index = indexes.emplace_back(QEIndex {.name = info.name, .isUnique = info.isUnique});
+        for (const KTString& column : info.columns) {
+            if (QETableField* field = findField(column))
+                index.fields.push_back(field);
+        }
+    }
+    std::swap(indexes, m_indexes);
+    return indexes != m_indexes;
+}
+
+// --- Verifying
+
+QEResult<std::vector<QEColumnInfo>> QETable::describeResult(QEDatabase& database, const QEParameterValues* values)
+{
+    QEStatementText text = TRY(QEWriteCommand(*this, values, database.getDialect()));
+    std::unique_ptr<QEStatement> statement = TRY(database.prepare(text.sql));
+    auto isUnknown = [](const QEColumnInfo& column) { return column.type == QEType::unknown; };
+    if (std::ranges::any_of(statement->getColumns(), isUnknown))
+        TRY(statement->execute(text.values)); // The first values tell.
+    std::vector<QEColumnInfo> columns(statement->getColumns().begin(), statement->getColumns().end());
+    for (QEColumnInfo& column : columns) {
+        if (isUnknown(column)) { // There is no row.
+            column.type = QEType::string;
+            column.length = qe::longestText;
+        }
+    }
+    return columns;
+}
+
+// Nothing when the table has gone: only a catalogue that answers and lacks it says so.
+QEResult<std::optional<std::vector<QEColumnInfo>>> QETable::readColumns(
+    QESession& session, const QEParameterValues* values)
+{
+    if (getKind() == QETableKind::command)
+        return TRY(describeResult(session.getDatabase(), values));
+    if (getKind() == QETableKind::procedure) {
+        if (!TRY(session.isThere(m_place)))
+            return std::nullopt;
+        m_lastChanges.parameters = updateParameters(TRY(session.getDatabase().getParameters(m_place)));
+        return TRY(describeResult(session.getDatabase(), values));
+    }
+    std::vector<QEColumnInfo> columns = TRY(session.getDatabase().getColumns(m_place));
+    if (columns.empty() && !TRY(session.isThere(m_place)))
+        return std::nullopt;
+    return columns;
+}
+
+QEResult<QETableChanges> QETable::verify(const QEParameterValues* values)
+{
+    TRY(m_connection->logOn());
+    TRY(locate());
+    QERef<QESession> session = m_connection->getSession();
+    std::scoped_lock lock(session->getMutex());
+
+    m_lastChanges = {};
+    std::optional<std::vector<QEColumnInfo>> columns = TRY(readColumns(*session, values));
+    if (!columns) {
+        m_isLocated = false;
+        m_lastChanges.table = QETableChanges::tableGone;
+        return m_lastChanges;
+    }
+    if (columns->empty())
+        return QEFail(qe::cannotRead, m_name + u" has no columns.");
+
+    bool hasIndexes = getKind() != QETableKind::command && getKind() != QETableKind::procedure;
+    std::vector<QEIndexInfo> indexes;
+    if (hasIndexes)
+        indexes = TRY(session->getDatabase().getIndexes(m_place));
+    m_lastChanges.fields = updateFields(*columns);
+    m_lastChanges.indexes = updateIndexes(indexes);
+    return m_lastChanges;
+}
+
+QERef<QETable> QETable::copy() const
+{
+    auto result = plat::makeObject<QETable>(m_connection, m_name, m_place);
+    result->m_isLocated = m_isLocated;
+    result->m_extraText = m_extraText;
+    result->m_commandText = m_commandText;
+    for (const QETableField* field : m_fieldList) {
+        QETableField& copy = result->addField(field->getName(), field->getType(), field->getLength());
+        copy.setDescription(field->getDescription());
+        copy.setSourceName(field->getSourceName());
+        copy.setConstant(field->isConstant());
+    }
+    for (const QEParameter* parameter : m_parameterList) {
+        QEParameter& copy = result->addParameter(parameter->getName(), parameter->getType(), parameter->getDirection());
+        copy.setLength(parameter->getLength());
+        copy.setDescription(parameter->getDescription());
+        copy.setValue(parameter->getValue());
+        copy.getPrompting() = parameter->getPrompting();
+    }
+    for (const QEIndex& index : m_indexes) {
+        QEIndex& copy = result->m_indexes.emplace_back(index);
+        for (QETableField*& field : copy.fields)
+            field = result->findField(field->getName());
+    }
+    result->m_properties = m_properties->copy();
+    return result;
+}

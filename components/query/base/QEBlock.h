@@ -1,0 +1,39 @@
+#pragma once
+
+#include "query/base/QEType.h"
+
+#include <cstddef>
+#include <span>
+#include <string_view>
+#include <vector>
+
+// How the values of a column lie in a block. The type of one value stands beside each.
+enum class QEStorage : std::uint8_t {
+    integer, // std::int64_t; flags are 0 and 1
+    real, // double
+    decimal, // plat::Decimal
+    moment, // QEMoment
+    text, // std::u16string_view
+    utf8, // std::string_view
+    bytes, // std::span<const std::byte>
+};
+
+struct QEBlockColumn {
+    QEStorage storage = QEStorage::integer;
+    const void* values = nullptr; // one for each row, whether it is null or not
+    const std::uint8_t* nulls = nullptr; // 1 for each row without a value; null when all rows have one
+
+    template <typename T>
+    const T& at(std::size_t row) const
+    {
+        return static_cast<const T*>(values)[row];
+    }
+    bool isNull(std::size_t row) const { return nulls && nulls[row]; }
+};
+
+// Some rows of a result, column by column. The statement that filled it owns the memory: everything in it is valid
+// until the statement is asked for more. A column keeps its storage from the first block to the last.
+struct QEBlock {
+    std::size_t rowCount = 0;
+    std::vector<QEBlockColumn> columns;
+};

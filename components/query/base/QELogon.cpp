@@ -1,0 +1,208 @@
+#include "query/base/QELogon.h"
+
+#include "platform/files/Text.h"
+#include "query/base/QEProperty.h"
+
+#include <span>
+
+// Each list is tried in its order, and the first value that isn't empty wins. Names that a connection text has for the
+// driver itself come after those of the report engine, which a host sets to lead a report elsewhere.
+struct KnownName {
+    std::u16string_view name;
+    bool isKeyword = false; // of connection texts
+};
+static constexpr KnownName serverNames[] = {
+    {u"Dictionary Location"},
+    {u"PreQEServerName"},
+    {u"DSN", true},
+    {u"FILEDSN", true},
+    {u"Data Source"},
+    {u"Server", true},
+};
+static constexpr KnownName databaseNames[] = {
+    {u"PreQEDatabaseName"},
+    {u"Data File"},
+    {u"DBQ", true},
+    {u"Database", true},
+    {u"Location"},
+    {u"DB"},
+    {u"Initial Catalog"},
+    {u"Database Name"},
+};
+static constexpr KnownName userNames[] = {{u"UserId"}, {u"User Id"}, {u"UID"}, {u"User"}, {u"UserName"}};
+static constexpr KnownName passwordNames[] = {{u"Password"}, {u"PWD"}};
+
+// What says nothing about the way to the database.
+static constexpr std::u16string_view connectionText = u"PreQEConnectionString";
+static constexpr KnownName otherNames[] = {
+    {u"PreQEServerType"},
+    {u"Database DLL"},
+    {u"UseDSNProperties"},
+    {u"Session UserID"},
+    {u"Session Password"},
+};
+
+static const KnownName* findIn(std::span<const KnownName> names, std::u16string_view name)
+{
+    auto known = std::ranges::find_if(names, [name](auto& each) { return plat::equalsIgnoreCase(each.name, name); });
+    return known == names.end() ? nullptr : &*known;
+}
+
+// The value, and the keyword that it belongs to.
+static KTString choose(const QEPropertyBag& properties, std::span<const KnownName> names, KTString* keyword = nullptr)
+{
+    KTString value;
+    for (const KnownName& known : names) {
+        KTString text = properties.getText(known.name);
+        if (text.isEmpty())
+            continue;
+        if (value.isEmpty())
+            value = std::move(text);
+        if (keyword && keyword->isEmpty() && known.isKeyword)
+            *keyword = known.name;
+    }
+    return value;
+}
+
+static bool isOption(const QEProperty& property, const QELogon& logon)
+{
+    std::u16string_view name = property.getName();
+    if ((property.getFlags() & (qe::internalProperty | qe::hiddenProperty)) || findIn(userNames, name)
+        || findIn(passwordNames, name) || findIn(otherNames, name))
+        return false;
+    const KnownName* known = findIn(serverNames, name);
+    if (!known)
+        known = findIn(databaseNames, name);
+    // A second keyword has a meaning of its own, as SERVER beside DSN.
+    return !known
+        || (known->isKeyword && known->name != logon.serverKeyword.view()
+            && known->name != logon.databaseKeyword.view());
+}
+
+// What a connection text says that is kept as one property. One inside it says nothing.
+static QERef<QEPropertyBag> readKeptText(const KTString& text)
+{
+    auto parts = plat::makeObject<QEPropertyBag>();
+    QEReadConnectionText(text, *parts);
+    if (parts->find(connectionText))
+        (void)parts->remove(connectionText);
+    return parts;
+}
+
+QELogon QELogon::read(const QEPropertyBag& properties)
+{
+    if (KTString text = properties.getText(connectionText); !text.isEmpty()) {
+        QERef<QEPropertyBag> all = readKeptText(text);
+        for (const auto& property : properties.getProperties()) {
+            if (!plat::equalsIgnoreCase(property->getName(), connectionText))
+                all->add(property);
+        }
+        return read(*all);
+    }
+
+    QELogon logon;
+    logon.server = choose(properties, serverNames, &logon.serverKeyword);
+    logon.database = choose(properties, databaseNames, &logon.databaseKeyword);
+    logon.user = choose(properties, userNames);
+    logon.password = choose(properties, passwordNames);
+    for (const auto& property : properties.getProperties()) {
+        if (!isOption(*property, logon))
+            continue;
+        if (KTString value = property->getText(); !value.isEmpty())
+            logon.options.emplace_back(property->getName(), std::move(value));
+    }
+    return logon;
+}
+
+bool QELogon::matches(const QELogon& opened, bool withUser) const
+{
+    if (dataObject != opened.dataObject)
+        return false;
+    bool isSameKind = serverKeyword.isEmpty() || opened.serverKeyword.isEmpty() // a data source is no server
+        || serverKeyword.equalsNoCase(opened.serverKeyword);
+    if (!server.isEmpty() && !(isSameKind && server.equalsNoCase(opened.server)))
+        return false;
+    if (!database.isEmpty() && database != opened.database)
+        return false;
+    for (const auto& [name, value] : options) {
+        bool isSame = std::ranges::any_of(
+            opened.options, [&](const auto& other) { return name.equalsNoCase(other.first) && value == other.second; });
+        if (!isSame)
+            return false;
+    }
+    if (!withUser && password.isEmpty())
+        return true;
+    return (user.isEmpty() || user == opened.user) && (password.isEmpty() || password == opened.password);
+}
+
+// --- Connection texts
+
+// From `position` to the end of the value, which is a ";" unless the value stands in braces or quotes. A closing sign
+// that is doubled belongs to the value.
+static KTString readValue(std::u16string_view text, std::size_t& position)
+{
+    while (position < text.size() && text[position] == u' ')
+        ++position;
+    char16_t first = position < text.size() ? text[position] : u';';
+    KTString value;
+    if (first == u'{' || first == u'"') {
+        char16_t last = first == u'{' ? u'}' : u'"';
+        while (++position < text.size()) {
+            if (text[position] == last && (position + 1 == text.size() || text[++position] != last))
+                break;
+            value += text[position];
+        }
+    }
+    std::size_t end = std::min(text.find(u';', position), text.size());
+    if (first != u'{' && first != u'"')
+        value = text.substr(position, end - position);
+    position = end + 1;
+    return value;
+}
+
+void QEReadConnectionText(std::u16string_view text, QEPropertyBag& properties)
+{
+    for (std::size_t position = 0; position < text.size();) {
+        std::size_t end = text.find_first_of(u"=;", position);
+        if (end == text.npos)
+            break;
+        KTString name = text.substr(position, end - position);
+        name.trim();
+        position = end + 1;
+        if (text[end] == u';')
+            continue;
+        KTString value = readValue(text, position);
+        if (name.isEmpty())
+            continue;
+        QEProperty& property = properties.set(name, value.view());
+        if (property.isSecret())
+            property.setFlags(qe::secretProperty);
+    }
+}
+
+plat::Variant QEWithoutSecrets(const QEProperty& property)
+{
+    if (property.isSecret())
+        return {};
+    if (!plat::equalsIgnoreCase(property.getName(), connectionText))
+        return property.getValue();
+    return QEWriteConnectionText(*readKeptText(property.getText())).view();
+}
+
+KTString QEWriteConnectionText(const QEPropertyBag& properties)
+{
+    KTString text;
+    for (const auto& property : properties.getProperties()) {
+        if (property->getFlags() & (qe::internalProperty | qe::hiddenProperty))
+            continue;
+        KTString value = QEProperty({}, QEWithoutSecrets(*property)).getText();
+        if (value.isEmpty())
+            continue;
+        if (value.view().find_first_of(u";{}\"") != std::u16string_view::npos || value[0] == u' ') {
+            value.replace(u"}", u"}}");
+            value = KTString(u"{") + value + u"}";
+        }
+        text += property->getName() + u"=" + value + u";";
+    }
+    return text;
+}

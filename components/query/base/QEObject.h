@@ -1,0 +1,40 @@
+#pragma once
+
+#include "platform/com/Object.h"
+#include "platform/com/Variant.h"
+
+#include <atomic>
+
+// The base of what the engine hands out. Objects count their references and travel in a Variant where a property, a
+// parameter or a bound refers to one. They are made with plat::makeObject<T>() or by those that own the list they
+// belong to, and are used by one thread at a time.
+class QEObject : public plat::IUnknown {
+public:
+    static constexpr plat::Guid iid {"{6E1B0C52-3D0E-4B0A-9C0B-7A9F4B1D27E3}"};
+
+    QEObject() = default;
+    QEObject(const QEObject&) = delete;
+    QEObject& operator=(const QEObject&) = delete;
+
+    plat::HResult queryInterface(const plat::Guid& id, void** out) final;
+    std::uint32_t addRef() override { return ++m_references; }
+    std::uint32_t release() override;
+
+protected:
+    virtual ~QEObject() = default;
+
+private:
+    std::atomic<std::uint32_t> m_references = 0;
+};
+
+template <typename T>
+using QERef = plat::Ref<T>;
+
+// The object in a Variant, or behind an interface, when it is a T; else null. Whoever gave it keeps it alive.
+QEObject* QEObjectIn(const plat::Variant&);
+template <typename T>
+T* QEObjectIn(const plat::Variant& value)
+{
+    return dynamic_cast<T*>(QEObjectIn(value));
+}
+inline plat::Variant QEVariantOf(QEObject& object) { return plat::Ref<plat::IUnknown>(&object); }

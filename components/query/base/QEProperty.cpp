@@ -1,0 +1,132 @@
+#include "query/base/QEProperty.h"
+
+#include "platform/files/Text.h"
+
+QEProperty::QEProperty(KTString name, plat::Variant value, std::uint32_t flags)
+    : m_name(std::move(name))
+    , m_value(std::move(value))
+    , m_type(QETypeOf(m_value.getType()))
+    , m_flags(flags)
+{
+}
+
+KTString QEProperty::getText() const
+{
+    if (const auto* text = m_value.getIf<plat::Bstr>())
+        return text->view();
+    plat::Variant text = m_value;
+    if (plat::failed(plat::changeType(text, plat::vt::bstr)))
+        return {};
+    return text.getIf<plat::Bstr>()->view();
+}
+
+bool QEProperty::isSecret() const
+{
+    static constexpr std::u16string_view password = u"password";
+    std::u16string_view name = m_name;
+    return (m_flags & qe::secretProperty) || plat::equalsIgnoreCase(name, u"PWD")
+        || (name.size() >= password.size()
+            && plat::equalsIgnoreCase(name.substr(name.size() - password.size()), password));
+}
+
+QEPropertyBag& QEProperty::getChildren()
+{
+    if (!m_children)
+        m_children = plat::makeObject<QEPropertyBag>();
+    return *m_children;
+}
+
+QERef<QEProperty> QEProperty::copy() const
+{
+    auto result = plat::makeObject<QEProperty>(m_name, m_value, m_flags);
+    result->m_localizedName = m_localizedName;
+    result->m_description = m_description;
+    result->m_type = m_type;
+    if (m_children)
+        result->m_children = m_children->copy();
+    return result;
+}
+
+static auto findIn(const std::vector<QERef<QEProperty>>& properties, std::u16string_view name)
+{
+    return std::find_if(properties.begin(), properties.end(),
+        [name](const auto& property) { return plat::equalsIgnoreCase(property->getName(), name); });
+}
+
+QEProperty* QEPropertyBag::find(std::u16string_view name) const
+{
+    auto place = findIn(m_properties, name);
+    return place == m_properties.end() ? nullptr : place->get();
+}
+
+QEResult<QERef<QEProperty>> QEPropertyBag::getItem(std::u16string_view name) const
+{
+    if (QEProperty* property = find(name))
+        return QERef<QEProperty>(property);
+    return QEFail(plat::DISP_E_BADINDEX);
+}
+
+QEResult<QERef<QEProperty>> QEPropertyBag::getItem(std::uint32_t index) const
+{
+    if (index < m_properties.size())
+        return m_properties[index];
+    return QEFail(plat::DISP_E_BADINDEX);
+}
+
+KTString QEPropertyBag::getText(std::u16string_view name) const
+{
+    const QEProperty* property = find(name);
+    return property ? property->getText() : KTString();
+}
+
+bool QEPropertyBag::getFlag(std::u16string_view name) const
+{
+    const QEProperty* property = find(name);
+    const auto* flag = property ? property->getValue().getIf<plat::VariantBool>() : nullptr;
+    return flag && *flag;
+}
+
+void QEPropertyBag::add(QERef<QEProperty> property)
+{
+    auto place = m_properties.begin() + (findIn(m_properties, property->getName()) - m_properties.cbegin());
+    if (place == m_properties.end())
+        m_properties.push_back(std::move(property));
+    else
+        *place = std::move(property);
+}
+
+QEProperty& QEPropertyBag::set(std::u16string_view name, plat::Variant value, std::uint32_t flags)
+{
+    QEProperty* property = find(name);
+    if (!property)
+        return *m_properties.emplace_back(plat::makeObject<QEProperty>(name, std::move(value), flags));
+    property->setType(QETypeOf(value.getType()));
+    property->setValue(std::move(value));
+    property->setFlags(flags);
+    return *property;
+}
+
+QECode QEPropertyBag::remove(std::u16string_view name)
+{
+    auto place = findIn(m_properties, name);
+    if (place == m_properties.end())
+        return QEFail(plat::DISP_E_BADINDEX);
+    m_properties.erase(place);
+    return {};
+}
+
+QECode QEPropertyBag::remove(std::uint32_t index)
+{
+    if (index >= m_properties.size())
+        return QEFail(plat::DISP_E_BADINDEX);
+    m_properties.erase(m_properties.begin() + index);
+    return {};
+}
+
+QERef<QEPropertyBag> QEPropertyBag::copy() const
+{
+    auto result = plat::makeObject<QEPropertyBag>();
+    for (const auto& property : m_properties)
+        result->m_properties.push_back(property->copy());
+    return result;
+}

@@ -1,0 +1,79 @@
+#pragma once
+
+#include "ktlib/base/KTString.h"
+#include "query/base/QECode.h"
+#include "query/base/QEObject.h"
+#include "query/base/QEType.h"
+
+#include <span>
+#include <vector>
+
+class QEPropertyBag;
+
+// The bits of a property's flag word. Callers may set others; the engine keeps them.
+namespace qe {
+inline constexpr std::uint32_t readOnlyProperty = 1;
+inline constexpr std::uint32_t internalProperty = 4; // made by the report engine for this run
+inline constexpr std::uint32_t secretProperty = 8; // its value is never stored, logged or matched by name
+inline constexpr std::uint32_t hiddenProperty = 0x40;
+} // namespace qe
+
+// A named value with what people are told about it. Bags share properties: a change is seen in all of them.
+class QEProperty final : public QEObject {
+public:
+    QEProperty() = default;
+    explicit QEProperty(KTString name, plat::Variant value = {}, std::uint32_t flags = 0);
+
+    const KTString& getName() const { return m_name; }
+    void setName(KTString name) { m_name = std::move(name); }
+    const KTString& getLocalizedName() const { return m_localizedName; }
+    void setLocalizedName(KTString name) { m_localizedName = std::move(name); }
+    const KTString& getDescription() const { return m_description; }
+    void setDescription(KTString description) { m_description = std::move(description); }
+    const plat::Variant& getValue() const { return m_value; }
+    void setValue(plat::Variant value) { m_value = std::move(value); }
+    KTString getText() const; // the value as text; empty when it has no such form
+    QEType getType() const { return m_type; }
+    void setType(QEType type) { m_type = type; }
+    std::uint32_t getFlags() const { return m_flags; }
+    void setFlags(std::uint32_t flags) { m_flags = flags; }
+    bool isSecret() const; // by its flags, or by a name that ends in "Password" or is "PWD"
+
+    QEPropertyBag& getChildren(); // made when first asked for
+    bool hasChildren() const { return static_cast<bool>(m_children); }
+    QERef<QEProperty> copy() const; // with children of its own
+
+private:
+    KTString m_name;
+    KTString m_localizedName;
+    KTString m_description;
+    plat::Variant m_value;
+    QEType m_type = QEType::unknown;
+    std::uint32_t m_flags = 0;
+    QERef<QEPropertyBag> m_children; // none until asked for
+};
+
+// Properties in their order. Names are found without regard to case. What isn't there answers DISP_E_BADINDEX.
+class QEPropertyBag final : public QEObject {
+public:
+    std::uint32_t getCount() const { return static_cast<std::uint32_t>(m_properties.size()); }
+    std::span<const QERef<QEProperty>> getProperties() const { return m_properties; }
+
+    QEResult<QERef<QEProperty>> getItem(std::u16string_view name) const;
+    QEResult<QERef<QEProperty>> getItem(std::uint32_t index) const;
+    QEProperty* find(std::u16string_view name) const; // null when it isn't there; leaves no error
+    KTString getText(std::u16string_view name) const; // empty when it isn't there
+    bool getFlag(std::u16string_view name) const; // true only for a Boolean that is true
+
+    void add(QERef<QEProperty>); // takes the place of one of that name
+    QEProperty& set(std::u16string_view name, plat::Variant value, std::uint32_t flags = 0); // adds what isn't there
+    QECode remove(std::u16string_view name);
+    QECode remove(std::uint32_t index);
+    void removeAll() { m_properties.clear(); }
+
+    // Properties of their own with the same content, all the way down.
+    QERef<QEPropertyBag> copy() const;
+
+private:
+    std::vector<QERef<QEProperty>> m_properties;
+};

@@ -1,0 +1,46 @@
+#pragma once
+
+#include "ktlib/calendar/KTCalendar.h"
+#include "platform/com/Variant.h"
+
+#include <cstdint>
+
+// What kind of value a field, parameter or property has. The numbers stand in stored sessions and are those that the
+// report engine uses for its own values; it knows none of those above 15.
+enum class QEType : std::uint32_t {
+    int8 = 0,
+    uint8 = 1,
+    int16 = 2,
+    uint16 = 3,
+    int32 = 4,
+    uint32 = 5,
+    number = 6, // a floating-point number
+    currency = 7,
+    boolean = 8,
+    date = 9,
+    time = 10,
+    string = 11,
+    memo = 13, // a text of any length
+    blob = 14,
+    dateTime = 15,
+    decimal = 16, // exact
+    int64 = 17,
+    uint64 = 18,
+    pointer = 100,
+    object = 101,
+    unknown = 255,
+};
+
+namespace qe {
+inline constexpr std::uint32_t longestText = 0x1FFFE; // bytes of a string field at most, with its end mark
+}
+
+QEType QETypeOf(plat::VariantType); // the by-reference bit doesn't matter
+
+// A date, a time of day or both. The part that a type lacks is "none".
+struct QEMoment {
+    KTDate date = noDate;
+    KTTime time = noTime;
+    std::uint32_t nanoseconds = 0;
+    bool operator==(const QEMoment&) const = default;
+};

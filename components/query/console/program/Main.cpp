@@ -1,0 +1,12 @@
+// Asks databases, for people and for tests.
+#include "query/console/QEConsole.h"
+
+#include <cstdio>
+#include <vector>
+
+int main(int count, char** words)
+{
+    QEConsoleAnswer answer = QERunConsole(std::vector<std::string_view>(words + 1, words + count));
+    std::fputs(answer.text.c_str(), answer.isFailure ? stderr : stdout);
+    return answer.isFailure ? 1 : 0;
+}

@@ -1,0 +1,198 @@
+// Data that the host hands over as an object, a cursor that is called by names:
+//
+//   Fields         a collection with Count and Item(index); each field has Name, Type, DefinedSize and Value
+//   MoveNext, EOF  the next row, and whether there is none any more
+//   MoveFirst      back to the first row; objects that can't do that are read from where they stand
+//
+// An object that has no fields but can Execute gives such a cursor. All rows are copied into a scratch database, on the
+// thread that owns the object, so that queries over them can do all that others can.
+#include "platform/com/Dispatch.h"
+#include "query/drivers/QEDrivers.h"
+#include "query/drivers/QEValues.h"
+
+using plat::CallKind;
+
+static constexpr std::u16string_view tableName = u"Data";
+
+static QECode failIn(plat::HResult code, const plat::ExceptionInfo& exception)
+{
+    return QEFail(code == plat::E_OUTOFMEMORY ? code : qe::notAccessible, exception.description);
+}
+
+static QEResult<plat::Variant> call(plat::IDispatch& object, std::u16string_view name,
+    std::span<const plat::Variant> arguments = {}, CallKind kind = CallKind::get | CallKind::method)
+{
+    plat::Variant result;
+    plat::ExceptionInfo exception;
+    plat::HResult code = plat::callByName(object, name, kind, arguments, &result, &exception);
+    if (plat::failed(code))
+        return failIn(code, exception);
+    return result;
+}
+
+template <typename T>
+static QEResult<T> callFor(
+    plat::IDispatch& object, std::u16string_view name, std::span<const plat::Variant> arguments = {})
+{
+    plat::Variant result = TRY(call(object, name, arguments));
+    plat::HResult code = plat::changeType(result, plat::variantTypeOf<T>);
+    if (plat::failed(code) || !result.getIf<T>())
+        return QEFail(qe::notAccessible);
+    return *result.getIf<T>();
+}
+
+using ObjectRef = plat::Ref<plat::IDispatch>;
+
+// Objects number their types as a Variant does, and those that it lacks as databases do.
+static QEType typeOf(std::int32_t number)
+{
+    static constexpr struct {
+        std::int32_t number;
+        QEType type;
+    } types[] = {
+        {4, QEType::number}, // of single precision
+        {128, QEType::blob},
+        {129, QEType::string},
+        {130, QEType::string},
+        {131, QEType::decimal},
+        {133, QEType::date},
+        {134, QEType::time},
+        {135, QEType::dateTime},
+        {200, QEType::string},
+        {201, QEType::memo},
+        {202, QEType::string},
+        {203, QEType::memo},
+        {204, QEType::blob},
+        {205, QEType::blob},
+    };
+    auto row = std::ranges::find(types, number, [](auto& each) { return each.number; });
+    QEType type = row != std::end(types) ? row->type : QETypeOf(static_cast<plat::VariantType>(number));
+    return type == QEType::pointer || type == QEType::object || type == QEType::unknown ? QEType::string : type;
+}
+
+namespace {
+
+// The rows of the object as a statement gives them.
+class ObjectRows final : public QEStatement {
+public:
+    explicit ObjectRows(ObjectRef cursor)
+        : m_cursor(std::move(cursor))
+    {
+    }
+
+    QECode open();
+    std::span<const QEColumnInfo> getColumns() const override { return m_columns; }
+    QECode execute(std::span<const QEBoundValue>, std::span<const QEType>) override { return {}; }
+    QECode fetch(QEBlock&) override;
+    void close() override { }
+    void cancel() override { }
+
+private:
+    KTString makeName(KTString name) const; // that no other column has
+
+    ObjectRef m_cursor;
+    std::vector<ObjectRef> m_fields;
+    std::vector<QEColumnInfo> m_columns;
+    std::vector<QEPlainValue> m_values; // which own what the cells refer to
+    std::vector<QECell> m_cells;
+    bool m_isFirst = true;
+};
+
+KTString ObjectRows::makeName(KTString name) const
+{
+    KTString free = name.isEmpty() ? KTString(u"Field") : name;
+    name = free;
+    auto isTaken = [&free](const QEColumnInfo& column) { return column.name.equalsNoCase(free); };
+    for (std::int32_t number = 1; std::ranges::any_of(m_columns, isTaken); ++number) {
+        KTString digits;
+        digits.formatInt32s(number);
+        free = name + u"_" + digits;
+    }
+    return free;
+}
+
+QECode ObjectRows::open()
+{
+    auto fields = call(*m_cursor, u"Fields");
+    if (fields.failed()) {
+        m_cursor = TRY(callFor<ObjectRef>(*m_cursor, u"Execute"));
+        if (!m_cursor)
+            return QEFail(qe::notAccessible);
+    }
+    ObjectRef list = TRY(callFor<ObjectRef>(*m_cursor, u"Fields"));
+    std::int32_t count = list ? TRY(callFor<std::int32_t>(*list, u"Count")) : 0;
+    if (count <= 0)
+        return QEFail(qe::notAccessible);
+    for (std::int32_t i = 0; i < count; ++i) {
+        plat::Variant index = i;
+        ObjectRef field = TRY(callFor<ObjectRef>(*list, u"Item", {&index, 1}));
+        if (!field)
+            return QEFail(qe::notAccessible);
+        QEColumnInfo column;
+        column.name = makeName(TRY(callFor<plat::Bstr>(*field, u"Name")).view());
+        column.type = typeOf(TRY(callFor<std::int32_t>(*field, u"Type")));
+        auto size = callFor<std::int32_t>(*field, u"DefinedSize");
+        if (size.succeeded() && *size > 0 && *size < 65535)
+            column.length = static_cast<std::uint32_t>(*size + 1) * 2;
+        m_columns.push_back(std::move(column));
+        m_fields.push_back(std::move(field));
+    }
+    m_values.resize(m_fields.size());
+    m_cells.resize(m_fields.size());
+    (void)call(*m_cursor, u"MoveFirst");
+    return {};
+}
+
+QECode ObjectRows::fetch(QEBlock& block)
+{
+    block.rowCount = 0;
+    if (!std::exchange(m_isFirst, false))
+        TRY(call(*m_cursor, u"MoveNext"));
+    if (TRY(callFor<plat::VariantBool>(*m_cursor, u"EOF")))
+        return {};
+    block.rowCount = 1;
+    block.columns.clear();
+    for (std::size_t i = 0; i < m_fields.size(); ++i) {
+        QECell& cell = m_cells[i];
+        cell.clear();
+        // What can't stand for a value of the field's type counts as null.
+        auto value = QEPlainValue::read({TRY(call(*m_fields[i], u"Value")), m_columns[i].type});
+        if (value.succeeded())
+            m_values[i] = value.take();
+        if (value.succeeded())
+            std::visit(
+                [&cell]<typename T>(const T& content) {
+                    if constexpr (!std::is_same_v<T, std::monostate>)
+                        cell.put(content);
+                },
+                m_values[i].getContent());
+        block.columns.push_back(cell.asColumn(QEStorageOf(m_columns[i].type)));
+    }
+    return {};
+}
+
+class DataObjectDriver final : public QEDriver {
+    std::u16string_view getName() const override { return u"vxdb_ado.dll"; }
+    std::u16string_view getServerType() const override { return u"Data object"; }
+    void describeLogon(QEPropertyBag&) const override { } // only the host can give an object
+
+    QEResult<std::unique_ptr<QEDatabase>> open(const QELogon& logon) const override
+    {
+        ObjectRef object = plat::query<plat::IDispatch>(logon.dataObject.get());
+        if (!object)
+            return QEFail(qe::sourceNotReached, u"There is no data object.");
+        ObjectRows rows(std::move(object));
+        TRY(rows.open());
+        auto database = TRY(QEOpenScratchDatabase());
+        TRY(database->fill(tableName, rows.getColumns(), rows));
+        return std::unique_ptr<QEDatabase>(std::move(database));
+    }
+};
+
+} // namespace
+
+const QEDriver* QEGetDataObjectDriver()
+{
+    static const DataObjectDriver driver;
+    return &driver;
+}

@@ -1,0 +1,168 @@
+#pragma once
+
+#include "query/base/QEDriver.h"
+#include "query/drivers/QEValues.h"
+
+#include <atomic>
+#include <functional>
+#include <sql.h>
+#include <sqlext.h>
+#include <sqlucode.h>
+
+// What the files of the ODBC driver share.
+
+static_assert(sizeof(SQLWCHAR) == sizeof(char16_t));
+inline SQLWCHAR* QEToODBC(const char16_t* text) { return reinterpret_cast<SQLWCHAR*>(const_cast<char16_t*>(text)); }
+
+template <SQLSMALLINT kind>
+class QEODBCHandle {
+public:
+    // Null when there is no memory, or when the parent says so.
+    explicit QEODBCHandle(SQLHANDLE parent)
+    {
+        if (!SQL_SUCCEEDED(SQLAllocHandle(kind, parent, &m_handle)))
+            m_handle = nullptr;
+    }
+    QEODBCHandle(QEODBCHandle&& other) noexcept
+        : m_handle(std::exchange(other.m_handle, nullptr))
+    {
+    }
+    ~QEODBCHandle()
+    {
+        if (!m_handle)
+            return;
+        if (kind == SQL_HANDLE_STMT)
+            SQLFreeStmt(m_handle, SQL_CLOSE); // without which PostgreSQL's driver leaks what it knows of the columns
+        SQLFreeHandle(kind, m_handle);
+    }
+
+    SQLHANDLE get() const { return m_handle; }
+    explicit operator bool() const { return m_handle != nullptr; }
+
+private:
+    SQLHANDLE m_handle = nullptr;
+};
+using QEODBCStatementHandle = QEODBCHandle<SQL_HANDLE_STMT>;
+
+// A failure with all that the driver says about the last call on a handle.
+QECode QEODBCFail(SQLSMALLINT kind, SQLHANDLE);
+
+// The column that a type of ODBC gives. The name is the database's own for the type.
+QEColumnInfo QEODBCColumn(std::u16string_view name, SQLSMALLINT type, std::size_t size, std::u16string_view typeName);
+
+// Logged on until it goes.
+class QEODBCConnection {
+public:
+    explicit QEODBCConnection(SQLHENV environment)
+        : m_handle(environment)
+    {
+    }
+    QEODBCConnection(QEODBCConnection&&) = default;
+    ~QEODBCConnection();
+
+    QECode open(std::u16string_view connectionText);
+    SQLHDBC get() const { return m_handle.get(); }
+
+private:
+    QEODBCHandle<SQL_HANDLE_DBC> m_handle;
+    bool m_isOpen = false;
+};
+
+class QEODBCDatabase final : public QEDatabase {
+public:
+    explicit QEODBCDatabase(QEODBCConnection);
+
+    const QEDialect& getDialect() const override { return m_dialect; }
+    bool isAlive() override;
+    QEResult<std::vector<QETableInfo>> getTables() override;
+    QEResult<std::vector<QEColumnInfo>> getColumns(const QETableInfo&) override;
+    QEResult<std::vector<QEIndexInfo>> getIndexes(const QETableInfo&) override;
+    QEResult<std::vector<QEParameterInfo>> getParameters(const QETableInfo&) override;
+    QEResult<std::unique_ptr<QEStatement>> prepare(std::u16string_view sql) override;
+
+    QEResult<QEODBCStatementHandle> makeHandle() const;
+    // Whether values of any row in a block can be asked for again, those that were bound included.
+    bool readsLongValuesInBlocks() const { return m_readsLongValuesInBlocks; }
+
+    // Some drivers read a whole result into memory before they give its first row. Where the database has cursors of
+    // its own, a result comes through one of them instead, which needs a transaction.
+    bool hasCursors() const { return m_hasCursors; }
+    QEResult<KTString> beginCursor(); // gives it a name
+    void endCursor(const KTString& name);
+
+private:
+    bool getFlag(SQLUSMALLINT question, SQLUINTEGER bits) const;
+    KTString getText(SQLUSMALLINT question) const;
+    // The first columns of all rows that a call finds, as texts.
+    QEResult<std::vector<std::vector<KTString>>> list(
+        SQLUSMALLINT columnCount, const std::function<SQLRETURN(SQLHSTMT)>& call) const;
+    template <typename Call, typename... More>
+    QEResult<std::vector<std::vector<KTString>>> ask(
+        const QETableInfo&, bool takesPatterns, SQLUSMALLINT columnCount, Call, More...) const;
+    QETableInfo makeInfo(QETableKind, const std::vector<KTString>& row) const; // of tables or procedures
+
+    QEODBCConnection m_connection;
+    QEDialect m_dialect;
+    KTString m_catalogue; // that is open
+    bool m_hasSchemas = false;
+    bool m_readsLongValuesInBlocks = false;
+    bool m_hasCursors = false;
+    int m_openCursors = 0;
+    std::uint32_t m_lastCursor = 0;
+};
+
+// Reads blocks of rows into memory of its own, column by column. Values that are too long for their place are asked for
+// one by one.
+class QEODBCStatement final : public QEStatement {
+public:
+    QEODBCStatement(QEODBCDatabase&, QEODBCStatementHandle, std::u16string_view sql);
+    ~QEODBCStatement() override;
+
+    QECode prepare();
+    std::span<const QEColumnInfo> getColumns() const override { return m_columnInfos; }
+    QECode execute(std::span<const QEBoundValue>, std::span<const QEType>) override;
+    QECode fetch(QEBlock&) override;
+    void close() override;
+    void cancel() override;
+
+private:
+    struct Column;
+    struct Parameter;
+    struct Cursor;
+
+    // For calls that may take long, so that cancel() finds them.
+    template <typename Call>
+    SQLRETURN run(SQLHSTMT, Call);
+
+    QECode describeColumns();
+    QECode bindParameters(SQLHSTMT);
+    void layOut(std::span<const QEType>);
+    QECode bindColumns();
+    QECode openCursor();
+    QECode fetchFromCursor(std::size_t rowCount);
+    QECode readRows();
+    QECode readUnbound(std::size_t column);
+    QECode readLongValues();
+    QEResult<std::vector<std::byte>> readLongValue(std::size_t column, std::size_t row);
+
+    QEODBCDatabase& m_database;
+    QEODBCStatementHandle m_handle;
+    KTString m_sql;
+    std::vector<QEColumnInfo> m_columnInfos;
+    std::vector<SQLSMALLINT> m_sqlTypes;
+    std::vector<Parameter> m_parameters;
+    std::atomic<SQLHSTMT> m_running = nullptr;
+
+    // --- The rows
+    std::unique_ptr<Cursor> m_cursor; // none while they come straight from the statement
+    SQLHSTMT m_reader = nullptr; // which gives them; none before a run and after the last row
+    std::vector<Column> m_columns;
+    std::vector<QEType> m_types; // for which the columns were laid out
+    std::vector<SQLUSMALLINT> m_rowStates;
+    std::size_t m_blockSize = 0; // in rows
+    SQLULEN m_rowCount = 0; // of this block
+    std::size_t m_nextRow = 0; // the first one that wasn't given yet
+    std::vector<std::vector<std::byte>> m_longValues;
+    std::size_t m_givenRows = 0; // in this run
+    bool m_wasShort = false; // the last run was
+};

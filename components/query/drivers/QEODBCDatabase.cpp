@@ -1,0 +1,344 @@
+#include "query/drivers/QEODBC.h"
+
+#include "ktlib/base/KTText.h"
+
+// --- Types
+
+static constexpr std::uint32_t longestText = 65535 * 2; // of the report engine, with its end mark
+
+static std::uint32_t textLength(std::size_t characters)
+{
+    return characters > 0 && characters < longestText / 2 ? static_cast<std::uint32_t>(characters + 1) * 2
+                                                          : longestText;
+}
+
+QEColumnInfo QEODBCColumn(std::u16string_view name, SQLSMALLINT type, std::size_t size, std::u16string_view typeName)
+{
+    auto isNamed = [typeName](std::u16string_view word) {
+        return KTString(typeName).findIgnoringCase(word) != KTString::notFound;
+    };
+    QEColumnInfo column {.name = name};
+    switch (type) {
+    case SQL_BIT:
+        column.type = QEType::boolean;
+        break;
+    case SQL_TINYINT: // with or without a sign
+        column.type = QEType::int16;
+        break;
+    case SQL_SMALLINT:
+        column.type = isNamed(u"unsigned") ? QEType::uint16 : QEType::int16;
+        break;
+    case SQL_INTEGER:
+        column.type = isNamed(u"unsigned") ? QEType::uint32 : QEType::int32;
+        break;
+    case SQL_BIGINT:
+        column.type = isNamed(u"unsigned") ? QEType::uint64 : QEType::int64;
+        break;
+    case SQL_DECIMAL:
+    case SQL_NUMERIC:
+        column.type = isNamed(u"money") ? QEType::currency : QEType::decimal;
+        break;
+    case SQL_REAL:
+    case SQL_FLOAT:
+    case SQL_DOUBLE:
+        column.type = isNamed(u"money") ? QEType::currency : QEType::number;
+        break;
+    case SQL_TYPE_DATE:
+        column.type = QEType::date;
+        break;
+    case SQL_TYPE_TIME:
+    case -154: // with fractions, in some databases
+        column.type = QEType::time;
+        break;
+    case SQL_TYPE_TIMESTAMP:
+    case -155: // with a time zone
+        column.type = QEType::dateTime;
+        break;
+    case SQL_BINARY:
+    case SQL_VARBINARY:
+    case SQL_LONGVARBINARY:
+        column.type = QEType::blob;
+        break;
+    case SQL_LONGVARCHAR:
+    case SQL_WLONGVARCHAR:
+    case -152: // XML
+        column.type = QEType::memo;
+        break;
+    default:
+        column.type = QEType::string;
+        column.length = textLength(size);
+        break;
+    }
+    return column;
+}
+
+// --- What the driver says of the database
+
+// What no driver tells, by the name of the server. Who isn't here has none of it.
+static constexpr struct Server {
+    std::u16string_view name;
+    bool takesNullsFirst = false;
+    bool takesLimit = false;
+    bool comparesTextsExactly = false;
+    bool hasCursors = false;
+} servers[] = {
+    {u"PostgreSQL", true, true, true, true},
+    {u"SQLite", true, true, true},
+    {u"Oracle", true, false, true},
+    {u"MySQL", false, true},
+    {u"MariaDB", false, true},
+};
+
+QEODBCDatabase::QEODBCDatabase(QEODBCConnection connection)
+    : m_connection(std::move(connection))
+{
+    KTString quote = getText(SQL_IDENTIFIER_QUOTE_CHAR);
+    quote.trim(); // a blank: there are no quotes
+    m_dialect.quotePrefix = quote;
+    m_dialect.quoteSuffix = quote == u"[" ? KTString(u"]") : quote;
+    m_dialect.hasOuterJoins = getFlag(SQL_OJ_CAPABILITIES, SQL_OJ_LEFT) && getFlag(SQL_OJ_CAPABILITIES, SQL_OJ_RIGHT);
+    m_dialect.hasFullJoins = getFlag(SQL_OJ_CAPABILITIES, SQL_OJ_FULL);
+    m_dialect.hasSubqueries = getFlag(SQL_SUBQUERIES, SQL_SQ_IN);
+    m_dialect.isReadOnly = getText(SQL_DATA_SOURCE_READ_ONLY) == u"Y";
+    SQLUSMALLINT nulls = SQL_NC_HIGH;
+    SQLGetInfoW(m_connection.get(), SQL_NULL_COLLATION, &nulls, sizeof nulls, nullptr);
+    m_dialect.sortsNullsFirst = nulls == SQL_NC_LOW;
+
+    KTString name = getText(SQL_DBMS_NAME);
+    for (const Server& server : servers) {
+        if (!name.startsWith(server.name, KTCase::ignore))
+            continue;
+        m_dialect.takesNullsFirst = server.takesNullsFirst;
+        m_dialect.takesLimit = server.takesLimit;
+        m_dialect.comparesTextsExactly = server.comparesTextsExactly;
+        m_hasCursors = server.hasCursors;
+    }
+    m_readsLongValuesInBlocks = getFlag(SQL_GETDATA_EXTENSIONS, SQL_GD_BLOCK)
+        && getFlag(SQL_GETDATA_EXTENSIONS, SQL_GD_BOUND) && getFlag(SQL_GETDATA_EXTENSIONS, SQL_GD_ANY_COLUMN);
+    m_hasSchemas = getFlag(SQL_SCHEMA_USAGE, SQL_SU_DML_STATEMENTS);
+    char16_t catalogue[256] = u"";
+    SQLGetConnectAttrW(m_connection.get(), SQL_ATTR_CURRENT_CATALOG, catalogue, sizeof catalogue, nullptr);
+    m_catalogue = catalogue;
+}
+
+bool QEODBCDatabase::getFlag(SQLUSMALLINT question, SQLUINTEGER bits) const
+{
+    SQLUINTEGER answer = 0;
+    SQLGetInfoW(m_connection.get(), question, &answer, sizeof answer, nullptr);
+    return (answer & bits) == bits;
+}
+
+KTString QEODBCDatabase::getText(SQLUSMALLINT question) const
+{
+    char16_t answer[256] = u"";
+    SQLGetInfoW(m_connection.get(), question, answer, sizeof answer, nullptr);
+    return answer;
+}
+
+bool QEODBCDatabase::isAlive()
+{
+    SQLUINTEGER isDead = SQL_CD_FALSE;
+    SQLGetConnectAttrW(m_connection.get(), SQL_ATTR_CONNECTION_DEAD, &isDead, sizeof isDead, nullptr);
+    return isDead != SQL_CD_TRUE;
+}
+
+// --- Statements
+
+QEResult<QEODBCStatementHandle> QEODBCDatabase::makeHandle() const
+{
+    QEODBCStatementHandle handle(m_connection.get());
+    if (!handle)
+        return QEODBCFail(SQL_HANDLE_DBC, m_connection.get());
+    return handle;
+}
+
+QEResult<std::unique_ptr<QEStatement>> QEODBCDatabase::prepare(std::u16string_view sql)
+{
+    auto statement = std::make_unique<QEODBCStatement>(*this, TRY(makeHandle()), sql);
+    TRY(statement->prepare());
+    return statement;
+}
+
+static SQLRETURN setAutocommit(SQLHDBC connection, SQLULEN value)
+{
+    return SQLSetConnectAttrW(connection, SQL_ATTR_AUTOCOMMIT, reinterpret_cast<SQLPOINTER>(value), 0);
+}
+
+QEResult<KTString> QEODBCDatabase::beginCursor()
+{
+    if (m_openCursors == 0 && !SQL_SUCCEEDED(setAutocommit(m_connection.get(), SQL_AUTOCOMMIT_OFF)))
+        return QEODBCFail(SQL_HANDLE_DBC, m_connection.get());
+    ++m_openCursors;
+    KTString number;
+    number.formatInt32u(++m_lastCursor);
+    return KTString(u"kt_rows_") + number;
+}
+
+void QEODBCDatabase::endCursor(const KTString& name)
+{
+    if (--m_openCursors == 0) {
+        setAutocommit(m_connection.get(), SQL_AUTOCOMMIT_ON); // ends the transaction and the cursor with it
+        return;
+    }
+    KTString sql = KTString(u"CLOSE ") + name;
+    QEODBCStatementHandle handle(m_connection.get());
+    if (handle)
+        SQLExecDirectW(handle.get(), QEToODBC(sql.c_str()), SQL_NTS);
+}
+
+// --- The catalogue
+
+QEResult<std::vector<std::vector<KTString>>> QEODBCDatabase::list(
+    SQLUSMALLINT columnCount, const std::function<SQLRETURN(SQLHSTMT)>& call) const
+{
+    QEODBCStatementHandle handle = TRY(makeHandle());
+    std::vector<std::vector<KTString>> rows;
+    SQLRETURN result = call(handle.get());
+    while (SQL_SUCCEEDED(result)) {
+        result = SQLFetch(handle.get());
+        if (result == SQL_NO_DATA)
+            return rows;
+        std::vector<KTString>& row = rows.emplace_back();
+        for (SQLUSMALLINT column = 1; column <= columnCount; ++column) {
+            char16_t text[1024] = u"";
+            SQLLEN length = 0;
+            SQLGetData(handle.get(), column, SQL_C_WCHAR, text, sizeof text, &length);
+            row.emplace_back(length == SQL_NULL_DATA ? u"" : text);
+        }
+    }
+    return QEODBCFail(SQL_HANDLE_STMT, handle.get());
+}
+
+// What belongs to the server. Types tell it for tables, but nothing does for procedures.
+static bool isOfSystem(const KTString& schema)
+{
+    static constexpr std::u16string_view systemSchemas[] = {u"pg_catalog", u"information_schema", u"sys"};
+    return std::ranges::any_of(systemSchemas, [&](auto name) { return schema.equalsNoCase(name); });
+}
+
+static std::optional<QETableKind> kindOf(const KTString& type)
+{
+    auto contains = [&type](std::u16string_view word) { return type.findIgnoringCase(word) != KTString::notFound; };
+    if (contains(u"SYSTEM"))
+        return {};
+    if (contains(u"VIEW"))
+        return QETableKind::view;
+    if (contains(u"SYNONYM") || contains(u"ALIAS"))
+        return QETableKind::synonym;
+    return contains(u"TABLE") ? std::optional(QETableKind::table) : std::nullopt;
+}
+
+QETableInfo QEODBCDatabase::makeInfo(QETableKind kind, const std::vector<KTString>& row) const
+{
+    QETableInfo info {.kind = kind, .name = row[2]};
+    // The catalogue that is open needs no mention, so that a report can move to one of another name.
+    if (!row[0].isEmpty() && row[0] != m_catalogue)
+        info.qualifiers.push_back(row[0]);
+    if (!row[1].isEmpty())
+        info.qualifiers.push_back(row[1]);
+    return info;
+}
+
+QEResult<std::vector<QETableInfo>> QEODBCDatabase::getTables()
+{
+    std::vector<QETableInfo> tables;
+    auto rows = TRY(
+        list(5, [](SQLHSTMT handle) { return SQLTablesW(handle, nullptr, 0, nullptr, 0, nullptr, 0, nullptr, 0); }));
+    for (const auto& row : rows) {
+        auto kind = kindOf(row[3]);
+        if (!kind || isOfSystem(row[1]))
+            continue;
+        tables.push_back(makeInfo(*kind, row));
+        tables.back().description = row[4];
+    }
+
+    // Not every database has procedures.
+    auto procedures =
+        list(3, [](SQLHSTMT handle) { return SQLProceduresW(handle, nullptr, 0, nullptr, 0, nullptr, 0); });
+    if (procedures.failed())
+        return tables;
+    for (auto& row : *procedures) {
+        row[2] = row[2].left(row[2].find(u";") == KTString::notFound ? INT32_MAX : row[2].find(u";")); // a version
+        if (!isOfSystem(row[1]))
+            tables.push_back(makeInfo(QETableKind::procedure, row));
+    }
+    return tables;
+}
+
+// What a call of the catalogue tells about a table. Some of them take names as patterns.
+template <typename Call, typename... More>
+QEResult<std::vector<std::vector<KTString>>> QEODBCDatabase::ask(
+    const QETableInfo& table, bool takesPatterns, SQLUSMALLINT columnCount, Call call, More... more) const
+{
+    KTString catalogue;
+    KTString schema;
+    KTString name = table.name;
+    std::span qualifiers = table.qualifiers;
+    if (m_hasSchemas && !qualifiers.empty()) {
+        schema = qualifiers.back();
+        qualifiers = qualifiers.first(qualifiers.size() - 1);
+    }
+    if (!qualifiers.empty())
+        catalogue = qualifiers.back();
+
+    KTString escape = takesPatterns ? getText(SQL_SEARCH_PATTERN_ESCAPE) : KTString();
+    if (!escape.isEmpty()) {
+        for (KTString* text : {&schema, &name}) {
+            for (std::u16string_view special : {escape.view(), std::u16string_view(u"_"), std::u16string_view(u"%")})
+                text->replace(special, escape + special);
+        }
+    }
+
+    auto text = [](const KTString& part) { return part.isEmpty() ? nullptr : QEToODBC(part.c_str()); }; // null: any
+    auto size = [](const KTString& part) { return static_cast<SQLSMALLINT>(part.getNCHARCount()); };
+    return list(columnCount, [&](SQLHSTMT handle) {
+        return call(
+            handle, text(catalogue), size(catalogue), text(schema), size(schema), text(name), size(name), more...);
+    });
+}
+
+QEResult<std::vector<QEColumnInfo>> QEODBCDatabase::getColumns(const QETableInfo& table)
+{
+    auto rows = TRY(ask(table, true, 12, SQLColumnsW, nullptr, 0));
+    std::vector<QEColumnInfo> columns;
+    for (const auto& row : rows) {
+        // The same name in two schemas: the first one is meant.
+        if (row[0] != rows.front()[0] || row[1] != rows.front()[1])
+            break;
+        columns.push_back(QEODBCColumn(row[3], StrToInt(row[4]), static_cast<std::size_t>(StrToFloat(row[6])), row[5]));
+        columns.back().description = row[11];
+    }
+    return columns;
+}
+
+QEResult<std::vector<QEIndexInfo>> QEODBCDatabase::getIndexes(const QETableInfo& table)
+{
+    auto rows = TRY(ask(table, false, 9, SQLStatisticsW, SQL_INDEX_ALL, SQL_QUICK));
+    std::vector<QEIndexInfo> indexes;
+    for (auto& row : rows) {
+        if (row[5].isEmpty() || row[8].isEmpty())
+            continue; // about the table itself, or an expression
+        if (indexes.empty() || indexes.back().name != row[5])
+            indexes.push_back({.name = row[5], .isUnique = row[3] == u"0"});
+        indexes.back().columns.push_back(std::move(row[8]));
+    }
+    return indexes;
+}
+
+QEResult<std::vector<QEParameterInfo>> QEODBCDatabase::getParameters(const QETableInfo& procedure)
+{
+    static constexpr QEDirection directions[] = {QEDirection::unknown, QEDirection::input, QEDirection::inputOutput,
+        QEDirection::unknown, QEDirection::output, QEDirection::returned};
+
+    std::vector<QEParameterInfo> parameters;
+    for (const auto& row : TRY(ask(procedure, true, 8, SQLProcedureColumnsW, nullptr, 0))) {
+        std::int16_t kind = StrToInt(row[4]);
+        if (kind == SQL_RESULT_COL || kind < 0 || kind >= std::ssize(directions))
+            continue;
+        QEColumnInfo column =
+            QEODBCColumn(row[3], StrToInt(row[5]), static_cast<std::size_t>(StrToFloat(row[7])), row[6]);
+        parameters.push_back(
+            {.name = column.name, .type = column.type, .length = column.length, .direction = directions[kind]});
+    }
+    return parameters;
+}

@@ -1,0 +1,101 @@
+#pragma once
+
+#include "query/drivers/QEDrivers.h"
+#include "query/drivers/QEValues.h"
+
+#include <atomic>
+#include <sqlite3.h>
+#include <variant>
+
+// What the files of the SQLite driver share.
+
+struct QESQLiteDeleter {
+    void operator()(sqlite3* database) const { sqlite3_close_v2(database); }
+    void operator()(sqlite3_stmt* statement) const { sqlite3_finalize(statement); }
+};
+template <typename T>
+using QESQLiteHandle = std::unique_ptr<T, QESQLiteDeleter>;
+
+class QESQLiteStatement;
+
+class QESQLiteDatabase final : public QEScratchDatabase {
+public:
+    QESQLiteDatabase(QESQLiteHandle<sqlite3>, bool isReadOnly);
+
+    const QEDialect& getDialect() const override { return m_dialect; }
+    bool isAlive() override { return true; }
+    QEResult<std::vector<QETableInfo>> getTables() override;
+    QEResult<std::vector<QEColumnInfo>> getColumns(const QETableInfo&) override;
+    QEResult<std::vector<QEIndexInfo>> getIndexes(const QETableInfo&) override;
+    QEResult<std::vector<QEParameterInfo>> getParameters(const QETableInfo&) override;
+    QEResult<std::unique_ptr<QEStatement>> prepare(std::u16string_view sql) override;
+    QECode fill(std::u16string_view table, std::span<const QEColumnInfo>, QEStatement& running) override;
+
+    QECode execute(const char* sql); // without values and rows
+    QECode fail() const; // with what SQLite says about its last call
+    // The next row of a statement, if there is one, unless its owner is cancelled meanwhile.
+    QEResult<bool> step(sqlite3_stmt*, const QESQLiteStatement* owner = nullptr);
+
+private:
+    QEResult<QESQLiteHandle<sqlite3_stmt>> compile(std::u16string_view sql);
+    QECode insertAll(sqlite3_stmt* insert, std::size_t columnCount, QEStatement& running);
+    // One text for each column of each row.
+    QEResult<std::vector<std::vector<KTString>>> list(std::u16string_view sql, std::u16string_view value = {});
+
+    QESQLiteHandle<sqlite3> m_handle;
+    QEDialect m_dialect;
+    const QESQLiteStatement* m_running = nullptr;
+};
+
+// A row at a time: texts and bytes stay where SQLite has them, so nothing is copied on the way to the reader.
+class QESQLiteStatement final : public QEStatement {
+public:
+    QESQLiteStatement(QESQLiteDatabase&, QESQLiteHandle<sqlite3_stmt>);
+
+    // Columns without a declared type have that of the first row's value once the statement has run.
+    std::span<const QEColumnInfo> getColumns() const override { return m_columns; }
+    QECode execute(std::span<const QEBoundValue>, std::span<const QEType>) override;
+    QECode fetch(QEBlock&) override;
+    void close() override;
+    void cancel() override { m_isCancelled = true; }
+    bool isCancelled() const { return m_isCancelled; }
+
+private:
+    using Reader = void (*)(sqlite3_stmt*, int column, QECell&);
+    struct Readers;
+
+    QESQLiteDatabase& m_database;
+    QESQLiteHandle<sqlite3_stmt> m_handle;
+    std::vector<QEColumnInfo> m_columns;
+    std::vector<QEType> m_declaredTypes; // unknown for expressions
+    std::vector<QECell> m_cells; // of the current row
+    std::vector<Reader> m_readers;
+    std::vector<QEBlockColumn> m_blockColumns;
+    bool m_hasRow = false; // which execute found and fetch gives next
+    std::atomic<bool> m_isCancelled = false;
+};
+
+// Gives a value to a parameter marker, counted from 1. The answer is SQLite's result code.
+struct QESQLiteBinder {
+    sqlite3_stmt* statement;
+    int place;
+
+    int operator()(std::monostate) const { return sqlite3_bind_null(statement, place); }
+    int operator()(std::int64_t value) const { return sqlite3_bind_int64(statement, place, value); }
+    int operator()(double value) const { return sqlite3_bind_double(statement, place, value); }
+    int operator()(const plat::Decimal&) const;
+    int operator()(const QEMoment&) const;
+    int operator()(std::string_view) const;
+    int operator()(std::u16string_view) const;
+    int operator()(std::span<const std::byte>) const;
+};
+
+// --- Types: SQLite keeps any value in any column, so the words of the declaration tell what is meant.
+QEColumnInfo QESQLiteColumn(std::u16string_view name, std::string_view declaration);
+std::string QESQLiteDeclaration(const QEColumnInfo&); // that reads as this column
+
+// --- The engine's order of texts as collations, and functions that bring dates into one form.
+inline constexpr char QESQLiteExactCollation[] = "kt_text";
+inline constexpr char QESQLiteCaselessCollation[] = "kt_text_nocase";
+int QESQLiteAddFunctions(sqlite3*); // SQLite's result code
+std::optional<QEMoment> QESQLiteMoment(double number, QEType); // a Julian day or seconds since 1970

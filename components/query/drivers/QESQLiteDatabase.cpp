@@ -1,0 +1,315 @@
+#include "query/drivers/QESQLite.h"
+
+#include "messages/query.h"
+#include "query/drivers/QELogonPage.h"
+
+#include <unistd.h>
+
+static constexpr int mostWaits = 1000; // of 10 milliseconds, for somebody who writes
+static constexpr int stepsBetweenChecks = 1000; // of SQLite's machine, for a run that was cancelled
+
+QESQLiteDatabase::QESQLiteDatabase(QESQLiteHandle<sqlite3> handle, bool isReadOnly)
+    : m_handle(std::move(handle))
+{
+    m_dialect.hasOuterJoins = true;
+    m_dialect.hasFullJoins = true;
+    m_dialect.hasSubqueries = true;
+    m_dialect.takesLimit = true;
+    m_dialect.isReadOnly = isReadOnly;
+    m_dialect.takesNullsFirst = true;
+    m_dialect.sortsNullsFirst = true;
+    m_dialect.exactCollation = KTString::fromUtf8(QESQLiteExactCollation);
+    m_dialect.caselessCollation = KTString::fromUtf8(QESQLiteCaselessCollation);
+    m_dialect.comparesTextsExactly = true;
+    m_dialect.dateFunction = u"kt_date";
+    m_dialect.timeFunction = u"kt_time";
+    m_dialect.dateTimeFunction = u"kt_datetime";
+    m_dialect.likeFunction = u"kt_like";
+    m_dialect.caselessLikeFunction = u"kt_like_nocase";
+
+    static constexpr auto isCancelled = [](void* database) -> int {
+        const QESQLiteStatement* running = static_cast<QESQLiteDatabase*>(database)->m_running;
+        return running && running->isCancelled();
+    };
+    static constexpr auto waitForWriter = [](void* database, int waits) -> int {
+        sqlite3_sleep(10);
+        return waits < mostWaits && !isCancelled(database);
+    };
+    sqlite3_progress_handler(m_handle.get(), stepsBetweenChecks, isCancelled, this);
+    sqlite3_busy_handler(m_handle.get(), waitForWriter, this);
+}
+
+// --- Statements
+
+static plat::HResult codeOf(int result, std::string_view message)
+{
+    switch (result & 0xFF) {
+    case SQLITE_INTERRUPT:
+        return qe::cancelled;
+    case SQLITE_NOMEM:
+        return plat::E_OUTOFMEMORY;
+    case SQLITE_CANTOPEN:
+    case SQLITE_NOTADB:
+    case SQLITE_PERM:
+    case SQLITE_AUTH:
+        return qe::cannotOpen;
+    default:
+        return message.starts_with("no such column") ? qe::columnMissing : qe::databaseError;
+    }
+}
+
+static QECode failureOf(sqlite3* database)
+{
+    int result = sqlite3_extended_errcode(database);
+    std::string_view message = sqlite3_errmsg(database);
+    return QEFail(codeOf(result, message), KTString::fromUtf8(message), result);
+}
+
+QECode QESQLiteDatabase::fail() const { return failureOf(m_handle.get()); }
+
+QECode QESQLiteDatabase::execute(const char* sql)
+{
+    return sqlite3_exec(m_handle.get(), sql, nullptr, nullptr, nullptr) == SQLITE_OK ? QECode() : fail();
+}
+
+QEResult<bool> QESQLiteDatabase::step(sqlite3_stmt* statement, const QESQLiteStatement* owner)
+{
+    if (owner && owner->isCancelled())
+        return QEFail(qe::cancelled);
+    m_running = owner;
+    int result = sqlite3_step(statement);
+    m_running = nullptr;
+    if (result != SQLITE_ROW && result != SQLITE_DONE)
+        return fail();
+    return result == SQLITE_ROW;
+}
+
+QEResult<QESQLiteHandle<sqlite3_stmt>> QESQLiteDatabase::compile(std::u16string_view sql)
+{
+    KTString text = sql; // ended by a zero
+    const void* rest = text.c_str();
+    QESQLiteHandle<sqlite3_stmt> first;
+    while (*static_cast<const char16_t*>(rest)) {
+        sqlite3_stmt* made = nullptr;
+        int result = sqlite3_prepare16_v3(m_handle.get(), rest, -1, SQLITE_PREPARE_PERSISTENT, &made, &rest);
+        QESQLiteHandle<sqlite3_stmt> statement(made);
+        if (result != SQLITE_OK)
+            return fail();
+        if (first && statement)
+            return QEFail(qe::databaseError, u"Only one statement can run at a time.");
+        if (statement)
+            first = std::move(statement);
+    }
+    if (!first)
+        return QEFail(qe::databaseError, u"The statement is empty.");
+    return first;
+}
+
+QEResult<std::unique_ptr<QEStatement>> QESQLiteDatabase::prepare(std::u16string_view sql)
+{
+    return std::make_unique<QESQLiteStatement>(*this, TRY(compile(sql)));
+}
+
+// --- What the database holds
+
+QEResult<std::vector<std::vector<KTString>>> QESQLiteDatabase::list(std::u16string_view sql, std::u16string_view value)
+{
+    QESQLiteHandle<sqlite3_stmt> statement = TRY(compile(sql));
+    if (sqlite3_bind_parameter_count(statement.get()) != 0)
+        sqlite3_bind_text16(statement.get(), 1, value.data(), static_cast<int>(value.size() * 2), SQLITE_STATIC);
+    std::vector<std::vector<KTString>> rows;
+    while (TRY(step(statement.get()))) {
+        std::vector<KTString>& row = rows.emplace_back();
+        for (int i = 0; i < sqlite3_column_count(statement.get()); ++i)
+            row.emplace_back(static_cast<const char16_t*>(sqlite3_column_text16(statement.get(), i)));
+    }
+    return rows;
+}
+
+QEResult<std::vector<QETableInfo>> QESQLiteDatabase::getTables()
+{
+    auto rows = TRY(list(u"SELECT name, type FROM pragma_table_list WHERE schema = 'main' AND type <> 'shadow'"
+                         u" AND name NOT LIKE 'sqlite\\_%' ESCAPE '\\' ORDER BY name"));
+    std::vector<QETableInfo> tables;
+    for (auto& row : rows)
+        tables.push_back(
+            {.kind = row[1] == u"view" ? QETableKind::view : QETableKind::table, .name = std::move(row[0])});
+    return tables;
+}
+
+static KTString quote(std::u16string_view name)
+{
+    KTString quoted = name;
+    quoted.replace(u"\"", u"\"\"");
+    return KTString(u"\"") + quoted + u"\"";
+}
+
+QEResult<std::vector<QEColumnInfo>> QESQLiteDatabase::getColumns(const QETableInfo& table)
+{
+    auto rows = TRY(list(u"SELECT name, type FROM pragma_table_xinfo(?) WHERE hidden <> 1", table.name));
+    std::vector<QEColumnInfo> columns;
+    bool knowsAll = true;
+    for (const auto& row : rows) {
+        columns.push_back(QESQLiteColumn(row[0], row[1].toUtf8()));
+        knowsAll = knowsAll && columns.back().type != QEType::unknown;
+    }
+    if (knowsAll)
+        return columns;
+    // The first row tells the others, as in a view's own expressions.
+    QESQLiteStatement statement(*this, TRY(compile(KTString(u"SELECT * FROM ") + quote(table.name))));
+    TRY(statement.execute({}, {}));
+    return std::vector(statement.getColumns().begin(), statement.getColumns().end());
+}
+
+QEResult<std::vector<QEIndexInfo>> QESQLiteDatabase::getIndexes(const QETableInfo& table)
+{
+    // The key that numbers the rows has no index of its own.
+    auto rows = TRY(list(u"SELECT '', 1, name FROM pragma_table_info(?1) WHERE pk > 0 AND NOT EXISTS"
+                         u" (SELECT 1 FROM pragma_index_list(?1) WHERE origin = 'pk') UNION ALL "
+                         u"SELECT * FROM (SELECT list.name, list.\"unique\", part.name"
+                         u" FROM pragma_index_list(?1) list, pragma_index_info(list.name) part"
+                         u" WHERE NOT list.partial AND part.name IS NOT NULL ORDER BY list.seq DESC, part.seqno)",
+        table.name));
+    std::vector<QEIndexInfo> indexes;
+    for (auto& row : rows) {
+        KTString name = row[0].isEmpty() ? KTString(u"PrimaryKey") : std::move(row[0]);
+        if (indexes.empty() || indexes.back().name != name)
+            indexes.push_back({.name = std::move(name), .isUnique = row[1] == u"1"});
+        indexes.back().columns.push_back(std::move(row[2]));
+    }
+    return indexes;
+}
+
+QEResult<std::vector<QEParameterInfo>> QESQLiteDatabase::getParameters(const QETableInfo&)
+{
+    return std::vector<QEParameterInfo>(); // there are no procedures
+}
+
+// --- Rows from elsewhere
+
+static int bindCell(const QESQLiteBinder& binder, const QEBlockColumn& column, std::size_t row)
+{
+    if (column.isNull(row))
+        return binder(std::monostate());
+    switch (column.storage) {
+    case QEStorage::integer:
+        return binder(column.at<std::int64_t>(row));
+    case QEStorage::real:
+        return binder(column.at<double>(row));
+    case QEStorage::decimal:
+        return binder(column.at<plat::Decimal>(row));
+    case QEStorage::moment:
+        return binder(column.at<QEMoment>(row));
+    case QEStorage::text:
+        return binder(column.at<std::u16string_view>(row));
+    case QEStorage::utf8:
+        return binder(column.at<std::string_view>(row));
+    case QEStorage::bytes:
+        return binder(column.at<std::span<const std::byte>>(row));
+    }
+    return SQLITE_MISUSE;
+}
+
+QECode QESQLiteDatabase::fill(std::u16string_view table, std::span<const QEColumnInfo> columns, QEStatement& running)
+{
+    KTString declarations;
+    KTString markers;
+    for (const QEColumnInfo& column : columns) {
+        std::u16string_view separator = declarations.isEmpty() ? u"" : u", ";
+        declarations += separator;
+        declarations += quote(column.name) + u" " + KTString::fromUtf8(QESQLiteDeclaration(column));
+        markers += separator;
+        markers += u"?";
+    }
+    auto create = TRY(compile(KTString(u"CREATE TABLE ") + quote(table) + u" (" + declarations + u")"));
+    TRY(step(create.get()));
+    auto insert = TRY(compile(KTString(u"INSERT INTO ") + quote(table) + u" VALUES (" + markers + u")"));
+
+    TRY(execute("BEGIN"));
+    QECode result = insertAll(insert.get(), columns.size(), running);
+    if (result.failed()) {
+        sqlite3_exec(m_handle.get(), "ROLLBACK", nullptr, nullptr, nullptr); // keeps what is known of the failure
+        return result;
+    }
+    return execute("COMMIT");
+}
+
+QECode QESQLiteDatabase::insertAll(sqlite3_stmt* insert, std::size_t columnCount, QEStatement& running)
+{
+    QEBlock block;
+    while (true) {
+        TRY(running.fetch(block));
+        if (block.rowCount == 0)
+            return {};
+        for (std::size_t row = 0; row < block.rowCount; ++row) {
+            sqlite3_reset(insert);
+            for (std::size_t i = 0; i < columnCount; ++i) {
+                if (bindCell({insert, static_cast<int>(i) + 1}, block.columns[i], row) != SQLITE_OK)
+                    return fail();
+            }
+            TRY(step(insert));
+        }
+    }
+}
+
+// --- Opening
+
+static QEResult<std::unique_ptr<QESQLiteDatabase>> openFile(const std::string& path, int flags)
+{
+    sqlite3* made = nullptr;
+    int result = sqlite3_open_v2(path.c_str(), &made, flags | SQLITE_OPEN_NOMUTEX, nullptr);
+    QESQLiteHandle<sqlite3> handle(made);
+    if (!handle)
+        return QEFail(plat::E_OUTOFMEMORY);
+    if (result == SQLITE_OK)
+        result = QESQLiteAddFunctions(made);
+    if (result != SQLITE_OK)
+        return failureOf(made);
+    // Neither the file nor the SQL of a report may reach for more than this file.
+    sqlite3_limit(made, SQLITE_LIMIT_ATTACHED, 0);
+    sqlite3_db_config(made, SQLITE_DBCONFIG_ENABLE_LOAD_EXTENSION, 0, nullptr);
+    sqlite3_db_config(made, SQLITE_DBCONFIG_TRUSTED_SCHEMA, 0, nullptr);
+    sqlite3_db_config(made, SQLITE_DBCONFIG_DEFENSIVE, 1, nullptr);
+    return std::make_unique<QESQLiteDatabase>(std::move(handle), (flags & SQLITE_OPEN_READONLY) != 0);
+}
+
+QEResult<std::unique_ptr<QEScratchDatabase>> QEOpenScratchDatabase()
+{
+    // Without a name SQLite makes a file that nobody else sees, once the cache is full.
+    auto database = TRY(openFile("", SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE));
+    TRY(database->execute("PRAGMA journal_mode = OFF; PRAGMA synchronous = OFF; PRAGMA cache_size = -16384"));
+    return std::unique_ptr<QEScratchDatabase>(std::move(database));
+}
+
+namespace {
+
+class SQLiteDriver final : public QEDriver {
+    std::u16string_view getName() const override { return u"vxdb_sqlite.dll"; }
+    std::u16string_view getServerType() const override { return u"SQLite"; }
+
+    bool usesFiles() const override { return true; }
+
+    void describeLogon(QEPropertyBag& properties) const override
+    {
+        QEProperty& file = QELogonPage(properties).add(u"Data File", codes::logonDataFile, QEControl::fileBrowse);
+        file.getChildren().set(u"PropInfo_FileBrowseFilter", u"SQLite|*.db;*.sqlite;*.sqlite3|*|*||");
+    }
+
+    QEResult<std::unique_ptr<QEDatabase>> open(const QELogon& logon) const override
+    {
+        std::string path = logon.database.toUtf8();
+        if (path.empty() || access(path.c_str(), F_OK) != 0)
+            return QEFail(qe::sourceNotReached, logon.database);
+        auto database = TRY(openFile(path, SQLITE_OPEN_READONLY));
+        TRY(database->execute("PRAGMA schema_version")); // reads the file for the first time
+        return std::unique_ptr<QEDatabase>(std::move(database));
+    }
+};
+
+} // namespace
+
+const QEDriver* QEGetSQLiteDriver()
+{
+    static const SQLiteDriver driver;
+    return &driver;
+}

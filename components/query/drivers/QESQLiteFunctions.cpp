@@ -1,0 +1,192 @@
+#include "query/drivers/QESQLite.h"
+
+#include "ktlib/base/KTText.h"
+#include "platform/files/Text.h"
+#include "query/drivers/QEValues.h"
+
+// --- Texts
+
+// SQLite's text in UTF-16, without allocation when it is short and plain.
+class WideText {
+public:
+    WideText(const void* bytes, int size)
+    {
+        std::string_view text(static_cast<const char*>(bytes), static_cast<std::size_t>(size));
+        while (text.ends_with(' '))
+            text.remove_suffix(1); // as the engine does when it has read a text
+        if (text.size() <= m_short.size()) {
+            unsigned char all = 0;
+            for (std::size_t i = 0; i < text.size(); ++i) {
+                all |= static_cast<unsigned char>(text[i]);
+                m_short[i] = static_cast<unsigned char>(text[i]);
+            }
+            if (all < 0x80) {
+                m_text = {m_short.data(), text.size()};
+                return;
+            }
+        }
+        m_long = plat::fromUtf8(text);
+        m_text = m_long;
+    }
+    WideText(const WideText&) = delete;
+    WideText& operator=(const WideText&) = delete;
+
+    std::u16string_view view() const { return m_text; }
+
+private:
+    std::array<char16_t, 128> m_short;
+    std::u16string m_long;
+    std::u16string_view m_text;
+};
+
+static int compareExactly(void*, int sizeA, const void* a, int sizeB, const void* b)
+{
+    return StrCmp(WideText(a, sizeA).view(), WideText(b, sizeB).view());
+}
+
+static int compareIgnoringCase(void*, int sizeA, const void* a, int sizeB, const void* b)
+{
+    return StrCmpI(WideText(a, sizeA).view(), WideText(b, sizeB).view());
+}
+
+// --- Dates and times
+
+std::optional<QEMoment> QESQLiteMoment(double number, QEType type)
+{
+    // As SQLite's own functions tell them apart.
+    static constexpr double lastJulianDay = 5373484.5;
+    static constexpr double earliestSecond = -210866760000;
+    static constexpr double latestSecond = 253402300800;
+    static constexpr KTDate firstOf1970 = oleOrigin + 25569;
+
+    double days = 0; // since the beginning of day number 0
+    if (number >= 0 && number < lastJulianDay)
+        days = number - 0.5; // Julian days begin at noon
+    else if (number >= earliestSecond && number < latestSecond)
+        days = firstOf1970 + number / secondsPerDay;
+    else
+        return {};
+
+    QEMoment moment;
+    moment.date = static_cast<KTDate>(std::floor(days));
+    // A day number has no room for more than milliseconds.
+    double milliseconds = std::round((days - std::floor(days)) * secondsPerDay * 1000);
+    moment.time = static_cast<KTTime>(milliseconds / 1000);
+    moment.nanoseconds = static_cast<std::uint32_t>(std::fmod(milliseconds, 1000)) * 1'000'000;
+    DateTime_normalize(moment.date, moment.time);
+    if (type == QEType::date)
+        return QEMoment {.date = moment.date};
+    if (type == QEType::time)
+        moment.date = noDate;
+    return moment;
+}
+
+template <QEType type>
+static void normalizeMoment(sqlite3_context* context, int, sqlite3_value** arguments)
+{
+    sqlite3_value* value = arguments[0];
+    std::optional<QEMoment> moment;
+    switch (sqlite3_value_type(value)) {
+    case SQLITE_TEXT: {
+        const auto* bytes = reinterpret_cast<const char*>(sqlite3_value_text(value));
+        moment = QEReadMoment({bytes, static_cast<std::size_t>(sqlite3_value_bytes(value))}, type);
+        break;
+    }
+    case SQLITE_INTEGER:
+    case SQLITE_FLOAT:
+        moment = QESQLiteMoment(sqlite3_value_double(value), type);
+        break;
+    }
+    if (!moment)
+        return; // which gives null
+    std::string text = QEWriteMoment(*moment);
+    sqlite3_result_text(context, text.data(), static_cast<int>(text.size()), SQLITE_TRANSIENT);
+}
+
+// --- Patterns
+
+template <KTCase letterCase>
+static void matchPattern(sqlite3_context* context, int, sqlite3_value** arguments)
+{
+    const unsigned char* text = sqlite3_value_text(arguments[0]);
+    const unsigned char* pattern = sqlite3_value_text(arguments[1]);
+    if (!text || !pattern)
+        return; // which gives null
+    WideText wideText(text, sqlite3_value_bytes(arguments[0]));
+    WideText widePattern(pattern, sqlite3_value_bytes(arguments[1]));
+    sqlite3_result_int(context, MatchStringPattern(wideText.view(), widePattern.view(), letterCase));
+}
+
+// --- Deviations and variances
+
+// The mean and the sum of squared distances from it, brought up to date with each value.
+struct Spread {
+    std::int64_t count;
+    double mean;
+    double squares;
+};
+
+static void addToSpread(sqlite3_context* context, int, sqlite3_value** arguments)
+{
+    auto* spread = static_cast<Spread*>(sqlite3_aggregate_context(context, sizeof(Spread)));
+    if (!spread || sqlite3_value_numeric_type(arguments[0]) == SQLITE_NULL)
+        return;
+    double value = sqlite3_value_double(arguments[0]);
+    double distance = value - spread->mean;
+    spread->mean += distance / static_cast<double>(++spread->count);
+    spread->squares += distance * (value - spread->mean);
+}
+
+template <bool isSample, bool isDeviation>
+static void finishSpread(sqlite3_context* context)
+{
+    const auto* spread = static_cast<const Spread*>(sqlite3_aggregate_context(context, 0));
+    std::int64_t divisor = spread ? spread->count - isSample : 0;
+    if (divisor <= 0)
+        return; // which gives null
+    double variance = spread->squares / static_cast<double>(divisor);
+    sqlite3_result_double(context, isDeviation ? std::sqrt(variance) : variance);
+}
+
+// --- All of them
+
+int QESQLiteAddFunctions(sqlite3* database)
+{
+    static constexpr int flags = SQLITE_UTF8 | SQLITE_DETERMINISTIC | SQLITE_INNOCUOUS;
+    static constexpr struct {
+        const char* name;
+        int (*compare)(void*, int, const void*, int, const void*);
+    } collations[] = {
+        {QESQLiteExactCollation, compareExactly},
+        {QESQLiteCaselessCollation, compareIgnoringCase},
+    };
+    static constexpr struct {
+        const char* name;
+        int argumentCount;
+        void (*call)(sqlite3_context*, int, sqlite3_value**);
+    } functions[] = {
+        {"kt_date", 1, normalizeMoment<QEType::date>},
+        {"kt_time", 1, normalizeMoment<QEType::time>},
+        {"kt_datetime", 1, normalizeMoment<QEType::dateTime>},
+        {"kt_like", 2, matchPattern<KTCase::exact>},
+        {"kt_like_nocase", 2, matchPattern<KTCase::ignore>},
+    };
+    static constexpr struct {
+        const char* name;
+        void (*finish)(sqlite3_context*);
+    } aggregates[] = {
+        {"STDDEV_SAMP", finishSpread<true, true>},
+        {"STDDEV_POP", finishSpread<false, true>},
+        {"VAR_SAMP", finishSpread<true, false>},
+        {"VAR_POP", finishSpread<false, false>},
+    };
+
+    int result = SQLITE_OK;
+    for (const auto& [name, compare] : collations)
+        result |= sqlite3_create_collation_v2(database, name, SQLITE_UTF8, nullptr, compare, nullptr);
+    for (const auto& [name, count, call] : functions)
+        result |= sqlite3_create_function_v2(database, name, count, flags, nullptr, call, nullptr, nullptr, nullptr);
+    for (const auto& [name, finish] : aggregates)
+        result |= sqlite3_create_function_v2(database, name, 1, flags, nullptr, nullptr, addToSpread, finish, nullptr);
+    return result;
+}

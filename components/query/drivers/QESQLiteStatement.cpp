@@ -1,0 +1,229 @@
+#include "query/drivers/QESQLite.h"
+
+#include "query/drivers/QEValues.h"
+
+#include <charconv>
+
+static std::string_view textAt(sqlite3_stmt* row, int column)
+{
+    const auto* text = reinterpret_cast<const char*>(sqlite3_column_text(row, column));
+    return {text, static_cast<std::size_t>(sqlite3_column_bytes(row, column))};
+}
+
+// How the value of a column is read for each storage. What can't be read that way counts as null.
+struct QESQLiteStatement::Readers {
+    static std::optional<double> numberAt(sqlite3_stmt* row, int column)
+    {
+        int type = sqlite3_column_type(row, column);
+        if (type == SQLITE_FLOAT || type == SQLITE_INTEGER)
+            return sqlite3_column_double(row, column);
+        if (type != SQLITE_TEXT)
+            return {};
+        std::string_view text = textAt(row, column);
+        double number = 0;
+        auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
+        return error == std::errc() && end == text.data() + text.size() ? std::optional(number) : std::nullopt;
+    }
+
+    static void integer(sqlite3_stmt* row, int column, QECell& cell)
+    {
+        if (sqlite3_column_type(row, column) == SQLITE_INTEGER)
+            return cell.put<std::int64_t>(sqlite3_column_int64(row, column));
+        auto number = numberAt(row, column);
+        if (number && std::abs(*number) < 0x1p63)
+            cell.put(static_cast<std::int64_t>(std::nearbyint(*number)));
+    }
+
+    static void flag(sqlite3_stmt* row, int column, QECell& cell)
+    {
+        if (auto number = numberAt(row, column))
+            cell.put<std::int64_t>(*number != 0);
+    }
+
+    static void real(sqlite3_stmt* row, int column, QECell& cell)
+    {
+        if (auto number = numberAt(row, column))
+            cell.put(*number);
+    }
+
+    static void decimal(sqlite3_stmt* row, int column, QECell& cell)
+    {
+        int type = sqlite3_column_type(row, column);
+        std::optional<plat::Decimal> value;
+        if (type == SQLITE_FLOAT)
+            value = QEDecimalOf(sqlite3_column_double(row, column));
+        else if (type == SQLITE_INTEGER || type == SQLITE_TEXT)
+            value = QEReadDecimal(textAt(row, column));
+        if (value)
+            cell.put(*value);
+    }
+
+    template <QEType type>
+    static void moment(sqlite3_stmt* row, int column, QECell& cell)
+    {
+        std::optional<QEMoment> value;
+        if (sqlite3_column_type(row, column) == SQLITE_TEXT)
+            value = QEReadMoment(textAt(row, column), type);
+        else if (auto number = numberAt(row, column))
+            value = QESQLiteMoment(*number, type);
+        if (value)
+            cell.put(*value);
+    }
+
+    static void text(sqlite3_stmt* row, int column, QECell& cell)
+    {
+        if (sqlite3_column_type(row, column) != SQLITE_NULL)
+            cell.put(textAt(row, column));
+    }
+
+    static void bytes(sqlite3_stmt* row, int column, QECell& cell)
+    {
+        if (sqlite3_column_type(row, column) == SQLITE_NULL)
+            return;
+        const auto* data = static_cast<const std::byte*>(sqlite3_column_blob(row, column));
+        cell.put(std::span(data, static_cast<std::size_t>(sqlite3_column_bytes(row, column))));
+    }
+
+    static Reader choose(QEType type)
+    {
+        switch (QEStorageOf(type)) {
+        case QEStorage::integer:
+            return type == QEType::boolean ? flag : integer;
+        case QEStorage::real:
+            return real;
+        case QEStorage::decimal:
+            return decimal;
+        case QEStorage::moment:
+            return type == QEType::date ? moment<QEType::date>
+                : type == QEType::time  ? moment<QEType::time>
+                                        : moment<QEType::dateTime>;
+        case QEStorage::bytes:
+            return bytes;
+        case QEStorage::text:
+        case QEStorage::utf8:
+            break;
+        }
+        return text;
+    }
+};
+
+// What a value says about a column without a declared type. Its other rows may have fractions where this one has none.
+static std::string_view declarationOf(int valueType)
+{
+    switch (valueType) {
+    case SQLITE_INTEGER:
+    case SQLITE_FLOAT:
+        return "REAL";
+    case SQLITE_TEXT:
+        return "TEXT";
+    case SQLITE_BLOB:
+        return "BLOB";
+    default:
+        return "";
+    }
+}
+
+QESQLiteStatement::QESQLiteStatement(QESQLiteDatabase& database, QESQLiteHandle<sqlite3_stmt> handle)
+    : m_database(database)
+    , m_handle(std::move(handle))
+{
+    int count = sqlite3_column_count(m_handle.get());
+    for (int i = 0; i < count; ++i) {
+        const auto* name = static_cast<const char16_t*>(sqlite3_column_name16(m_handle.get(), i));
+        const char* declaration = sqlite3_column_decltype(m_handle.get(), i);
+        m_columns.push_back(QESQLiteColumn(name ? name : u"", declaration ? declaration : ""));
+        m_declaredTypes.push_back(m_columns.back().type);
+    }
+}
+
+int QESQLiteBinder::operator()(const plat::Decimal& value) const
+{
+    // SQLite has no decimals, and keeps the nearest number of one that was written into it. So this one has to be the
+    // same, which holds as long as both parts of the quotient are exact.
+    static constexpr int greatestExactPower = 22;
+    if (value.high != 0 || value.low >= (1ull << 53) || value.scale > greatestExactPower)
+        return (*this)(std::string_view(QEWriteDecimal(value)));
+    double number = static_cast<double>(value.low) / std::pow(10.0, value.scale);
+    return (*this)(value.sign ? -number : number);
+}
+
+int QESQLiteBinder::operator()(const QEMoment& value) const { return (*this)(std::string_view(QEWriteMoment(value))); }
+
+// Without data a text or blob would be null.
+int QESQLiteBinder::operator()(std::string_view value) const
+{
+    return sqlite3_bind_text64(
+        statement, place, value.data() ? value.data() : "", value.size(), SQLITE_TRANSIENT, SQLITE_UTF8);
+}
+
+int QESQLiteBinder::operator()(std::u16string_view value) const
+{
+    const char16_t* data = value.data() ? value.data() : u"";
+    return sqlite3_bind_text64(statement, place, reinterpret_cast<const char*>(data), value.size() * sizeof(char16_t),
+        SQLITE_TRANSIENT, SQLITE_UTF16LE);
+}
+
+int QESQLiteBinder::operator()(std::span<const std::byte> value) const
+{
+    const void* data = value.data() ? static_cast<const void*>(value.data()) : "";
+    return sqlite3_bind_blob64(statement, place, data, value.size(), SQLITE_TRANSIENT);
+}
+
+QECode QESQLiteStatement::execute(std::span<const QEBoundValue> parameters, std::span<const QEType> types)
+{
+    close();
+    m_isCancelled = false;
+    sqlite3_stmt* statement = m_handle.get();
+
+    if (std::ssize(parameters) != sqlite3_bind_parameter_count(statement))
+        return QEFail(plat::E_INVALIDARG, u"The number of values differs from that of the parameters.");
+    for (int place = 1; const QEBoundValue& parameter : parameters) {
+        QEPlainValue value = TRY(QEPlainValue::read(parameter));
+        if (std::visit(QESQLiteBinder {statement, place++}, value.getContent()) != SQLITE_OK)
+            return m_database.fail();
+    }
+
+    m_hasRow = TRY(m_database.step(statement, this));
+    if (sqlite3_column_count(statement) != std::ssize(m_columns)) // the table has changed since
+        return QEFail(qe::columnMissing);
+
+    m_cells.assign(m_columns.size(), {});
+    m_readers.clear();
+    m_blockColumns.clear();
+    for (int i = 0; i < std::ssize(m_columns); ++i) {
+        auto index = static_cast<std::size_t>(i);
+        QEType type = QETypeToRead(m_declaredTypes[index], index < types.size() ? types[index] : QEType::unknown);
+        if (type == QEType::unknown && m_hasRow) {
+            QEColumnInfo& column = m_columns[index];
+            column = QESQLiteColumn(column.name, declarationOf(sqlite3_column_type(statement, i)));
+            type = column.type;
+        }
+        QEStorage storage = QEStorageOf(type);
+        m_readers.push_back(Readers::choose(type));
+        m_blockColumns.push_back(m_cells[index].asColumn(storage == QEStorage::text ? QEStorage::utf8 : storage));
+    }
+    return {};
+}
+
+QECode QESQLiteStatement::fetch(QEBlock& block)
+{
+    block.rowCount = 0;
+    block.columns = m_blockColumns;
+    if (!m_hasRow && sqlite3_stmt_busy(m_handle.get())) // which it isn't any more after the last row
+        m_hasRow = TRY(m_database.step(m_handle.get(), this));
+    if (!m_hasRow)
+        return {};
+    for (std::size_t i = 0; i < m_readers.size(); ++i) {
+        m_cells[i].clear();
+        m_readers[i](m_handle.get(), static_cast<int>(i), m_cells[i]);
+    }
+    block.rowCount = 1;
+    m_hasRow = false;
+    return {};
+}
+
+void QESQLiteStatement::close()
+{
+    sqlite3_reset(m_handle.get());
+    m_hasRow = false;
+}

@@ -1,0 +1,78 @@
+#include "query/drivers/QESQLite.h"
+
+#include "ktlib/base/KTText.h"
+
+#include <charconv>
+
+// The longest text of the report engine: 65534 units and the end mark.
+static constexpr std::uint32_t longestText = 65535 * 2;
+
+// The first word that a declaration contains decides. The first row of a type is how this type is declared.
+static constexpr struct {
+    std::string_view word;
+    QEType type;
+} declarations[] = {
+    {"BOOLEAN", QEType::boolean},
+    {"BOOL", QEType::boolean},
+    {"INT1", QEType::int8},
+    {"TINYINT UNSIGNED", QEType::uint8},
+    {"SMALLINT UNSIGNED", QEType::uint16},
+    {"INT4 UNSIGNED", QEType::uint32},
+    {"SMALLINT", QEType::int16},
+    {"TINYINT", QEType::int16},
+    {"INT2", QEType::int16},
+    {"MEDIUMINT", QEType::int32},
+    {"INT4", QEType::int32},
+    {"BIGINT", QEType::int64},
+    {"INT", QEType::int64}, // of any size, and so are their values
+    {"DATETIME", QEType::dateTime},
+    {"TIMESTAMP", QEType::dateTime},
+    {"DATE", QEType::date},
+    {"TIME", QEType::time},
+    {"MONEY", QEType::currency},
+    {"CURRENCY", QEType::currency},
+    {"DECIMAL", QEType::decimal},
+    {"NUMERIC", QEType::decimal},
+    {"NUMBER", QEType::decimal},
+    {"DOUBLE", QEType::number},
+    {"REAL", QEType::number},
+    {"FLOAT", QEType::number},
+    {"CLOB", QEType::memo},
+    {"MEMO", QEType::memo},
+    {"BLOB", QEType::blob},
+    {"BINARY", QEType::blob},
+    {"IMAGE", QEType::blob},
+    {"TEXT", QEType::string},
+};
+
+QEColumnInfo QESQLiteColumn(std::u16string_view name, std::string_view declaration)
+{
+    QEColumnInfo column {.name = name};
+    if (declaration.empty())
+        return column;
+    std::string words(declaration);
+    std::ranges::transform(words, words.begin(), [](char c) { return c >= 'a' && c <= 'z' ? char(c - 'a' + 'A') : c; });
+    auto row = std::ranges::find_if(declarations, [&](auto& each) { return words.find(each.word) != words.npos; });
+    column.type = row == std::end(declarations) ? QEType::string : row->type;
+    if (column.type != QEType::string)
+        return column;
+
+    column.length = longestText;
+    std::uint32_t characters = 0;
+    if (std::size_t open = words.find('('); open != words.npos) {
+        std::from_chars(words.data() + open + 1, words.data() + words.size(), characters);
+        if (characters > 0 && characters < longestText / 2)
+            column.length = (characters + 1) * 2;
+    }
+    return column;
+}
+
+std::string QESQLiteDeclaration(const QEColumnInfo& column)
+{
+    if (column.type == QEType::string && column.length > 2 && column.length < longestText)
+        return "VARCHAR(" + std::to_string(column.length / 2 - 1) + ")";
+    auto row = std::ranges::find(declarations, column.type, [](auto& each) { return each.type; });
+    if (row != std::end(declarations))
+        return std::string(row->word);
+    return column.type == QEType::uint64 ? "DECIMAL" : "";
+}

@@ -1,0 +1,169 @@
+#include "components/query/DataFile.h"
+#include "query/QEConnectionInfo.h"
+#include "query/QERoot.h"
+
+static const char shop[] = "create table Customers (id integer primary key, name varchar(20));"
+                           "create table \"Order Details\" (id integer, amount decimal(10, 2), customer integer);"
+                           "create unique index details on \"Order Details\" (id, customer);";
+
+static QERef<QEConnectionInfo> connect(QERoot& root, const KTString& text)
+{
+    QERef<QEConnectionInfo> connection = root.makeConnectionInfo();
+    connection->setConnectionText(text);
+    return connection;
+}
+
+static std::string describe(const QETable& table)
+{
+    std::string text = table.getName().toUtf8() + " (" + table.getPlace().getQualifiedName().toUtf8() + ")";
+    for (const QETableField* field : table.getFields())
+        text += " " + field->getName().toUtf8() + ":" + std::to_string(static_cast<int>(field->getType()));
+    return text;
+}
+
+TEST(Connection, sharesAnOpenSession)
+{
+    DataFile file(shop);
+    auto root = plat::makeObject<QERoot>();
+    auto first = connect(*root, file.getConnectionText());
+    auto second = connect(*root, file.getConnectionText());
+    EXPECT_EQ(root->findMatching(*second, false), second) << "nothing is open yet";
+    EXPECT_EQ(second->getState(), QEConnectionState::closed);
+
+    ASSERT_TRUE(first->logOn().succeeded());
+    EXPECT_EQ(first->getDriverName(), u"vxdb_sqlite.dll");
+    EXPECT_EQ(root->findMatching(*second, true), first);
+    ASSERT_TRUE(second->logOn().succeeded());
+    EXPECT_EQ(first->getSession(), second->getSession());
+
+    first->close();
+    EXPECT_EQ(second->getState(), QEConnectionState::open);
+    DataFile other("create table Elsewhere (id integer)");
+    second->getLogonProperties().set(u"Data File", KTString::fromUtf8(other.getPath()).view());
+    EXPECT_EQ(second->getState(), QEConnectionState::closed);
+    EXPECT_EQ(second->getTables()->front()->getName(), u"Elsewhere");
+}
+
+TEST(Connection, saysWhatItCanDo)
+{
+    DataFile file(shop);
+    auto root = plat::makeObject<QERoot>();
+    auto connection = connect(*root, file.getConnectionText());
+    QEPropertyBag& capabilities = connection->getCapabilities();
+    EXPECT_TRUE(capabilities.getItem(u"Links Are Read Only").succeeded()) << "also before a logon";
+    EXPECT_EQ(capabilities.getItem(u"Can Push Down Sorting").code(), plat::DISP_E_BADINDEX);
+    ASSERT_TRUE(connection->logOn().succeeded());
+    EXPECT_TRUE(capabilities.getFlag(u"Can Push Down Sorting"));
+    EXPECT_FALSE(capabilities.find(u"Sort Links By Level"));
+}
+
+TEST(Connection, tellsWhyItCantOpen)
+{
+    DataFile text("create table a (b)");
+    std::FILE* file = std::fopen(text.getPath().c_str(), "w");
+    std::fputs("This is no database, however long it may be.", file);
+    std::fclose(file);
+    struct {
+        const char16_t* driver;
+        KTString text;
+        plat::HResult code;
+    } const cases[] = {
+        {u"", u"Data File=/nowhere/shop.db", qe::sourceNotReached},
+        {u"", text.getConnectionText(), qe::cannotOpen},
+        {u"oracle", u"Server=x", qe::sourceNotReached},
+        {u"vxdb_ado", u"", qe::sourceNotReached},
+    };
+    auto root = plat::makeObject<QERoot>();
+    for (const auto& [driver, text, code] : cases) {
+        auto connection = connect(*root, text);
+        connection->setDriverName(driver);
+        EXPECT_EQ(connection->logOn(), code) << text.toUtf8();
+        EXPECT_FALSE(plat::takeErrorDescription().view().empty()) << text.toUtf8();
+        EXPECT_EQ(connection->getState(), QEConnectionState::closed);
+    }
+    EXPECT_NE(access("/nowhere/shop.db", F_OK), 0);
+}
+
+TEST(Connection, findsTables)
+{
+    DataFile file(shop);
+    auto root = plat::makeObject<QERoot>();
+    auto connection = connect(*root, file.getConnectionText());
+    EXPECT_EQ(connection->getTables()->size(), 2u);
+    EXPECT_EQ(describe(**connection->findTable(u"order details")),
+        "Order_Details (Order Details) id:17 amount:16 customer:17");
+    EXPECT_EQ(connection->findTable(u"Nobody").code(), plat::DISP_E_BADINDEX);
+    EXPECT_EQ(connection->findTable(u"Customers", true).code(), plat::DISP_E_BADINDEX);
+
+    QERef<QETable> table = *connection->findTable(u"Customers");
+    EXPECT_EQ(table->setName(u"Our Customers"), plat::E_INVALIDARG);
+    EXPECT_TRUE(table->setName(u"Our_Customers").succeeded());
+}
+
+TEST(Connection, verifiesTables)
+{
+    DataFile file(shop);
+    auto root = plat::makeObject<QERoot>();
+    auto connection = connect(*root, file.getConnectionText());
+    QERef<QETable> table = *connection->findTable(u"Order Details");
+    ASSERT_EQ(table->getIndexes().size(), 1u);
+    EXPECT_EQ(table->getIndexes().front().fields.size(), 2u);
+    EXPECT_TRUE(table->verify()->isEmpty());
+
+    QERef<QETableField> id = table->findField(u"id");
+    QERef<QETableField> amount = table->findField(u"amount");
+    file.run(
+        "drop table \"Order Details\"; create table \"Order Details\" (note text, ID varchar(5), customer integer)");
+    QETableChanges changes = *table->verify();
+    EXPECT_EQ(changes.fields,
+        QETableChanges::fieldsRemoved | QETableChanges::fieldsAdded | QETableChanges::typeChanged
+            | QETableChanges::lengthChanged);
+    EXPECT_EQ(changes.indexes, 1u);
+    EXPECT_EQ(table->getFields().size(), 3u);
+    EXPECT_EQ(table->findField(u"id"), id.get());
+    EXPECT_EQ(id->getType(), QEType::string);
+    EXPECT_FALSE(table->findField(u"amount"));
+    EXPECT_EQ(amount->getLongName(), u"Order_Details.amount") << "who still refers to it may do so";
+
+    file.run("drop table \"Order Details\"");
+    changes = *table->verify();
+    EXPECT_EQ(changes.table, QETableChanges::tableGone);
+    EXPECT_EQ(table->getFields().size(), 3u);
+}
+
+TEST(Connection, describesCommands)
+{
+    DataFile file(shop);
+    auto root = plat::makeObject<QERoot>();
+    auto connection = connect(*root, file.getConnectionText());
+    QERef<QETable> table = connection->makeCommandTable(u"Command",
+        u"select a.id, b.id, count(*) as n from Customers a, Customers b where a.name = '{?Name}' group by a.id");
+    table->addParameter(u"Name", QEType::string).setValue(u"Ann");
+    ASSERT_TRUE(table->verify().succeeded());
+    EXPECT_EQ(describe(*table), "Command (Command) id:17 id_1:17 n:11") << "no row tells the type";
+    file.run("insert into Customers values (1, 'Ann')");
+    EXPECT_EQ(table->verify()->fields, QETableChanges::typeChanged | QETableChanges::lengthChanged);
+    EXPECT_EQ(describe(*table), "Command (Command) id:17 id_1:17 n:6");
+
+    table->setCommandText(u"select x from nowhere");
+    EXPECT_EQ(table->verify().code(), qe::databaseError);
+    EXPECT_EQ(KTString(plat::takeErrorDescription().view()).toUtf8(), "no such table: nowhere");
+}
+
+TEST(Connection, checksExpressions)
+{
+    DataFile file(shop);
+    auto root = plat::makeObject<QERoot>();
+    auto connection = connect(*root, file.getConnectionText());
+    QERef<QETable> table = *connection->findTable(u"Customers");
+    auto expression = connection->makeExpression(u"Double", u"\"Customers\".\"id\" * 2");
+    expression->addTable(table);
+    EXPECT_TRUE(expression->check().succeeded());
+    auto wrong = connection->makeExpression(u"", u"\"Customers\".\"nothing\"");
+    wrong->addTable(table);
+    EXPECT_EQ(wrong->check(), qe::columnMissing);
+
+    EXPECT_EQ(connection->findExpression(u"double"), expression.get());
+    expression = nullptr;
+    EXPECT_FALSE(connection->findExpression(u"double"));
+}

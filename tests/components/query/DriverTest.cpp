@@ -1,0 +1,513 @@
+#include "components/query/DataFile.h"
+#include "components/query/PostgreSqlServer.h"
+#include "platform/com/Dispatch.h"
+#include "platform/com/Object.h"
+#include "platform/com/SafeArray.h"
+#include "query/base/QEProperty.h"
+#include "query/drivers/QEDrivers.h"
+#include "query/drivers/QEValues.h"
+
+#include <chrono>
+#include <fstream>
+#include <thread>
+
+using namespace std::chrono_literals;
+
+// "80049003: no such column: x"
+static std::string textOf(QECode failure)
+{
+    char number[16];
+    std::snprintf(number, sizeof number, "%x: ", static_cast<unsigned>(failure.value()));
+    return number + KTString(plat::takeErrorDescription().view()).toUtf8();
+}
+
+static QEResult<std::unique_ptr<QEDatabase>> tryToOpen(const QEDriver* driver, const std::string& connectionText)
+{
+    auto properties = plat::makeObject<QEPropertyBag>();
+    QEReadConnectionText(KTString::fromUtf8(connectionText), *properties);
+    return driver->open(QELogon::read(*properties));
+}
+
+static std::unique_ptr<QEDatabase> open(const QEDriver* driver, const std::string& connectionText)
+{
+    auto database = tryToOpen(driver, connectionText);
+    if (database.failed())
+        throw std::runtime_error(textOf(database.code()));
+    return database.take();
+}
+
+static std::unique_ptr<QEDatabase> openFile(const DataFile& file)
+{
+    return open(QEGetSQLiteDriver(), file.getConnectionText().toUtf8());
+}
+
+static std::unique_ptr<QEDatabase> openServer()
+{
+    return open(QEGetODBCDriver(), PostgreSqlServer::get().getConnectionText());
+}
+
+static std::string textOf(const QEBlockColumn& column, std::size_t row)
+{
+    if (column.isNull(row))
+        return "null";
+    switch (column.storage) {
+    case QEStorage::integer:
+        return std::to_string(column.at<std::int64_t>(row));
+    case QEStorage::real:
+        return QEWriteDecimal(*QEDecimalOf(column.at<double>(row)));
+    case QEStorage::decimal:
+        return QEWriteDecimal(column.at<plat::Decimal>(row));
+    case QEStorage::moment:
+        return QEWriteMoment(column.at<QEMoment>(row));
+    case QEStorage::text:
+        return KTString(column.at<std::u16string_view>(row)).toUtf8();
+    case QEStorage::utf8:
+        return std::string(column.at<std::string_view>(row));
+    case QEStorage::bytes: {
+        std::string text;
+        for (std::byte byte : column.at<std::span<const std::byte>>(row))
+            text += std::to_string(static_cast<int>(byte)) + " ";
+        return text;
+    }
+    }
+    return "?";
+}
+
+// All rows as "a|b, c|d", or "code: what the driver says".
+static std::string read(
+    QEStatement& statement, std::span<const QEBoundValue> values = {}, std::span<const QEType> types = {})
+{
+    std::string text;
+    bool isFirst = true;
+    QECode code = statement.execute(values, types);
+    QEBlock block;
+    while (code.succeeded() && (code = statement.fetch(block)).succeeded() && block.rowCount > 0) {
+        for (std::size_t row = 0; row < block.rowCount; ++row) {
+            text += std::exchange(isFirst, false) ? "" : ", ";
+            for (std::size_t i = 0; i < block.columns.size(); ++i)
+                text += (i ? "|" : "") + textOf(block.columns[i], row);
+        }
+    }
+    if (code.failed())
+        return textOf(code);
+    return text;
+}
+
+static std::string read(QEDatabase& database, std::string_view sql, std::span<const QEBoundValue> values = {},
+    std::span<const QEType> types = {})
+{
+    auto statement = database.prepare(KTString::fromUtf8(sql));
+    if (statement.failed())
+        return textOf(statement.code());
+    return read(**statement, values, types);
+}
+
+// --- Values of every type, out and back
+
+struct TypeCase {
+    const char* inFile; // how SQLite declares the column
+    const char* onServer;
+    const char* literal;
+    QEType type;
+    const char* text;
+    plat::Variant value;
+};
+
+static const TypeCase typeCases[] = {
+    {"SMALLINT", "smallint", "-32768", QEType::int16, "-32768", std::int16_t {-32768}},
+    {"INT4", "integer", "2147483647", QEType::int32, "2147483647", std::int32_t {2147483647}},
+    {"BIGINT", "bigint", "9007199254740993", QEType::int64, "9007199254740993", std::int64_t {9007199254740993}},
+    {"DOUBLE", "double precision", "-0.125", QEType::number, "-0.125", -0.125},
+    {"DECIMAL(12,2)", "numeric(12,2)", "0.07", QEType::decimal, "0.07", plat::Decimal {.scale = 2, .low = 7}},
+    {"MONEY", "money", "1234.56", QEType::currency, "1234.56", plat::Currency {12345600}},
+    {"BOOLEAN", "boolean", "true", QEType::boolean, "1", true},
+    {"DATE", "date", "'2024-02-29'", QEType::date, "2024-02-29", plat::VariantDate {45351}},
+    {"DATE", "date", "'1582-10-15'", QEType::date, "1582-10-15", plat::VariantDate {-115858}},
+    {"TIME", "time", "'23:59:59'", QEType::time, "23:59:59", plat::VariantDate {86399.0 / 86400}},
+    {"TIMESTAMP", "timestamp", "'1999-12-31 06:00:00'", QEType::dateTime, "1999-12-31 06:00:00",
+        plat::VariantDate {36525.25}},
+    {"VARCHAR(20)", "varchar(20)", "'Žluťoučký 🐎'", QEType::string, "Žluťoučký 🐎", u"Žluťoučký 🐎"},
+    {"TEXT", "text", "'it''s'", QEType::string, "it's", u"it's"},
+    {"TEXT", "text", "''", QEType::string, "", u""},
+};
+
+static void expectAllTypes(QEDatabase& database, const TypeCase& each, const std::string& table)
+{
+    SCOPED_TRACE(table + " " + each.literal);
+    auto columns = database.getColumns({.name = KTString::fromUtf8(table)});
+    ASSERT_TRUE(columns.succeeded() && columns->size() == 1);
+    EXPECT_EQ(columns->front().type, each.type);
+    auto statement = database.prepare(KTString::fromUtf8("SELECT v FROM " + table));
+    ASSERT_TRUE(statement.succeeded());
+    ASSERT_EQ((*statement)->getColumns().size(), 1u);
+    EXPECT_EQ((*statement)->getColumns().front().type, each.type);
+    EXPECT_EQ((*statement)->getColumns().front().length, columns->front().length);
+    EXPECT_EQ(read(**statement), each.text + std::string(", null, ") + each.text);
+
+    QEBoundValue same {each.value, each.type};
+    EXPECT_EQ(read(database, "SELECT v FROM " + table + " WHERE v = ?", {&same, 1}),
+        each.text + std::string(", ") + each.text);
+    QEBoundValue null {{}, each.type};
+    EXPECT_EQ(read(database, "SELECT v FROM " + table + " WHERE v = ?", {&null, 1}), "");
+}
+
+TEST(Driver, keepsValuesOfEveryType)
+{
+    std::string statements;
+    for (int i = 0; const TypeCase& each : typeCases) {
+        std::string table = "types" + std::to_string(i++);
+        statements += "CREATE TABLE " + table + " (v " + each.inFile + ");";
+        statements += "INSERT INTO " + table + " VALUES (" + each.literal + "), (NULL), (" + each.literal + ");";
+    }
+    DataFile file(statements.c_str());
+    auto fileData = openFile(file);
+    auto serverData = openServer();
+    for (int i = 0; const TypeCase& each : typeCases) {
+        std::string table = "types" + std::to_string(i++);
+        expectAllTypes(*fileData, each, table);
+        EXPECT_EQ(read(*serverData, "CREATE TABLE " + table + " (v " + each.onServer + ")"), "");
+        std::string values = " VALUES (" + std::string(each.literal) + "), (NULL), (" + each.literal + ")";
+        EXPECT_EQ(read(*serverData, "INSERT INTO " + table + values), "");
+        expectAllTypes(*serverData, each, table);
+    }
+}
+
+TEST(Driver, readsBytes)
+{
+    DataFile file("CREATE TABLE b (v BLOB); INSERT INTO b VALUES (x'00ff10'), (x'')");
+    EXPECT_EQ(read(*openFile(file), "SELECT v FROM b"), "0 255 16 , ");
+    auto server = openServer();
+    EXPECT_EQ(read(*server, "SELECT '\\x00ff10'::bytea"), "0 255 16 ");
+    plat::Variant bytes = plat::SafeArray(std::vector<std::uint8_t> {0, 255, 16});
+    QEBoundValue value {bytes, QEType::blob};
+    EXPECT_EQ(read(*server, "SELECT 1 WHERE '\\x00ff10'::bytea = ?", {&value, 1}), "1");
+}
+
+// --- Long results
+
+// The rows of PostgreSQL come through a cursor, in several pieces and blocks.
+TEST(Driver, givesLongResultsWhole)
+{
+    auto server = openServer();
+    auto numbers = server->prepare(u"SELECT n FROM generate_series(1, 12345) n").take();
+    ASSERT_TRUE(numbers->execute({}).succeeded());
+    QEBlock block;
+    ASSERT_TRUE(numbers->fetch(block).succeeded());
+    // Neither another cursor nor a failure beside it disturbs the first one.
+    EXPECT_EQ(read(*server, "SELECT 1"), "1");
+    EXPECT_THAT(read(*server, "SELECT nothing"), ::testing::StartsWith("80049003: ERROR: column \"nothing\""));
+    std::int64_t expected = 1;
+    while (block.rowCount > 0) {
+        for (std::size_t row = 0; row < block.rowCount; ++row)
+            ASSERT_EQ(block.columns[0].at<std::int64_t>(row), expected++);
+        ASSERT_TRUE(numbers->fetch(block).succeeded());
+    }
+    EXPECT_EQ(expected, 12346);
+}
+
+TEST(Driver, givesLongValuesWhole)
+{
+    // Short ones, long ones, and together more than a block holds.
+    auto server = openServer();
+    auto texts = server
+                     ->prepare(u"SELECT n, repeat('äb', n * n * n), repeat('x', n)::bytea, n"
+                               u" FROM generate_series(0, 70) n")
+                     .take();
+    for (int run = 0; run < 2; ++run) {
+        ASSERT_TRUE(texts->execute({}).succeeded());
+        QEBlock block;
+        std::int64_t n = 0;
+        std::size_t blocks = 0;
+        while (texts->fetch(block).succeeded() && block.rowCount > 0) {
+            ++blocks;
+            for (std::size_t row = 0; row < block.rowCount; ++row, ++n) {
+                EXPECT_EQ(block.columns[0].at<std::int64_t>(row), n);
+                auto text = block.columns[1].at<std::u16string_view>(row);
+                ASSERT_EQ(std::ssize(text), 2 * n * n * n);
+                EXPECT_TRUE(text.empty() || text.ends_with(u"äb"));
+                EXPECT_EQ(std::ssize(block.columns[2].at<std::span<const std::byte>>(row)), n);
+                EXPECT_EQ(block.columns[3].at<std::int64_t>(row), n);
+            }
+        }
+        EXPECT_EQ(n, 71);
+        EXPECT_GT(blocks, 4u);
+    }
+}
+
+TEST(Driver, cancelsWhatRuns)
+{
+    DataFile file("");
+    struct {
+        std::unique_ptr<QEDatabase> database;
+        const char16_t* endless;
+    } cases[] = {
+        {openFile(file), u"WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n) SELECT max(i) FROM n"},
+        {openServer(), u"SELECT pg_sleep(100)"},
+    };
+    for (auto& [database, endless] : cases) {
+        auto statement = database->prepare(endless).take();
+        std::atomic<bool> hasEnded = false;
+        std::jthread other([&] {
+            while (!hasEnded) {
+                std::this_thread::sleep_for(20ms);
+                statement->cancel();
+            }
+        });
+        std::string result = read(*statement);
+        hasEnded = true;
+        EXPECT_TRUE(result.starts_with("80004004")) << result;
+        other.join();
+        EXPECT_EQ(read(*database, "SELECT 1"), "1"); // the database goes on
+    }
+}
+
+// --- Reaching databases
+
+TEST(Driver, saysWhyItCannotOpen)
+{
+    DataFile file("CREATE TABLE t (a INTEGER)");
+    DataFile noDatabase("");
+    std::ofstream(noDatabase.getPath()) << "This is a text and no database, however long it goes on.";
+    const PostgreSqlServer& server = PostgreSqlServer::get();
+    std::string elsewhere = server.getConnectionText();
+    elsewhere.replace(elsewhere.find("Port="), 5, "Port=1;X=");
+    std::string ofReport = "Driver=" + file.getPath() + ";Database=d";
+    DataFile source("");
+    std::ofstream(source.getPath()) << "[ODBC]\nDRIVER=" << file.getPath();
+    struct {
+        const QEDriver* driver;
+        std::string connectionText;
+        plat::HResult code;
+    } const cases[] = {
+        {QEGetSQLiteDriver(), "Data File=/nowhere/at/all.db", qe::sourceNotReached},
+        {QEGetSQLiteDriver(), "Data File=" + noDatabase.getPath(), qe::cannotOpen},
+        {QEGetODBCDriver(), server.getConnectionText("wrong"), qe::logonRefused},
+        {QEGetODBCDriver(), elsewhere, qe::sourceNotReached},
+        {QEGetODBCDriver(), "DSN=nowhere", qe::cannotOpen},
+        {QEGetODBCDriver(), ofReport, qe::cannotOpen}, // no library that a report names
+        {QEGetODBCDriver(), "FILEDSN=" + source.getPath(), qe::cannotOpen},
+        {QEGetDataObjectDriver(), "", qe::sourceNotReached},
+    };
+    for (const auto& [driver, connectionText, code] : cases) {
+        auto database = tryToOpen(driver, connectionText);
+        ASSERT_TRUE(database.failed()) << connectionText;
+        EXPECT_EQ(database.code(), code) << connectionText << textOf(database.code());
+    }
+    EXPECT_FALSE(std::ifstream("/nowhere/at/all.db"));
+}
+
+TEST(ODBCDriver, understandsConnectionTexts)
+{
+    const PostgreSqlServer& server = PostgreSqlServer::get();
+    EXPECT_EQ(read(*openServer(), "CREATE ROLE odd LOGIN PASSWORD ' a;b}c{=d '"), "");
+    std::string port = std::to_string(server.getPort());
+    DataFile source("");
+    std::ofstream(source.getPath()) << "[ODBC]\r\nDRIVER = PostgreSQL Unicode\r\nServername=127.0.0.1\r\nPort=" << port
+                                    << "\r\nDatabase=template1\r\n";
+    struct {
+        std::string text;
+        const char* database;
+    } const cases[] = {
+        {"Driver={PostgreSQL Unicode};Server=127.0.0.1;Port=" + port
+                + ";Database=postgres;Uid=odd;Pwd={ a;b}}c{=d };SaveFile=" + source.getPath(),
+            "postgres"},
+        {"FILEDSN=" + source.getPath() + ";UID=odd;PWD={ a;b}}c{=d }", "template1"},
+        {"FILEDSN=" + source.getPath() + ";Database=postgres;UID=odd;PWD={ a;b}}c{=d }", "postgres"},
+    };
+    for (const auto& [text, database] : cases)
+        EXPECT_EQ(read(*open(QEGetODBCDriver(), text), "SELECT current_database()"), database) << text;
+}
+
+TEST(SQLiteDriver, touchesNothing)
+{
+    DataFile file("CREATE TABLE t (a INTEGER)");
+    auto database = openFile(file);
+    std::string copy = file.getPath() + ".copy";
+    for (const std::string& sql :
+        {std::string("INSERT INTO t VALUES (1)"), "ATTACH '" + copy + "' AS x", "VACUUM INTO '" + copy + "'",
+            std::string("SELECT load_extension('x')"), std::string("SELECT 1; SELECT 2")})
+        EXPECT_TRUE(read(*database, sql).starts_with("8")) << sql;
+    EXPECT_FALSE(std::ifstream(copy));
+}
+
+// --- The catalogue
+
+TEST(Driver, tellsWhatThereIs)
+{
+    static constexpr char statements[] = "CREATE TABLE \"Order Lines\" (id INTEGER PRIMARY KEY, name VARCHAR(30));"
+                                         "CREATE INDEX by_name ON \"Order Lines\" (name, id);"
+                                         "CREATE VIEW lines AS SELECT id * 2 AS twice, name FROM \"Order Lines\"";
+    DataFile file(statements);
+    auto server = openServer();
+    for (std::string_view rest = statements; !rest.empty();) {
+        std::size_t end = std::min(rest.find(';'), rest.size());
+        EXPECT_EQ(read(*server, rest.substr(0, end)), "");
+        rest.remove_prefix(std::min(end + 1, rest.size()));
+    }
+    std::unique_ptr<QEDatabase> databases[] = {openFile(file), std::move(server)};
+    for (auto& database : databases) {
+        auto tables = database->getTables().take();
+        auto find = [&](std::u16string_view name) {
+            return *std::ranges::find_if(tables, [name](auto& table) { return table.name == KTString(name); });
+        };
+        QETableInfo table = find(u"Order Lines");
+        EXPECT_EQ(table.kind, QETableKind::table);
+        EXPECT_EQ(find(u"lines").kind, QETableKind::view);
+
+        auto columns = database->getColumns(table).take();
+        ASSERT_EQ(columns.size(), 2u);
+        EXPECT_EQ(columns[1].name, u"name");
+        EXPECT_EQ(columns[1].length, 62u);
+        EXPECT_EQ(database->getColumns(find(u"lines"))->size(), 2u);
+        EXPECT_TRUE(database->getColumns({.name = u"Order_Lines"})->empty()); // "_" stands for itself
+
+        auto indexes = database->getIndexes(table).take();
+        ASSERT_EQ(indexes.size(), 2u);
+        auto byName = std::ranges::find_if(indexes, [](auto& index) { return index.name == u"by_name"; });
+        ASSERT_TRUE(byName != indexes.end());
+        EXPECT_FALSE(byName->isUnique);
+        EXPECT_EQ(byName->columns, (std::vector<KTString> {u"name", u"id"}));
+        EXPECT_NE(indexes[0].isUnique, indexes[1].isUnique);
+    }
+}
+
+TEST(ODBCDriver, tellsParametersOfProcedures)
+{
+    auto server = openServer();
+    read(*server,
+        "CREATE FUNCTION twice(amount numeric, times integer) RETURNS numeric LANGUAGE sql AS 'SELECT $1 * $2'");
+    auto tables = server->getTables().take();
+    auto procedure = std::ranges::find_if(tables, [](auto& table) { return table.name == u"twice"; });
+    ASSERT_TRUE(procedure != tables.end());
+    EXPECT_EQ(procedure->kind, QETableKind::procedure);
+    auto parameters = server->getParameters(*procedure).take();
+    ASSERT_EQ(parameters.size(), 3u);
+    EXPECT_EQ(parameters[0].direction, QEDirection::returned);
+    EXPECT_EQ(parameters[1].name, u"amount");
+    EXPECT_EQ(parameters[1].type, QEType::decimal);
+    EXPECT_EQ(parameters[2].direction, QEDirection::input);
+    QEBoundValue values[] = {{21.5, QEType::decimal}, {2, QEType::int32}};
+    EXPECT_EQ(read(*server, "{call twice(?, ?)}", values), "43.0");
+}
+
+// --- What SQLite does as the engine does
+
+TEST(SQLiteDriver, comparesAsTheEngine)
+{
+    DataFile file(
+        "CREATE TABLE t (s TEXT, d DATE, m DATETIME);"
+        "INSERT INTO t VALUES ('b', '2024-01-05', '2024-01-05T10:00:00.75'), ('B', 2460314.5, 1704448800),"
+        " ('ä', '2024/1/5 23:00', '2024-01-05 10:00'), ('a ', 'soon', '10:00'), ('a', NULL, 2460314.9166666665)");
+    auto database = openFile(file);
+    struct {
+        const char* sql;
+        const char* rows;
+    } const cases[] = {
+        {"SELECT s FROM t ORDER BY s COLLATE kt_text, d NULLS FIRST", "a, a , ä, b, B"},
+        {"SELECT count(*) FROM t GROUP BY s COLLATE kt_text_nocase", "2, 1, 2"},
+        {"SELECT d FROM t", "2024-01-05, 2024-01-05, 2024-01-05, null, null"},
+        {"SELECT count(*) FROM t WHERE kt_date(d) = '2024-01-05'", "3"},
+        {"SELECT m FROM t", "2024-01-05 10:00:00, 2024-01-05 10:00:00, 2024-01-05 10:00:00, null, 2024-01-05 10:00:00"},
+        {"SELECT DISTINCT kt_datetime(m) FROM t", "2024-01-05 10:00:00, null"},
+        {"SELECT kt_time(m) FROM t", "10:00:00, 10:00:00, 10:00:00, 10:00:00, 10:00:00"},
+        {"SELECT s FROM t WHERE kt_like(s, 'a*')", "a , a"},
+        {"SELECT s FROM t WHERE kt_like_nocase(s, '?') AND kt_like_nocase(s, 'B')", "b, B"},
+        {"SELECT STDDEV_POP(v), VAR_SAMP(v) FROM (SELECT 2 v UNION ALL SELECT 4 UNION ALL SELECT NULL)", "1|2"},
+        {"SELECT VAR_SAMP(1)", "null"}, {"SELECT 1 UNION ALL SELECT 2.5", "1, 2.5"}, // no row's type is that of all
+    };
+    for (const auto& [sql, rows] : cases)
+        EXPECT_EQ(read(*database, sql), rows) << sql;
+}
+
+// --- Data of the host
+
+// An object that answers names as hosts write them: a table of texts and what each name gives.
+class HostObject : public plat::Implements<plat::Object, plat::IDispatch> {
+public:
+    using Member = std::function<plat::Variant(const plat::DispatchArguments&)>;
+    std::vector<std::pair<std::u16string_view, Member>> members;
+
+    plat::HResult getIDsOfNames(std::span<const std::u16string_view> names, std::int32_t* ids) override
+    {
+        auto member = std::ranges::find(members, names[0], &std::pair<std::u16string_view, Member>::first);
+        ids[0] = static_cast<std::int32_t>(member - members.begin());
+        return member == members.end() ? plat::DISP_E_UNKNOWNNAME : plat::S_OK;
+    }
+    plat::HResult invoke(std::int32_t id, plat::CallKind, const plat::DispatchArguments& arguments,
+        plat::Variant* result, plat::ExceptionInfo*, std::uint32_t*) override
+    {
+        *result = members[static_cast<std::size_t>(id)].second(arguments);
+        return plat::S_OK;
+    }
+};
+
+static plat::Variant objectOf(std::vector<std::pair<std::u16string_view, HostObject::Member>> members)
+{
+    auto object = plat::makeObject<HostObject>();
+    object->members = std::move(members);
+    return plat::Ref<plat::IDispatch>(object.get());
+}
+
+TEST(DataObjectDriver, copiesTheRows)
+{
+    using Arguments = const plat::DispatchArguments&;
+    const std::vector<std::vector<plat::Variant>> rows = {
+        {std::int32_t {1}, u"one", plat::VariantDate {45296.5}, plat::Currency {12300}},
+        {std::int32_t {2}, plat::Variant::null(), {}, u"no number"},
+        {std::int32_t {3}, u"three", plat::VariantDate {1}, std::int32_t {7}},
+    };
+    std::size_t current = 1; // somebody has read a row already
+    auto field = [&](std::u16string_view name, std::int32_t type, std::size_t index) {
+        return objectOf({{u"Name", [=](Arguments) { return name; }}, {u"Type", [=](Arguments) { return type; }},
+            {u"Value", [&rows, &current, index](Arguments) { return rows[current][index]; }}});
+    };
+    const plat::Variant fields[] = {
+        field(u"Id", 3, 0), field(u"Text", 202, 1), field(u"Day", 7, 2), field(u"text", 6, 3)};
+    plat::Variant list = objectOf({{u"Count", [](Arguments) { return std::int32_t {4}; }},
+        {u"Item", [&fields](Arguments passed) { return fields[*passed.values[0].getIf<std::int32_t>()]; }}});
+    plat::Variant cursor = objectOf(
+        {{u"Fields", [&](Arguments) { return list; }}, {u"EOF", [&](Arguments) { return current == rows.size(); }},
+            {u"MoveNext", [&](Arguments) { return ++current, plat::Variant(); }},
+            {u"MoveFirst", [&](Arguments) { return current = 0, plat::Variant(); }}});
+    plat::Variant command = objectOf({{u"Execute", [&](Arguments) { return cursor; }}});
+
+    for (const plat::Variant& object : {cursor, command}) {
+        QELogon logon;
+        logon.dataObject = object.getIf<plat::Ref<plat::IDispatch>>()->get();
+        auto database = QEGetDataObjectDriver()->open(logon);
+        ASSERT_TRUE(database.succeeded());
+        EXPECT_EQ(read(**database, "SELECT * FROM \"Data\" WHERE \"Id\" <> 3 ORDER BY \"Id\" DESC"),
+            "2|null|null|null, 1|one|2024-01-05 12:00:00|1.23");
+        auto columns = (*database)->getColumns({.name = u"Data"}).take();
+        ASSERT_EQ(columns.size(), 4u);
+        EXPECT_EQ(columns[0].type, QEType::int32);
+        EXPECT_EQ(columns[3].name, u"text_1");
+        EXPECT_EQ(columns[3].type, QEType::currency);
+    }
+}
+
+TEST(Decimal, isReadExactly)
+{
+    struct {
+        const char* text;
+        const char* result; // null: none
+    } const cases[] = {
+        {"79228162514264337593543950335", "79228162514264337593543950335"},
+        {"79228162514264337593543950336", nullptr},
+        {"-0.0000000000000000000000000001", "-0.0000000000000000000000000001"},
+        {"0.12345678901234567890123456785", "0.1234567890123456789012345679"},
+        {"1.5e3", "1500"},
+        {"25e-4", "0.0025"},
+        {"1e29", nullptr},
+        {" 12.50 ", "12.50"},
+        {"12,5", nullptr},
+        {"", nullptr},
+        {"-", nullptr},
+    };
+    for (const auto& [text, result] : cases) {
+        auto decimal = QEReadDecimal(text);
+        EXPECT_EQ(decimal ? QEWriteDecimal(*decimal) : "none", result ? result : "none") << text;
+    }
+    EXPECT_EQ(QEWriteDecimal(*QEDecimalOf(0.1 + 0.2)), "0.30000000000000004");
+    EXPECT_FALSE(QEDecimalOf(std::numeric_limits<double>::quiet_NaN()));
+}

@@ -1,0 +1,175 @@
+#include "components/query/DataFile.h"
+#include "query/QEConnectionInfo.h"
+#include "query/QEQuery.h"
+#include "query/QERoot.h"
+
+// A driver that does what SQLite's does until a certain call, which fails.
+class FailingDriver final : public QEDriver {
+public:
+    explicit FailingDriver(int failingCall)
+        : m_callsLeft(failingCall)
+    {
+    }
+
+    bool hasFailed() const { return m_callsLeft < 0; }
+    int getLiveObjects() const { return m_liveObjects; } // databases and statements
+
+    std::u16string_view getName() const override { return QEGetSQLiteDriver()->getName(); }
+    std::u16string_view getServerType() const override { return u"Failures"; }
+    bool usesFiles() const override { return true; }
+    void describeLogon(QEPropertyBag&) const override { }
+
+    QEResult<std::unique_ptr<QEDatabase>> open(const QELogon& logon) const override
+    {
+        TRY(call());
+        return std::make_unique<Database>(*this, TRY(QEGetSQLiteDriver()->open(logon)));
+    }
+
+private:
+    struct Life {
+        explicit Life(const FailingDriver& its)
+            : driver(its)
+        {
+            ++driver.m_liveObjects;
+        }
+        ~Life() { --driver.m_liveObjects; }
+        const FailingDriver& driver;
+    };
+
+    class Statement final : public QEStatement {
+    public:
+        Statement(const FailingDriver& driver, std::unique_ptr<QEStatement> real)
+            : m_life(driver)
+            , m_real(std::move(real))
+        {
+        }
+        std::span<const QEColumnInfo> getColumns() const override { return m_real->getColumns(); }
+        QECode execute(std::span<const QEBoundValue> values, std::span<const QEType> types) override
+        {
+            TRY(m_life.driver.call());
+            return m_real->execute(values, types);
+        }
+        QECode fetch(QEBlock& block) override
+        {
+            TRY(m_life.driver.call());
+            return m_real->fetch(block);
+        }
+        void close() override { m_real->close(); }
+        void cancel() override { m_real->cancel(); }
+
+    private:
+        Life m_life;
+        std::unique_ptr<QEStatement> m_real;
+    };
+
+    class Database final : public QEDatabase {
+    public:
+        Database(const FailingDriver& driver, std::unique_ptr<QEDatabase> real)
+            : m_life(driver)
+            , m_real(std::move(real))
+        {
+        }
+        const QEDialect& getDialect() const override { return m_real->getDialect(); }
+        bool isAlive() override { return m_real->isAlive(); }
+        QEResult<std::vector<QETableInfo>> getTables() override
+        {
+            TRY(m_life.driver.call());
+            return m_real->getTables();
+        }
+        QEResult<std::vector<QEColumnInfo>> getColumns(const QETableInfo& table) override
+        {
+            TRY(m_life.driver.call());
+            return m_real->getColumns(table);
+        }
+        QEResult<std::vector<QEIndexInfo>> getIndexes(const QETableInfo& table) override
+        {
+            TRY(m_life.driver.call());
+            return m_real->getIndexes(table);
+        }
+        QEResult<std::vector<QEParameterInfo>> getParameters(const QETableInfo& table) override
+        {
+            TRY(m_life.driver.call());
+            return m_real->getParameters(table);
+        }
+        QEResult<std::unique_ptr<QEStatement>> prepare(std::u16string_view sql) override
+        {
+            TRY(m_life.driver.call());
+            return std::make_unique<Statement>(m_life.driver, TRY(m_real->prepare(sql)));
+        }
+
+    private:
+        Life m_life;
+        std::unique_ptr<QEDatabase> m_real;
+    };
+
+    QECode call() const { return m_callsLeft-- == 0 ? QEFail(qe::cannotRead, u"the call that fails", 77) : QECode(); }
+
+    mutable int m_callsLeft;
+    mutable int m_liveObjects = 0;
+};
+
+// What a report does that joins tables of two databases.
+static QEResult<std::string> readRows(QERoot& root, const DataFile& customers, const DataFile& orders)
+{
+    std::vector<QERef<QETable>> tables;
+    for (const auto& [file, name] : {std::pair(&customers, u"customers"), std::pair(&orders, u"orders")}) {
+        auto connection = root.makeConnectionInfo();
+        connection->setDriverName(u"vxdb_sqlite.dll");
+        connection->setConnectionText(file->getConnectionText());
+        TRY(connection->logOn());
+        tables.push_back(TRY(connection->findTable(name)));
+        TRY(tables.back()->verify());
+    }
+    auto field = [&](std::size_t table, std::u16string_view name) { return tables[table]->findField(name); };
+    auto query = plat::makeObject<QEQuery>();
+    query->addResultField(field(0, u"name"));
+    query->addResultField(field(1, u"amount"));
+    query->addLink(plat::makeObject<QETableLink>(field(0, u"id"), field(1, u"customer")));
+    query->addSort(field(1, u"amount"), QESortOrder::ascending);
+
+    char16_t name[20] = u"";
+    std::int32_t amount = 0;
+    const QEBinding bindings[] = {
+        {name, sizeof name, QEType::string, u"customers.name"}, {&amount, 4, QEType::int32, u"orders.amount"}};
+    std::string rows;
+    for (int run = 0; run < 2; ++run) { // the second one uses what was kept of the first
+        QERef<QERowset> rowset = TRY(query->execute(bindings));
+        while (!rowset->isAtEnd()) {
+            rows += KTString(name).toUtf8() + " " + std::to_string(amount) + ", ";
+            TRY(rowset->moveNext());
+        }
+    }
+    return rows;
+}
+
+TEST(Query, survivesTheFailureOfAnyCall)
+{
+    DataFile customers("create table customers (id integer primary key, name varchar(9));"
+                       "insert into customers values (1, 'Ann'), (2, 'Bob')");
+    DataFile orders("create table orders (customer integer, amount integer);"
+                    "insert into orders values (2, 30), (1, 10), (1, 20), (3, 40)");
+    int failures = 0;
+    for (int failingCall = 0;; ++failingCall) {
+        FailingDriver driver(failingCall);
+        {
+            const QEDriver* const drivers[] = {&driver};
+            auto root = plat::makeObject<QERoot>(drivers);
+            auto rows = readRows(*root, customers, orders);
+            if (rows.succeeded()) {
+                // Some questions can go without an answer, but never rows.
+                EXPECT_EQ(*rows, "Ann 10, Ann 20, Bob 30, Ann 10, Ann 20, Bob 30, ") << failingCall;
+            } else {
+                ++failures;
+                EXPECT_EQ(rows.code(), qe::cannotRead) << failingCall;
+                auto records = plat::query<QEErrorRecords>(plat::getErrorInfo().get());
+                ASSERT_TRUE(records) << failingCall;
+                EXPECT_EQ(records->getRecords().front().text, u"the call that fails");
+                EXPECT_EQ(records->getRecords().front().vendorCode, 77);
+            }
+        }
+        EXPECT_EQ(driver.getLiveObjects(), 0) << failingCall;
+        if (!driver.hasFailed())
+            break;
+    }
+    EXPECT_GT(failures, 20);
+}

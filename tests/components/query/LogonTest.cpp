@@ -1,0 +1,70 @@
+#include "query/base/QELogon.h"
+#include "query/base/QEProperty.h"
+
+static QELogon logonOf(std::u16string_view text)
+{
+    auto properties = plat::makeObject<QEPropertyBag>();
+    QEReadConnectionText(text, *properties);
+    return QELogon::read(*properties);
+}
+
+TEST(Logon, readsTheNamesOfDriversAndReports)
+{
+    struct {
+        const char16_t* text;
+        const char* logon; // server, database, user, password and the options
+    } const cases[] = {
+        {u"DSN=Sales;UID=joe;PWD=secret", "DSN=Sales = joe secret"},
+        {u"DSN=Old;PreQEServerName=New;PreQEDatabaseName=Db;UserId=ann;Password=x", "DSN=New =Db ann x"},
+        {u"Driver={My {Driver}}};Server=host;Database=d;Port=5433",
+            "Server=host Database=d   Driver=My {Driver} Port=5433"},
+        {u"DSN=a;SERVER=b", "DSN=a =   SERVER=b"},
+        {u"Data File=\"C:\\my \"\"data\"\".db\"; PreQEServerType=Access", "= =C:\\my \"data\".db  "},
+        {u"PreQEConnectionString={DSN=a;Port=1};PreQEServerName=b", "DSN=b =   Port=1"},
+        {u"DSN=a;SSLPassword=p;Session Password=q", "DSN=a =   SSLPassword=p"},
+        {u";;=x;nothing;DSN=a", "DSN=a =  "},
+    };
+    for (const auto& [text, expected] : cases) {
+        QELogon logon = logonOf(text);
+        KTString found = logon.serverKeyword + u"=" + logon.server + u" " + logon.databaseKeyword + u"="
+            + logon.database + u" " + logon.user + u" " + logon.password;
+        for (const auto& [name, value] : logon.options)
+            found += KTString(u" ") + name + u"=" + value;
+        EXPECT_EQ(found.toUtf8(), expected) << KTString(text).toUtf8();
+    }
+}
+
+TEST(Logon, matchesWhatTheAskerBrings)
+{
+    struct {
+        const char16_t* asker;
+        const char16_t* opened;
+        bool matches;
+        bool matchesWithUser;
+    } const cases[] = {
+        {u"DSN=Sales", u"DSN=sales;UID=app;PWD=x", true, true},
+        {u"DSN=Sales;UID=joe", u"DSN=Sales;UID=app;PWD=x", true, false}, // the designer's name stays in the report
+        {u"DSN=Sales;UID=joe;PWD=y", u"DSN=Sales;UID=app;PWD=x", false, false},
+        {u"DSN=Sales;UID=app;PWD=x", u"DSN=Sales;UID=app;PWD=x", true, true},
+        {u"DSN=Other", u"DSN=Sales", false, false},
+        {u"PreQEServerName=Sales;PreQEDatabaseName=a", u"DSN=Sales;Database=b", false, false},
+        {u"Server=h;Port=2", u"Server=h;Port=1", false, false},
+        {u"Server=h;Port=2", u"Server=h", false, false},
+        {u"Server=h", u"Server=h;Port=2", true, true},
+        {u"DSN=h", u"Server=h", false, false},
+    };
+    for (const auto& [asker, opened, matches, matchesWithUser] : cases) {
+        EXPECT_EQ(logonOf(asker).matches(logonOf(opened), false), matches) << KTString(asker).toUtf8();
+        EXPECT_EQ(logonOf(asker).matches(logonOf(opened), true), matchesWithUser) << KTString(asker).toUtf8();
+    }
+}
+
+TEST(Logon, writesEverythingButSecrets)
+{
+    auto properties = plat::makeObject<QEPropertyBag>();
+    QEReadConnectionText(u"DSN={a;b};UID=joe;PWD=secret;Password=secret", *properties);
+    properties->set(u"Connection Handle", std::int32_t {7}, qe::internalProperty);
+    properties->set(u"PreQEConnectionString", u"Port=1;PWD=secret;PreQEConnectionString={PWD=secret}");
+    QELogon::read(*properties);
+    EXPECT_EQ(QEWriteConnectionText(*properties).toUtf8(), "DSN={a;b};UID=joe;PreQEConnectionString={Port=1;};");
+}

@@ -1,0 +1,223 @@
+#include "components/query/DataFile.h"
+#include "components/query/PostgreSqlServer.h"
+#include "query/base/QEProperty.h"
+#include "query/console/QEConsole.h"
+#include "query/drivers/QEDrivers.h"
+
+// One table of questions, asked of two databases: each time with everything left to the database and with nothing.
+
+static const char* const shop[] = {
+    "create table customers (id integer, name varchar(20), city varchar(20), since date, credit decimal(10, 2))",
+    "insert into customers values (1, 'Ann', 'Berlin', '2020-01-05', 100.25), (2, 'bob', 'berlin  ', '2021-06-30', "
+    "null),"
+    " (3, 'Carl', 'Köln', null, 0.35), (4, 'Ann', null, '2020-01-05', -7.5), (5, 'Ärnst', 'Berlin ', '1899-12-31', 8)",
+    "create table orders (id integer, customer integer, region integer, amount double precision, placed timestamp,"
+    " paid boolean)",
+    "insert into orders values (10, 1, 1, 12.5, '2024-02-29 10:00:00', true), (11, 1, 2, 7.25, '2024-03-01 23:59:59', "
+    "false),"
+    " (12, 2, 1, 12.5, null, null), (13, 9, 1, 1e15, '1899-12-30 00:00:01', true)",
+    "create table places (customer integer, region integer, street varchar(20))",
+    "insert into places values (1, 1, 'Upper 100%'), (1, 2, 'Lower_Road'), (2, 2, 'Nowhere')",
+};
+
+struct Question {
+    std::vector<std::string_view> words; // of the console, behind the connection
+    const char* rows;
+};
+
+static const Question questions[] = {
+    // Joins
+    {{"customers", "orders", "--link", "customers.id = orders.customer", "--field", "name", "--field", "orders.id",
+         "--sort", "orders.id"},
+        "Ann 10|Ann 11|bob 12"},
+    {{"customers", "orders", "--link", "left customers.id = orders.customer", "--field", "customers.id", "--field",
+         "orders.id", "--sort", "customers.id", "--sort", "-orders.id"},
+        "1 11|1 10|2 12|3 null|4 null|5 null"},
+    {{"customers", "orders", "--link", "right customers.id = orders.customer", "--field", "name", "--field",
+         "orders.id", "--sort", "orders.id"},
+        "Ann 10|Ann 11|bob 12|null 13"},
+    {{"customers", "orders", "--link", "full customers.id = orders.customer", "--field", "customers.id", "--field",
+         "orders.id", "--sort", "orders.id", "--sort", "customers.id"},
+        "3 null|4 null|5 null|1 10|1 11|2 12|null 13"},
+    {{"orders", "places", "--link", "orders.customer = places.customer", "--link", "orders.region = places.region",
+         "--field", "id", "--field", "street", "--sort", "id"},
+        "10 Upper 100%|11 Lower_Road"},
+    {{"customers", "orders", "--link", "customers.id > orders.customer", "--field", "customers.id", "--field",
+         "orders.id", "--sort", "customers.id", "--sort", "orders.id", "--where", "customers.id <= 3"},
+        "2 10|2 11|3 10|3 11|3 12"},
+
+    // Selection. Nulls obey no condition but their own.
+    {{"customers", "--field", "id", "--sort", "id", "--where", "city = Berlin"}, "1|5"},
+    {{"customers", "--field", "id", "--sort", "id", "--where", "city = Berlin", "--ignore-case"}, "1|2|5"},
+    {{"customers", "--field", "id", "--sort", "id", "--where", "city <> Berlin"}, "2|3"},
+    {{"customers", "--field", "id", "--sort", "id", "--where", "city <> berlin|KÖLN", "--ignore-case"}, ""},
+    {{"customers", "--field", "id", "--sort", "id", "--where", "city = Köln|Berlin"}, "1|3|5"},
+    {{"customers", "--field", "id", "--sort", "id", "--where", "name < Carl"}, "1|2|4|5"},
+    {{"customers", "--field", "id", "--sort", "id", "--where", "name = B..C"}, "2"},
+    {{"customers", "--field", "id", "--sort", "id", "--where", "city like *l?n"}, "1|2|5"},
+    {{"customers", "--field", "id", "--sort", "id", "--where", "city not like B*"}, "2|3"},
+    {{"customers", "--field", "id", "--sort", "id", "--where", "name starts ä", "--ignore-case"}, "5"},
+    {{"customers", "--field", "id", "--sort", "id", "--where", "name not starts A"}, "2|3|5"},
+    {{"places", "--field", "street", "--where", "street like *0%"}, "Upper 100%"},
+    {{"places", "--field", "street", "--where", "street starts Lower_"}, "Lower_Road"},
+    {{"customers", "--field", "id", "--sort", "id", "--where", "city is null"}, "4"},
+    {{"customers", "--field", "id", "--sort", "id", "--where", "credit is not null"}, "1|3|4|5"},
+    {{"customers", "--field", "id", "--sort", "id", "--where", "credit = 0.35|100.25"}, "1|3"},
+    {{"customers", "--field", "id", "--sort", "id", "--where", "credit < 8"}, "3|4"},
+    {{"customers", "--field", "id", "--sort", "id", "--where", "credit = 0.35..8"}, "3|5"},
+    {{"customers", "--field", "id", "--sort", "id", "--where", "credit <> 8"}, "1|3|4"},
+    {{"customers", "--field", "id", "--sort", "id", "--where", "since = 2020-01-05"}, "1|4"},
+    {{"customers", "--field", "id", "--sort", "id", "--where", "since <= 2020-01-05"}, "1|4|5"},
+    {{"orders", "--field", "id", "--sort", "id", "--where", "amount >= 12.5"}, "10|12|13"},
+    {{"orders", "--field", "id", "--sort", "id", "--where", "amount = 1000000000000000"}, "13"},
+    {{"orders", "--field", "id", "--sort", "id", "--where", "placed = 2024-02-29 10:00:00"}, "10"},
+    {{"orders", "--field", "id", "--sort", "id", "--where", "placed > 2024-02-29 10:00:00"}, "11"},
+    {{"orders", "--field", "id", "--sort", "id", "--where", "paid = True"}, "10|13"},
+
+    // Order, repeated rows, groups
+    {{"customers", "--field", "name", "--sort", "name", "--sort", "-credit"}, "Ann|Ann|Ärnst|bob|Carl"},
+    {{"customers", "--field", "city", "--sort", "-city", "--distinct"}, "Köln|Berlin|berlin|null"},
+    {{"customers", "--field", "city", "--sort", "city", "--distinct", "--ignore-case"}, "null|Berlin|Köln"},
+    {{"customers", "--field", "since", "--sort", "since", "--distinct"}, "null|1899-12-31|2020-01-05|2021-06-30"},
+    {{"customers", "--field", "id", "--sort", "credit", "--limit", "3"}, "2|4|3"},
+    {{"customers", "--field", "name", "--field", "sum(credit)", "--field", "count(city)", "--sort", "name"},
+        "Ann 92.75 1|Ärnst 8 1|bob null 1|Carl 0.35 1"},
+    {{"orders", "--field", "customer", "--field", "maximum(amount)", "--field", "average(region)", "--sort", "customer",
+         "--where", "customer < 5"},
+        "1 12.5 1.5|2 12.5 1"},
+
+    // Commands, alone and among others
+    {{"select id, name from customers where city = '{?City}' and id in {?Ids} order by id desc", "--value",
+         "City=Berlin", "--value", "Ids=1|3"},
+        "1 Ann"},
+    {{"select customer, amount from orders where amount < 100", "customers", "--link",
+         "Command.customer = customers.id", "--field", "name", "--field", "amount", "--sort", "amount", "--sort",
+         "name"},
+        "Ann 7.25|Ann 12.5|bob 12.5"},
+};
+
+// Without the statements, a space between values and "|" between rows.
+static std::string getRows(std::string text)
+{
+    std::string rows;
+    bool isFirst = true;
+    for (std::size_t start = 0, end = 0; (end = text.find('\n', start)) != std::string::npos; start = end + 1) {
+        std::string line = text.substr(start, end - start);
+        if (line.starts_with("--"))
+            continue;
+        while (line.ends_with(' '))
+            line.pop_back();
+        std::ranges::replace(line, '\t', ' ');
+        if (!isFirst)
+            rows += (rows.empty() ? "" : "|") + line;
+        isFirst = false; // the names of the columns
+    }
+    return rows;
+}
+
+static void ask(const std::string& connection, std::span<const QEDriver* const> drivers)
+{
+    for (const Question& question : questions) {
+        std::vector<std::string_view> words {connection};
+        words.insert(words.end(), question.words.begin(), question.words.end());
+        QEConsoleAnswer answer = QERunConsole(words, drivers);
+        EXPECT_FALSE(answer.isFailure);
+        EXPECT_EQ(getRows(answer.text), question.rows) << answer.text;
+    }
+}
+
+// --- A database that can do hardly anything
+
+namespace {
+
+class WeakDatabase final : public QEDatabase {
+public:
+    explicit WeakDatabase(std::unique_ptr<QEDatabase> database)
+        : m_database(std::move(database))
+    {
+        m_dialect.quotePrefix = m_database->getDialect().quotePrefix;
+        m_dialect.quoteSuffix = m_database->getDialect().quoteSuffix;
+    }
+
+    const QEDialect& getDialect() const override { return m_dialect; }
+    bool isAlive() override { return m_database->isAlive(); }
+    QEResult<std::vector<QETableInfo>> getTables() override { return m_database->getTables(); }
+    QEResult<std::vector<QEColumnInfo>> getColumns(const QETableInfo& table) override
+    {
+        return m_database->getColumns(table);
+    }
+    QEResult<std::vector<QEIndexInfo>> getIndexes(const QETableInfo& table) override
+    {
+        return m_database->getIndexes(table);
+    }
+    QEResult<std::vector<QEParameterInfo>> getParameters(const QETableInfo& table) override
+    {
+        return m_database->getParameters(table);
+    }
+    QEResult<std::unique_ptr<QEStatement>> prepare(std::u16string_view sql) override
+    {
+        return m_database->prepare(sql);
+    }
+
+private:
+    std::unique_ptr<QEDatabase> m_database;
+    QEDialect m_dialect;
+};
+
+class WeakDriver final : public QEDriver {
+public:
+    explicit WeakDriver(const QEDriver* driver)
+        : m_driver(*driver)
+    {
+    }
+
+    std::u16string_view getName() const override { return m_driver.getName(); }
+    std::u16string_view getServerType() const override { return m_driver.getServerType(); }
+    bool usesFiles() const override { return m_driver.usesFiles(); }
+    void describeLogon(QEPropertyBag& properties) const override { m_driver.describeLogon(properties); }
+    QEResult<std::unique_ptr<QEDatabase>> open(const QELogon& logon) const override
+    {
+        std::unique_ptr<QEDatabase> database = TRY(m_driver.open(logon));
+        return std::unique_ptr<QEDatabase>(std::make_unique<WeakDatabase>(std::move(database)));
+    }
+
+private:
+    const QEDriver& m_driver;
+};
+
+} // namespace
+
+static std::vector<const QEDriver*> getWeakDrivers()
+{
+    static const WeakDriver sqlite(QEGetSQLiteDriver());
+    static const WeakDriver odbc(QEGetODBCDriver());
+    return {&sqlite, &odbc};
+}
+
+// --- The databases
+
+TEST(Query, answersFromADataFile)
+{
+    std::string statements;
+    for (const char* statement : shop)
+        statements += std::string(statement) + ";";
+    DataFile file(statements.c_str());
+    ask(file.getPath(), QEGetDrivers());
+    ask(file.getPath(), getWeakDrivers());
+}
+
+TEST(Query, answersFromAServer)
+{
+    const PostgreSqlServer& server = PostgreSqlServer::get();
+    ASSERT_TRUE(server.isRunning());
+    auto properties = plat::makeObject<QEPropertyBag>();
+    QEReadConnectionText(KTString::fromUtf8(server.getConnectionText()), *properties);
+    auto database = QEGetODBCDriver()->open(QELogon::read(*properties));
+    ASSERT_TRUE(database.succeeded());
+    for (const char* statement : shop) {
+        auto prepared = (*database)->prepare(KTString::fromUtf8(statement));
+        ASSERT_TRUE(prepared.succeeded() && (*prepared)->execute({}).succeeded()) << statement;
+    }
+    ask(server.getConnectionText(), QEGetDrivers());
+    ask(server.getConnectionText(), getWeakDrivers());
+}
