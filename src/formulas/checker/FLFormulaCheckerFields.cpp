@@ -70,7 +70,8 @@ bool FLFormulaChecker::refersToThis(const FLFormula& formula)
         if (!compiled || !m_visitedFormulas.insert(next).second)
             continue;
         for (const FLFieldUse& field : compiled->fields) {
-            if (const FLFormula* referenced = field->getFormula())
+            FLField* summarized = field->getSummarizedField();
+            if (const FLFormula* referenced = summarized ? summarized->getFormula() : field->getFormula())
                 open.push_back(referenced);
         }
     }

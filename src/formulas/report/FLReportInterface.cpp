@@ -2,6 +2,7 @@
 
 #include "formulas/functions/RDBusinessCalendar.h"
 #include "formulas/parser/FLKeywords.h"
+#include "formulas/report/FLGroupConditions.h"
 #include "ktlib/archive/KTRecordLayout.h"
 #include "ktlib/base/KTError.h"
 #include "messages/formulas.h"
@@ -69,41 +70,24 @@ FLFormulaVariableValueSet* FLReportInterface::getVariableValueSet()
 
 // --- Conditions of groups, by the index that stands for them
 
-static constexpr std::u16string_view dateConditions[] = {
-    u"daily", u"weekly", u"biweekly", u"semimonthly", u"monthly", u"quarterly", u"semiannually", u"annually"};
-static constexpr std::u16string_view timeConditions[] = {u"by second", u"by minute", u"by hour", u"by AMPM"};
-static constexpr std::u16string_view booleanConditions[] = {
-    u"any change", u"change to Yes", u"change to No", u"every Yes", u"every No", u"next is Yes", u"next is No"};
-
-static std::optional<std::uint32_t> findCondition(std::span<const std::u16string_view> names, const KTString& name)
-{
-    if (name.isEmpty())
-        return 0;
-    auto found = std::ranges::find_if(names, [&](std::u16string_view known) { return name.equalsNoCase(known); });
-    return found == names.end() ? std::nullopt : std::optional(static_cast<std::uint32_t>(found - names.begin()));
-}
-
 std::optional<std::uint32_t> FLReportInterface::findDateGroupCondition(std::u16string_view name)
 {
-    return findCondition(dateConditions, name);
+    return findGroupCondition(RDValueType::date, name);
 }
 
 std::optional<std::uint32_t> FLReportInterface::findTimeGroupCondition(std::u16string_view name)
 {
-    return findCondition(timeConditions, name);
+    return findGroupCondition(RDValueType::time, name);
 }
 
 std::optional<std::uint32_t> FLReportInterface::findDateTimeGroupCondition(std::u16string_view name)
 {
-    if (auto date = findCondition(dateConditions, name))
-        return date;
-    auto time = findCondition(timeConditions, name);
-    return time ? std::optional(*time + static_cast<std::uint32_t>(std::size(dateConditions))) : std::nullopt;
+    return findGroupCondition(RDValueType::dateTime, name);
 }
 
 std::optional<std::uint32_t> FLReportInterface::findBooleanGroupCondition(std::u16string_view name)
 {
-    return findCondition(booleanConditions, name);
+    return findGroupCondition(RDValueType::boolean, name);
 }
 
 // --- Records

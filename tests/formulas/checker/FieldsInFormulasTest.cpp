@@ -165,6 +165,13 @@ TEST_F(FieldsInFormulas, formulasThatReferToThemselves)
         field->getFormula()->discardCompiledState();
     EXPECT_EQ(compile("1 + {@A}"), message + std::string("<{@A}>"));
     EXPECT_EQ(compile("if true then {@B}"), message + std::string("<{@B}>"));
+
+    FLTableFormula& part = table.addFormula("Part", "{Amount}");
+    FLTableFormula& total = table.addFormula("Total", "Sum({@Part})");
+    EXPECT_EQ(compile("{@Total}"), "{@Total} | summaries");
+    static_cast<FLTableField&>(*total.getCompiled()->fields[0]).summarizedField = &part.asField();
+    part.text = u"{@Total} + 1"; // round by way of the sum
+    EXPECT_EQ(table.compile(part), KTCode(29226));
 }
 
 // Each formula uses the two next ones, so the ways through them are beyond number.
