@@ -1,5 +1,6 @@
 // Formulas for each of a million records, against the Lua interpreter with the same work on the same records. Both get
 // the values of fields through the formula interface. "allocations" counts those of a record.
+#include "../Allocations.h"
 #include "formulas/base/FLFormulaCompiler.h"
 #include "formulas/base/FLFormulaEvaluator.h"
 #include "formulas/base/FLFormulaInterface.h"
@@ -8,22 +9,7 @@
 #include <benchmark/benchmark.h>
 #include <lua.hpp>
 
-#include <cstddef>
-#include <cstdlib>
-#include <new>
 #include <random>
-
-static std::size_t allocations = 0;
-
-void* operator new(std::size_t size)
-{
-    ++allocations;
-    if (void* memory = std::malloc(size))
-        return memory;
-    throw std::bad_alloc();
-}
-void operator delete(void* memory) noexcept { std::free(memory); }
-void operator delete(void* memory, std::size_t) noexcept { std::free(memory); }
 
 namespace {
 

@@ -32,6 +32,7 @@ void QEConnectionInfo::setDriverName(std::u16string_view name)
     constexpr std::u16string_view prefix = u"vxdb_";
     constexpr std::u16string_view extension = u".dll";
     m_driverName = name;
+    m_servedSince = 0;
     if (name.empty())
         return;
     if (!StringStartsWith(name, prefix, KTCase::ignore))
@@ -127,14 +128,25 @@ bool QEConnectionInfo::isServedBy(const QESession& session, bool withUser) const
         && getLogon().matches(session.getLogon(), withUser);
 }
 
+// Each query asks this, and properties hardly ever change.
+bool QEConnectionInfo::isServed() const
+{
+    std::uint64_t changeCount = QEProperty::getChangeCount();
+    if (!m_session || m_session->hasGone())
+        return false;
+    if (m_servedSince != changeCount)
+        m_servedSince = isServedBy(*m_session, false) ? changeCount : 0;
+    return m_servedSince != 0;
+}
+
 QEConnectionState QEConnectionInfo::getState() const
 {
-    return m_session && isServedBy(*m_session, false) ? QEConnectionState::open : QEConnectionState::closed;
+    return isServed() ? QEConnectionState::open : QEConnectionState::closed;
 }
 
 QECode QEConnectionInfo::logOn(bool withUser)
 {
-    if (m_session && isServedBy(*m_session, withUser) && m_session->isAlive())
+    if (isServed() && (!withUser || isServedBy(*m_session, true)) && m_session->isAlive())
         return {};
     close();
 
@@ -154,7 +166,11 @@ QECode QEConnectionInfo::logOn(bool withUser)
     return {};
 }
 
-void QEConnectionInfo::close() { m_session = nullptr; }
+void QEConnectionInfo::close()
+{
+    m_session = nullptr;
+    m_servedSince = 0;
+}
 
 bool QEConnectionInfo::isSameConnection(const QEConnectionInfo& other, bool withUser) const
 {

@@ -23,7 +23,11 @@ public:
     // The logon properties as one text, without secrets, and back.
     KTString getConnectionText() const;
     void setConnectionText(std::u16string_view);
-    void setReportFolder(KTString folder) { m_reportFolder = std::move(folder); } // where relative data files lie
+    void setReportFolder(KTString folder) // where relative data files lie
+    {
+        m_reportFolder = std::move(folder);
+        m_servedSince = 0;
+    }
     QEPropertyBag& getLogonProperties() const { return *m_logonProperties; }
     // A copy for people to edit, with the descriptors that say how each property is shown.
     QERef<QEPropertyBag> getEditableLogonProperties() const;
@@ -57,6 +61,7 @@ private:
     friend class QESQLExpression;
 
     QERef<QETable> makeTable(const QETableInfo&);
+    bool isServed() const;
 
     QERef<QERoot> m_root;
     KTString m_driverName;
@@ -65,5 +70,6 @@ private:
     QERef<QEPropertyBag> m_logonProperties;
     QERef<QEPropertyBag> m_capabilities;
     QERef<QESession> m_session;
+    mutable std::uint64_t m_servedSince = 0; // the count of property changes when the session was last found to match
     std::vector<QESQLExpression*> m_expressions; // all that are alive
 };

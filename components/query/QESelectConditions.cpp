@@ -250,10 +250,15 @@ QEFit QESelectWriter::writeValue(
 
 // --- Numbers
 
+// From here on the engine takes neighbouring whole numbers for the same.
+static constexpr double firstInexact = 0x1p53 / 100;
+
 // The engine keeps numbers in hundredths as doubles, so what it hands over may lie a little beside the decimal that was
 // meant: 0.35000000000000003. Nothing for a number that isn't near such a one.
 static std::optional<double> toShortDecimal(double number)
 {
+    if (number == std::trunc(number) && std::abs(number) < firstInexact)
+        return number;
     constexpr int digits = std::numeric_limits<double>::digits10;
     char text[32];
     char* end = std::to_chars(text, std::end(text), number, std::chars_format::scientific, digits - 1).ptr;
@@ -262,9 +267,6 @@ static std::optional<double> toShortDecimal(double number)
     bool isNear = std::abs(nearest - number) <= 2 * std::numeric_limits<double>::epsilon() * std::abs(number);
     return isNear ? std::optional(nearest) : std::nullopt;
 }
-
-// From here on the engine takes neighbouring whole numbers for the same.
-static constexpr double firstInexact = 0x1p53 / 100;
 
 static std::optional<QEBoundValue> getNumber(const plat::Variant& value, QEType type)
 {

@@ -88,6 +88,7 @@ bool QEPropertyBag::getFlag(std::u16string_view name) const
 
 void QEPropertyBag::add(QERef<QEProperty> property)
 {
+    QEProperty::noteChange();
     auto place = m_properties.begin() + (findIn(m_properties, property->getName()) - m_properties.cbegin());
     if (place == m_properties.end())
         m_properties.push_back(std::move(property));
@@ -97,6 +98,7 @@ void QEPropertyBag::add(QERef<QEProperty> property)
 
 QEProperty& QEPropertyBag::set(std::u16string_view name, plat::Variant value, std::uint32_t flags)
 {
+    QEProperty::noteChange();
     QEProperty* property = find(name);
     if (!property)
         return *m_properties.emplace_back(plat::makeObject<QEProperty>(name, std::move(value), flags));
@@ -111,6 +113,7 @@ QECode QEPropertyBag::remove(std::u16string_view name)
     auto place = findIn(m_properties, name);
     if (place == m_properties.end())
         return QEFail(plat::DISP_E_BADINDEX);
+    QEProperty::noteChange();
     m_properties.erase(place);
     return {};
 }
@@ -119,6 +122,7 @@ QECode QEPropertyBag::remove(std::uint32_t index)
 {
     if (index >= m_properties.size())
         return QEFail(plat::DISP_E_BADINDEX);
+    QEProperty::noteChange();
     m_properties.erase(m_properties.begin() + index);
     return {};
 }

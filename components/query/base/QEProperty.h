@@ -25,25 +25,43 @@ public:
     explicit QEProperty(KTString name, plat::Variant value = {}, std::uint32_t flags = 0);
 
     const KTString& getName() const { return m_name; }
-    void setName(KTString name) { m_name = std::move(name); }
+    void setName(KTString name)
+    {
+        m_name = std::move(name);
+        noteChange();
+    }
     const KTString& getLocalizedName() const { return m_localizedName; }
     void setLocalizedName(KTString name) { m_localizedName = std::move(name); }
     const KTString& getDescription() const { return m_description; }
     void setDescription(KTString description) { m_description = std::move(description); }
     const plat::Variant& getValue() const { return m_value; }
-    void setValue(plat::Variant value) { m_value = std::move(value); }
+    void setValue(plat::Variant value)
+    {
+        m_value = std::move(value);
+        noteChange();
+    }
     KTString getText() const; // the value as text; empty when it has no such form
     QEType getType() const { return m_type; }
     void setType(QEType type) { m_type = type; }
     std::uint32_t getFlags() const { return m_flags; }
-    void setFlags(std::uint32_t flags) { m_flags = flags; }
+    void setFlags(std::uint32_t flags)
+    {
+        m_flags = flags;
+        noteChange();
+    }
     bool isSecret() const; // by its flags, or by a name that ends in "Password" or is "PWD"
 
     QEPropertyBag& getChildren(); // made when first asked for
     bool hasChildren() const { return static_cast<bool>(m_children); }
     QERef<QEProperty> copy() const; // with children of its own
 
+    // Grows with each change of any property or bag: who has read some knows by it that nothing is new.
+    static std::uint64_t getChangeCount() { return s_changeCount; }
+    static void noteChange() { ++s_changeCount; }
+
 private:
+    static inline std::atomic<std::uint64_t> s_changeCount = 1;
+
     KTString m_name;
     KTString m_localizedName;
     KTString m_description;
@@ -69,7 +87,11 @@ public:
     QEProperty& set(std::u16string_view name, plat::Variant value, std::uint32_t flags = 0); // adds what isn't there
     QECode remove(std::u16string_view name);
     QECode remove(std::uint32_t index);
-    void removeAll() { m_properties.clear(); }
+    void removeAll()
+    {
+        m_properties.clear();
+        QEProperty::noteChange();
+    }
 
     // Properties of their own with the same content, all the way down.
     QERef<QEPropertyBag> copy() const;

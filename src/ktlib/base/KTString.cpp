@@ -15,6 +15,8 @@ std::string KTString::toUtf8() const { return plat::toUtf8(m_text); }
 
 bool KTString::equalsNoCase(std::u16string_view other) const
 {
+    if (m_text.empty() || other.empty()) // a view of nothing has no place in memory, which ICU refuses
+        return m_text.empty() && other.empty();
     UErrorCode status = U_ZERO_ERROR;
     return u_strCaseCompare(m_text.data(), getNCHARCount(), other.data(), static_cast<std::int32_t>(other.size()),
                U_FOLD_CASE_DEFAULT, &status)

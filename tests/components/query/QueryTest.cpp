@@ -46,6 +46,13 @@ static const Question questions[] = {
          "orders.id", "--sort", "customers.id", "--sort", "orders.id", "--where", "customers.id <= 3"},
         "2 10|2 11|3 10|3 11|3 12"},
 
+    {{"customers", "orders", "--link", "left customers.id = orders.customer", "--field", "customers.id", "--field",
+         "orders.id", "--sort", "customers.id", "--where", "amount = 12.5"},
+        "1 10|2 12"},
+    {{"customers", "orders", "--link", "left customers.id = orders.customer", "--field", "customers.id", "--sort",
+         "customers.id", "--where", "orders.id is null"},
+        "3|4|5"},
+
     // Selection. Nulls obey no condition but their own.
     {{"customers", "--field", "id", "--sort", "id", "--where", "city = Berlin"}, "1|5"},
     {{"customers", "--field", "id", "--sort", "id", "--where", "city = Berlin", "--ignore-case"}, "1|2|5"},

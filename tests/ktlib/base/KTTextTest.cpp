@@ -52,6 +52,7 @@ TEST(KTString, findsWholeWordsAndIgnoresCase)
                          u"e")
                     .equalsNoCase(u"STRASSE"));
     EXPECT_FALSE(text.equalsNoCase(u"Reorder"));
+    EXPECT_FALSE(text.equalsNoCase({}));
 }
 
 TEST(KTString, formatsStoredNumbers)

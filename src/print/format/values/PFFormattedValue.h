@@ -1,6 +1,7 @@
 #pragma once
 
 #include "formulas/base/FLCodes.h"
+#include "ktlib/base/Geometry.h"
 #include "ktlib/base/KTCode.h"
 #include "ktlib/calendar/KTCalendar.h"
 #include "reportdef/format/instances/RDFieldFormatInstance.h"
@@ -8,6 +9,9 @@
 #include <cstring>
 #include <optional>
 #include <vector>
+
+class KTPort;
+class LogicalFont;
 
 // The value behind bytes that lie anywhere.
 template <typename T>
@@ -94,6 +98,18 @@ public:
     // Blanks that don't break a line are found as blanks. KTString::notFound when it isn't there.
     std::int32_t findText(std::u16string_view, std::int32_t start, KTCase, bool wholeWord) const;
 
+    // --- In a field on a page (print/format/drawing)
+    // Makes lines of the text from layout.continuationOffset on. The size comes in as the field's and goes out with the
+    // height that is taken; what doesn't fit the available height goes on from the new offset. Without a font or a
+    // width the text stays one.
+    void breakText(std::u16string_view, const RDStringFieldFormatInstance&, const LogicalFont*, Twips availableHeight,
+        TwipSize& size);
+    void clipToWidth(const LogicalFont&, Twips width); // a text of one line that may not grow
+    Twips getTextWidth(const LogicalFont&) const; // of the longest line
+    // Answers what the value takes of the rectangle.
+    TwipRect draw(KTPort&, LogicalFont&, std::uint32_t colour, const TwipRect&) const;
+    TwipRect getUsedRect(const LogicalFont&, const TwipRect&) const; // with the height of its lines
+
     void clear(); // the texts
     void reset(); // the layout, too, but for the lines before and the rotation
 
@@ -106,6 +122,7 @@ public:
     bool fixedLeadingIsInsideSign = true;
     bool fixedTrailingIsInsideSign = true;
     std::vector<PFTextRun> runs; // when there are any, they stand for all of the above
+    std::uint32_t fittingCount = 0; // of the characters of a clipped line: those that are seen whole
     PFValueLayout layout;
 
 private:

@@ -4,17 +4,13 @@
 
 static constexpr std::uint16_t formatVersion = 0x0700;
 
-static constexpr RDConditionFormula flagFormula(std::uint16_t kind, std::uint32_t bit) { return {kind, bit, 22, 0, 1}; }
-
-static constexpr RDConditionFormula textFormula(std::uint16_t kind, std::uint32_t bit) { return {kind, bit, 23}; }
-
 // --- Common
 
 using Common = RDCommonFieldFormatInstance;
 
 static constexpr RDFormatProperty commonProperties[] = {
     property<&Common::useSystemDefaults>("useSystemDefaults", 0x1),
-    property<&Common::suppressIfDuplicated>("suppressIfDuplicated", 0x2, flagFormula(1, 0x10000)),
+    property<&Common::suppressIfDuplicated>("suppressIfDuplicated", 0x2, flagCondition(1, 0x10000)),
 };
 
 std::span<const RDFormatProperty> Common::getProperties() { return commonProperties; }
@@ -66,8 +62,12 @@ static constexpr RDFormatProperty withSetter(RDFormatProperty property, void (*s
     return property;
 }
 
-// Its formula gives decimals.
-static std::int64_t convertRounding(std::int64_t number) { return vxRoundToUnit - number; }
+// Its formula gives decimals. A code that isn't known, from a damaged file, keeps all of them.
+static std::int64_t convertRounding(std::int64_t number)
+{
+    bool isKnown = number >= vxRoundToUnit - vxRoundToMillion && number <= vxRoundToMillion;
+    return isKnown ? vxRoundToUnit - number : Numeric::mostDecimalPlaces;
+}
 
 static constexpr RDFormatProperty roundingProperty()
 {
@@ -80,20 +80,20 @@ static constexpr RDFormatProperty roundingProperty()
 
 static constexpr RDFormatProperty numericProperties[] = {
     property<&Numeric::auxiliaryFlag>("auxiliaryFlag", 0x1),
-    property<&Numeric::suppressIfZero>("suppressIfZero", 0x2, flagFormula(2, 0x10000)),
+    property<&Numeric::suppressIfZero>("suppressIfZero", 0x2, flagCondition(2, 0x10000)),
     property<&Numeric::negativeType>("negativeType", 0x4, {3, 0x20000, 18, 0, 3}),
-    property<&Numeric::displayReverseSign>("displayReverseSign", 0x8, flagFormula(79, 0x40000)),
-    property<&Numeric::useThousandsSeparators>("useThousandsSeparators", 0x10, flagFormula(4, 0x80000)),
-    property<&Numeric::useLeadingZero>("useLeadingZero", 0x20, flagFormula(5, 0x100000)),
+    property<&Numeric::displayReverseSign>("displayReverseSign", 0x8, flagCondition(79, 0x40000)),
+    property<&Numeric::useThousandsSeparators>("useThousandsSeparators", 0x10, flagCondition(4, 0x80000)),
+    property<&Numeric::useLeadingZero>("useLeadingZero", 0x20, flagCondition(5, 0x100000)),
     withSetter(property<&Numeric::decimalPlaces>("decimalPlaces", 0x40, {6, 0x200000, 24, 0, 10}), setNumericDecimals),
     roundingProperty(),
     property<&Numeric::currencySymbolType>("currencySymbolType", 0x100, {8, 0x800000, 20, 0, 2}),
-    property<&Numeric::useOneSymbolPerPage>("useOneSymbolPerPage", 0x200, flagFormula(9, 0x1000000)),
+    property<&Numeric::useOneSymbolPerPage>("useOneSymbolPerPage", 0x200, flagCondition(9, 0x1000000)),
     property<&Numeric::currencyPosition>("currencyPosition", 0x400, {10, 0x2000000, 19, 0, 3}),
-    property<&Numeric::thousandSymbol>("thousandSymbol", 0x800, textFormula(11, 0x4000000)),
-    property<&Numeric::decimalSymbol>("decimalSymbol", 0x1000, textFormula(12, 0x8000000)),
-    property<&Numeric::currencySymbol>("currencySymbol", 0x2000, textFormula(13, 0x10000000)),
-    property<&Numeric::allowFieldClipping>("allowFieldClipping", 0x4000, flagFormula(14, 0x20000000)),
+    property<&Numeric::thousandSymbol>("thousandSymbol", 0x800, textCondition(11, 0x4000000)),
+    property<&Numeric::decimalSymbol>("decimalSymbol", 0x1000, textCondition(12, 0x8000000)),
+    property<&Numeric::currencySymbol>("currencySymbol", 0x2000, textCondition(13, 0x10000000)),
+    property<&Numeric::allowFieldClipping>("allowFieldClipping", 0x4000, flagCondition(14, 0x20000000)),
     property<&Numeric::zeroValueString>("zeroValueString", 0x8000),
     property<&Numeric::auxiliaryTextFirst>("auxiliaryTextFirst", 0x80000000),
     property<&Numeric::auxiliaryTextSecond>("auxiliaryTextSecond", 0x80000000),
@@ -132,22 +132,24 @@ const KTRecordLayout& RDBooleanFieldFormatInstance::layout()
 
 using Date = RDDateFieldFormatInstance;
 
+static bool isDateOfLocale(std::int64_t windowsDefaultType) { return windowsDefaultType != vxNotUsingWindowsDefaults; }
+
 static constexpr RDFormatProperty dateProperties[] = {
-    property<&Date::windowsDefaultType>("windowsDefaultType", 0x1, {16, 0x10000, 11, 0, 2}), // 0 or 1 decides all
+    property<&Date::windowsDefaultType>("windowsDefaultType", 0x1, {16, 0x10000, 11, 0, 2, nullptr, &isDateOfLocale}),
     property<&Date::dateOrder>("dateOrder", 0x2, {17, 0x20000, 6, 0, 2}),
     property<&Date::yearType>("yearType", 0x4, {18, 0x40000, 7, 0, 2}),
     property<&Date::monthType>("monthType", 0x8, {19, 0x80000, 8, 0, 4}),
     property<&Date::dayType>("dayType", 0x10, {20, 0x100000, 9, 0, 2}),
-    property<&Date::firstSeparator>("firstSeparator", 0x20, textFormula(21, 0x200000)),
-    property<&Date::secondSeparator>("secondSeparator", 0x40, textFormula(22, 0x400000)),
+    property<&Date::firstSeparator>("firstSeparator", 0x20, textCondition(21, 0x200000)),
+    property<&Date::secondSeparator>("secondSeparator", 0x40, textCondition(22, 0x400000)),
     property<&Date::dayOfWeekPosition>("dayOfWeekPosition", 0x200, {75, 0x2000000, 27, 0, 1}),
     property<&Date::dayOfWeekType>("dayOfWeekType", 0x100, {23, 0x1000000, 10, 0, 2}),
     property<&Date::dayOfWeekEnclosure>("dayOfWeekEnclosure", 0x400, {78, 0x4000000, 29, 0, 4}),
-    property<&Date::dayOfWeekSeparator>("dayOfWeekSeparator", 0x800, textFormula(24, 0x8000000)),
+    property<&Date::dayOfWeekSeparator>("dayOfWeekSeparator", 0x800, textCondition(24, 0x8000000)),
     property<&Date::eraType>("eraType", 0x4000, {71, 0x40000000, 25, 0, 2}),
     property<&Date::calendarType>("calendarType", 0x1000, {72, 0x10000000, 26, 0, 12}),
-    property<&Date::prefixSeparator>("prefixSeparator", 0x2000, textFormula(73, 0x20000000)),
-    property<&Date::suffixSeparator>("suffixSeparator", 0x80, textFormula(74, 0x800000)),
+    property<&Date::prefixSeparator>("prefixSeparator", 0x2000, textCondition(73, 0x20000000)),
+    property<&Date::suffixSeparator>("suffixSeparator", 0x80, textCondition(74, 0x800000)),
 };
 
 std::span<const RDFormatProperty> Date::getProperties() { return dateProperties; }
@@ -172,10 +174,10 @@ static constexpr RDFormatProperty timeProperties[] = {
     property<&Time::hourType>("hourType", 0x4, {27, 0x40000, 13, 0, 2}),
     property<&Time::minuteType>("minuteType", 0x8, {28, 0x80000, 14, 0, 2}),
     property<&Time::secondType>("secondType", 0x10, {29, 0x100000, 15, 0, 2}),
-    property<&Time::hourMinuteSeparator>("hourMinuteSeparator", 0x100, textFormula(30, 0x1000000)),
-    property<&Time::minuteSecondSeparator>("minuteSecondSeparator", 0x80, textFormula(31, 0x800000)),
-    property<&Time::amString>("amString", 0x40, textFormula(32, 0x400000)),
-    property<&Time::pmString>("pmString", 0x20, textFormula(33, 0x200000)),
+    property<&Time::hourMinuteSeparator>("hourMinuteSeparator", 0x100, textCondition(30, 0x1000000)),
+    property<&Time::minuteSecondSeparator>("minuteSecondSeparator", 0x80, textCondition(31, 0x800000)),
+    property<&Time::amString>("amString", 0x40, textCondition(32, 0x400000)),
+    property<&Time::pmString>("pmString", 0x20, textCondition(33, 0x200000)),
 };
 
 std::span<const RDFormatProperty> Time::getProperties() { return timeProperties; }
@@ -195,7 +197,7 @@ using DateTime = RDDateTimeFieldFormatInstance;
 
 static constexpr RDFormatProperty dateTimeProperties[] = {
     property<&DateTime::dateTimeOrder>("dateTimeOrder", 0x1, {34, 0x10000, 17, 0, 3}),
-    property<&DateTime::dateTimeSeparator>("dateTimeSeparator", 0x2, textFormula(35, 0x20000)),
+    property<&DateTime::dateTimeSeparator>("dateTimeSeparator", 0x2, textCondition(35, 0x20000)),
 };
 
 std::span<const RDFormatProperty> DateTime::getProperties() { return dateTimeProperties; }

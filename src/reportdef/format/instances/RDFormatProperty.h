@@ -13,7 +13,16 @@ struct RDConditionFormula {
     std::int64_t lowest = 0; // of a whole number that it may give
     std::int64_t highest = 0; // the same as the lowest: any number, in hundredths
     std::int64_t (*convert)(std::int64_t) = nullptr; // between the property's number and the formula's, both ways
+    bool (*isFinal)(std::int64_t) = nullptr; // a number that leaves nothing for the formulas behind it to decide
 };
+
+constexpr RDConditionFormula flagCondition(
+    std::uint16_t kind, std::uint32_t bit, std::int64_t (*convert)(std::int64_t) = nullptr)
+{
+    return {kind, bit, 22, 0, 1, convert};
+}
+constexpr RDConditionFormula textCondition(std::uint16_t kind, std::uint32_t bit) { return {kind, bit, 23}; }
+inline std::int64_t negateFlag(std::int64_t flag) { return 1 - flag; } // for formulas that ask the opposite
 
 // A property of a format, described once for all that walk over properties: storing, comparing, settings and formulas.
 struct RDFormatProperty {

@@ -1,0 +1,236 @@
+#include "prompting/PromptManager.h"
+
+#include "ktlib/base/KTError.h"
+#include "ktlib/module/DiagnosticLogger.h"
+#include "messages/ktlib.h"
+#include "messages/prompting.h"
+
+PromptManager::PromptManager(std::function<void()> setModified)
+    : m_setModified(std::move(setModified))
+{
+}
+
+static bool isSame(const KTString& a, std::u16string_view b)
+{
+    return a.isEmpty() || b.empty() ? a.isEmpty() == b.empty() : a.equalsNoCase(b);
+}
+
+// --- Single objects
+
+template <typename T>
+T* PromptManager::find(std::u16string_view uri)
+{
+    auto found = std::ranges::find_if(objects<T>(), [&](const T& object) { return isSame(object.uri, uri); });
+    return found == objects<T>().end() ? nullptr : &*found;
+}
+
+template <typename T>
+bool PromptManager::isNameUnique(std::u16string_view name, std::u16string_view exceptUri) const
+{
+    return std::ranges::none_of(
+        getObjects<T>(), [&](const T& object) { return isSame(object.name, name) && !isSame(object.uri, exceptUri); });
+}
+
+template <typename T>
+KTString PromptManager::makeUniqueName(const KTString& name) const
+{
+    KTString result = name;
+    for (std::uint32_t number = 2; !isNameUnique<T>(result); ++number) {
+        KTString suffix;
+        suffix.formatInt32u(number);
+        result = name + u" " + suffix;
+    }
+    return result;
+}
+
+template <typename T>
+KTResult<T*> PromptManager::addObject(T object)
+{
+    if (!isNameUnique<T>(object.name))
+        return KTRStoreError(codes::parameterComponentFailed, {}, object.name);
+    object.uri = makeNewPromptObjectURI();
+    T& result = objects<T>().emplace_back(std::move(object));
+    if (m_setModified)
+        m_setModified();
+    return &result;
+}
+
+template <typename T>
+KTCode PromptManager::updateObject(T object)
+{
+    T* existing = find<T>(object.uri);
+    if (!existing)
+        return success;
+    if (!isNameUnique<T>(object.name, object.uri))
+        return KTRStoreError(codes::parameterComponentFailed, {}, object.name);
+    *existing = std::move(object);
+    if (m_setModified)
+        m_setModified();
+    return success;
+}
+
+template <typename T>
+void PromptManager::removeEntry(std::u16string_view uri)
+{
+    auto found = std::ranges::find_if(objects<T>(), [&](const T& object) { return isSame(object.uri, uri); });
+    if (found != objects<T>().end())
+        objects<T>().erase(found);
+}
+
+// --- What belongs together
+
+Prompt* PromptManager::findPrompt(const PromptParameter& parameter)
+{
+    PromptGroup* group = find<PromptGroup>(parameter.groupUri);
+    std::int32_t index = parameter.binding ? parameter.binding->promptIndex : 0;
+    if (!group || index < 0 || static_cast<std::size_t>(index) >= group->prompts.size())
+        return nullptr;
+    return &group->prompts[static_cast<std::size_t>(index)];
+}
+
+KTCode PromptManager::removeParameter(std::u16string_view uri)
+{
+    PromptParameter* parameter = find<PromptParameter>(uri);
+    if (!parameter)
+        return KTRStoreError(codes::parameterComponentFailed);
+    KTString groupUri = parameter->groupUri;
+    removeEntry<PromptParameter>(uri);
+    return cleanupPromptGroup(groupUri);
+}
+
+KTCode PromptManager::cleanupPromptGroup(std::u16string_view uri)
+{
+    if (uri.empty() || isRepositoryUri(uri))
+        return success;
+    DiagnosticLogger log;
+    if (log.isLoggingEnabled()) {
+        log.InitDiagnosticLogger(u"cleanupPromptGroup");
+        log.addInformation(u"promptGroupURI", uri);
+    }
+    if (std::ranges::any_of(getObjects<PromptParameter>(), [&](auto& one) { return isSame(one.groupUri, uri); })) {
+        log.addInformation(u"Can not clean up old PromptGroup yet - there are other references.");
+        return success;
+    }
+    PromptGroup* group = find<PromptGroup>(uri);
+    if (!group)
+        return KTRStoreError(codes::promptGroupUpdateFailed);
+    KTString sourceUri = group->sourceUri;
+    log.addInformation(u"oldLovURI", sourceUri);
+    removeEntry<PromptGroup>(uri);
+    cleanupLOVDataSource(sourceUri);
+    return success;
+}
+
+void PromptManager::cleanupLOVDataSource(std::u16string_view uri)
+{
+    if (uri.empty() || isRepositoryUri(uri))
+        return;
+    DiagnosticLogger log;
+    if (log.isLoggingEnabled()) {
+        log.InitDiagnosticLogger(u"cleanupLOVDataSource");
+        log.addInformation(u"oldLovURI", uri);
+    }
+    if (std::ranges::any_of(getObjects<PromptGroup>(), [&](auto& group) { return isSame(group.sourceUri, uri); }))
+        log.addInformation(u"Can not clean up old LOV yet - there are other references.");
+    else
+        removeEntry<PromptValueSource>(uri);
+}
+
+KTCode PromptManager::updatePromptGroup(
+    std::span<PromptManager* const> managers, std::u16string_view parameterUri, const KTString& groupUri)
+{
+    for (PromptManager* manager : managers) {
+        PromptParameter* parameter = manager->find<PromptParameter>(parameterUri);
+        if (!parameter)
+            continue;
+        DiagnosticLogger log;
+        if (log.isLoggingEnabled()) {
+            log.InitDiagnosticLogger(u"updatePromptGroup");
+            log.addInformation(u"newPromptGroupURI", groupUri);
+            log.addInformation(u"oldPromptGroupURI", parameter->groupUri);
+        }
+        if (isSame(parameter->groupUri, groupUri))
+            return success;
+        return manager->cleanupPromptGroup(std::exchange(parameter->groupUri, groupUri));
+    }
+    return KTRStoreError(codes::parameterComponentFailed);
+}
+
+KTCode PromptManager::setParameterBinding(std::u16string_view parameterUri, const PromptBinding& binding)
+{
+    if (binding.promptIndex == -1 && binding.valueIndex == -1)
+        return success;
+    PromptParameter* parameter = find<PromptParameter>(parameterUri);
+    if (!parameter)
+        return KTRStoreError(codes::parameterComponentFailed);
+    parameter->binding = binding;
+    return success;
+}
+
+// --- Storage
+
+namespace {
+
+template <typename T>
+struct StoredObjects {
+    std::vector<T> objects;
+
+    static const KTRecordLayout& layout()
+    {
+        static constexpr KTRecordField fields[] = {stored<&StoredObjects::objects>("objects")};
+        static constexpr KTRecordLayout layout {.type = 8, .version = 0x0700, .level = 1, .fields = fields};
+        return layout;
+    }
+};
+
+} // namespace
+
+template <typename T>
+KTCode PromptManager::saveObjects(KTFileBase& file) const
+{
+    StoredObjects<T> stored {{getObjects<T>().begin(), getObjects<T>().end()}};
+    KTCode code = savePromptObjectToStream(stored, file);
+    return code.failed() ? KTRStoreError(codes::promptStorageFailed, code) : success;
+}
+
+template <typename T>
+KTCode PromptManager::loadObjects(KTFileBase& file)
+{
+    StoredObjects<T> stored;
+    KTCode code = loadPromptObjectFromStream(file, stored);
+    if (code.failed())
+        return KTRStoreError(codes::promptStorageFailed, code);
+    objects<T>().assign(std::make_move_iterator(stored.objects.begin()), std::make_move_iterator(stored.objects.end()));
+    return success;
+}
+
+KTString PromptManager::dump() const
+{
+    KTString out;
+    auto dumpAll = [&](std::u16string_view title, const auto& objects) {
+        for (const auto& object : objects) {
+            out += title;
+            out += dumpRecord(object);
+        }
+    };
+    dumpAll(u"Parameter\n", getObjects<PromptParameter>());
+    dumpAll(u"PromptGroup\n", getObjects<PromptGroup>());
+    dumpAll(u"LOVDS\n", getObjects<PromptValueSource>());
+    return out;
+}
+
+// --- The three kinds
+
+#define INSTANTIATE(T)                                                                                                 \
+    template T* PromptManager::find<T>(std::u16string_view);                                                           \
+    template bool PromptManager::isNameUnique<T>(std::u16string_view, std::u16string_view) const;                      \
+    template KTString PromptManager::makeUniqueName<T>(const KTString&) const;                                         \
+    template KTResult<T*> PromptManager::addObject(T);                                                                 \
+    template KTCode PromptManager::updateObject(T);                                                                    \
+    template void PromptManager::removeEntry<T>(std::u16string_view);                                                  \
+    template KTCode PromptManager::saveObjects<T>(KTFileBase&) const;                                                  \
+    template KTCode PromptManager::loadObjects<T>(KTFileBase&);
+INSTANTIATE(PromptParameter)
+INSTANTIATE(PromptGroup)
+INSTANTIATE(PromptValueSource)
+#undef INSTANTIATE

@@ -1,0 +1,120 @@
+// The objects in the report file.
+#include "prompting/PromptManager.h"
+
+#include "ktlib/archive/KTZCompressor.h"
+#include "ktlib/base/KTError.h"
+#include "ktlib/documents/KTDoc.h"
+#include "ktlib/documents/KTOleStreamFile.h"
+#include "ktlib/files/KTMemFile.h"
+#include "messages/ktlib.h"
+#include "messages/prompting.h"
+#include "platform/files/Access.h"
+
+static constexpr const char16_t* streamName = u"PromptManager";
+
+struct PromptManager::Places {
+    Place parameters;
+    Place groups;
+    Place sources;
+    Place latestGroups; // older files lack it; where it stands it counts
+
+    static const KTRecordLayout& layout();
+};
+
+const KTRecordLayout& PromptManager::Places::layout()
+{
+    static constexpr KTRecordKind placeKind {
+        .store =
+            [](KTRecordArchive& archive, const void* value) {
+                TRY(archive.store(static_cast<const Place*>(value)->offset));
+                return archive.store(static_cast<const Place*>(value)->length);
+            },
+        .load =
+            [](KTRecordArchive& archive, void* value) {
+                TRY(archive.load(static_cast<Place*>(value)->offset));
+                return archive.load(static_cast<Place*>(value)->length);
+            },
+        .dump = [](KTString& out,
+                    const void* value) { dumpValue(out, std::int64_t {static_cast<const Place*>(value)->length}); },
+    };
+    static constexpr KTRecordField fields[] = {
+        {"parameters", &placeKind, &findMember<&Places::parameters>},
+        {"groups", &placeKind, &findMember<&Places::groups>},
+        {"sources", &placeKind, &findMember<&Places::sources>},
+        {"latestGroups", &placeKind, &findMember<&Places::latestGroups>},
+    };
+    static constexpr KTRecordLayout layout {
+        .type = 365, .version = 0x0700, .level = 1, .fields = fields, .stopType = 111};
+    return layout;
+}
+
+// --- Writing
+
+template <typename T>
+KTCode PromptManager::storeBlock(KTFileBase& stream, const KTRecordArchive& archive, Place& place) const
+{
+    if (getObjects<T>().empty())
+        return success;
+    KTMemFile plain;
+    TRY(saveObjects<T>(plain));
+    std::uint64_t offset = stream.getPosition();
+    if (offset > UINT32_MAX)
+        return KTRStoreError(codes::promptStorageFailed);
+    place.offset = static_cast<std::uint32_t>(offset);
+    return KTZCompressor().compress(&plain, 0, plain.getLength(), stream, place.length, KTZCompressor::Encipher::yes,
+        getEncipheringKey(), archive.getEncryptionIV());
+}
+
+KTCode PromptManager::store(KTRecordArchive& archive) const
+{
+    Places places;
+    if (std::apply([](const auto&... lists) { return !(lists.empty() && ...); }, m_objects)) {
+        if (!archive.getDocument())
+            return KTRStoreError(codes::promptStorageFailed);
+        KTOleStreamFile stream;
+        constexpr std::uint32_t mode = plat::access::create | plat::access::readWrite | plat::access::exclusive;
+        TRY(stream.createStream(*archive.getDocument()->getStorage(), streamName, mode));
+        TRY(storeBlock<PromptParameter>(stream, archive, places.parameters));
+        TRY(storeBlock<PromptGroup>(stream, archive, places.groups));
+        TRY(storeBlock<PromptValueSource>(stream, archive, places.sources));
+        places.latestGroups = places.groups;
+        TRY(stream.close());
+    }
+    return storeRecord(archive, places);
+}
+
+// --- Reading
+
+template <typename T>
+KTCode PromptManager::loadBlock(KTFileBase& stream, const KTRecordArchive& archive, const Place& place)
+{
+    objects<T>().clear();
+    if (place.offset == 0 && place.length == 0)
+        return success;
+    KTMemFile plain;
+    std::uint64_t length = 0;
+    TRY(KTZCompressor().decompress(
+        stream, place.offset, place.length, plain, length, getEncipheringKey(), archive.getEncryptionIV()));
+    TRY(plain.seek(0));
+    return loadObjects<T>(plain);
+}
+
+KTCode PromptManager::load(KTRecordArchive& archive)
+{
+    std::apply([](auto&... lists) { (lists.clear(), ...); }, m_objects);
+    Places places;
+    TRY(loadRecord(archive, places));
+    if (places.latestGroups.length > 0)
+        places.groups = places.latestGroups;
+    if (places.parameters.length == 0 && places.groups.length == 0 && places.sources.length == 0)
+        return success;
+
+    if (!archive.getDocument())
+        return KTRStoreError(codes::promptStorageFailed);
+    KTOleStreamFile stream;
+    TRY(stream.openStream(
+        *archive.getDocument()->getStorage(), streamName, plat::access::read | plat::access::exclusive));
+    TRY(loadBlock<PromptParameter>(stream, archive, places.parameters));
+    TRY(loadBlock<PromptGroup>(stream, archive, places.groups));
+    return loadBlock<PromptValueSource>(stream, archive, places.sources);
+}

@@ -1,0 +1,140 @@
+#include "prompting/PromptObjects.h"
+
+#include "platform/com/Guid.h"
+
+static constexpr std::u16string_view objectScheme = u"vxobj://";
+static constexpr std::u16string_view repositoryScheme = u"eor://";
+
+bool isObjectUri(std::u16string_view uri) { return uri.starts_with(objectScheme); }
+
+bool isRepositoryUri(std::u16string_view uri) { return uri.starts_with(repositoryScheme); }
+
+KTString makeNewPromptObjectURI() { return KTString(objectScheme) + plat::newGuid().toText(); }
+
+// --- Records. They stand in streams of their own.
+
+static constexpr KTRecordLayout makeLayout(std::uint16_t type, std::span<const KTRecordField> fields)
+{
+    return {.type = type, .version = 0x0700, .level = 1, .fields = fields};
+}
+
+const KTRecordLayout& PromptRow::layout()
+{
+    static constexpr KTRecordField fields[] = {
+        stored<&PromptRow::value>("value"),
+        stored<&PromptRow::description>("description"),
+    };
+    static constexpr KTRecordLayout layout = makeLayout(1, fields);
+    return layout;
+}
+
+// A kind that a damaged file names is corrected.
+static constexpr KTRecordKind valueKindKind {
+    .store = [](KTRecordArchive& archive,
+                 const void* value) { return archive.storeEnum(*static_cast<const PromptValueKind*>(value)); },
+    .load =
+        [](KTRecordArchive& archive, void* value) {
+            std::int32_t code = 0;
+            TRY(archive.load(code));
+            *static_cast<PromptValueKind*>(value) = clampPromptCode(code);
+            return success;
+        },
+    .dump = &dumpAny<PromptValueKind>,
+};
+template <auto member>
+static constexpr KTRecordField storedKindOf()
+{
+    return {"kind", &valueKindKind, &findMember<member>};
+}
+
+const KTRecordLayout& Prompt::layout()
+{
+    static constexpr KTRecordField fields[] = {
+        stored<&Prompt::name>("name"),
+        stored<&Prompt::text>("text"),
+        storedKindOf<&Prompt::kind>(),
+        stored<&Prompt::linkedFieldName>("linkedField"),
+        stored<&Prompt::allowsNull>("allowsNull"),
+        stored<&Prompt::allowsMultipleValues>("allowsMultipleValues"),
+        stored<&Prompt::allowsDiscreteValues>("allowsDiscreteValues"),
+        stored<&Prompt::allowsRangeValues>("allowsRangeValues"),
+        stored<&Prompt::allowsCustomValues>("allowsCustomValues"),
+        stored<&Prompt::hasRangeLimit>("hasRangeLimit"),
+        stored<&Prompt::minimum>("minimum"),
+        stored<&Prompt::maximum>("maximum"),
+        stored<&Prompt::editMask>("editMask"),
+        stored<&Prompt::rows>("rows"),
+        stored<&Prompt::showsDescriptionOnly>("showsDescriptionOnly"),
+        stored<&Prompt::sortMethod>("sortMethod"),
+        stored<&Prompt::isSortedByDescription>("isSortedByDescription"),
+    };
+    static constexpr KTRecordLayout layout = makeLayout(2, fields);
+    return layout;
+}
+
+const KTRecordLayout& PromptValue::layout()
+{
+    static constexpr KTRecordField fields[] = {
+        stored<&PromptValue::start>("start"),
+        stored<&PromptValue::end>("end"),
+        stored<&PromptValue::isNull>("isNull"),
+        stored<&PromptValue::isRange>("isRange"),
+        stored<&PromptValue::startBound>("startBound"),
+        stored<&PromptValue::endBound>("endBound"),
+    };
+    static constexpr KTRecordLayout layout = makeLayout(3, fields);
+    return layout;
+}
+
+const KTRecordLayout& PromptBinding::layout()
+{
+    static constexpr KTRecordField fields[] = {
+        stored<&PromptBinding::first>("first"),
+        stored<&PromptBinding::second>("second"),
+        stored<&PromptBinding::third>("third"),
+        stored<&PromptBinding::promptIndex>("promptIndex"),
+        stored<&PromptBinding::valueIndex>("valueIndex"),
+    };
+    static constexpr KTRecordLayout layout = makeLayout(4, fields);
+    return layout;
+}
+
+const KTRecordLayout& PromptParameter::layout()
+{
+    static constexpr KTRecordField fields[] = {
+        stored<&PromptParameter::uri>("uri"),
+        stored<&PromptParameter::name>("name"),
+        storedKindOf<&PromptParameter::kind>(),
+        stored<&PromptParameter::groupUri>("group"),
+        stored<&PromptParameter::initialValues>("initialValues"),
+        stored<&PromptParameter::binding>("binding"),
+        stored<&PromptParameter::isPartOfGroup>("isPartOfGroup"),
+        stored<&PromptParameter::groupNumber>("groupNumber"),
+        stored<&PromptParameter::isExclusiveGroup>("isExclusiveGroup"),
+    };
+    static constexpr KTRecordLayout layout = makeLayout(5, fields);
+    return layout;
+}
+
+const KTRecordLayout& PromptGroup::layout()
+{
+    static constexpr KTRecordField fields[] = {
+        stored<&PromptGroup::uri>("uri"),
+        stored<&PromptGroup::name>("name"),
+        stored<&PromptGroup::prompts>("prompts"),
+        stored<&PromptGroup::sourceUri>("source"),
+        stored<&PromptGroup::isHidden>("isHidden"),
+    };
+    static constexpr KTRecordLayout layout = makeLayout(6, fields);
+    return layout;
+}
+
+const KTRecordLayout& PromptValueSource::layout()
+{
+    static constexpr KTRecordField fields[] = {
+        stored<&PromptValueSource::uri>("uri"),
+        stored<&PromptValueSource::name>("name"),
+    };
+    static constexpr KTRecordLayout layout = makeLayout(7, fields);
+    return layout;
+}

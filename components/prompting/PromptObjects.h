@@ -1,0 +1,115 @@
+#pragma once
+
+#include "ktlib/archive/KTRecordLayout.h"
+#include "prompting/PromptValue.h"
+
+// What a report asks its user for: parameters, how each is asked, and where the offered values come from. Values stand
+// there as the texts of PromptValue.h.
+
+// A value to choose from.
+struct PromptRow {
+    KTString value;
+    KTString description;
+
+    bool operator==(const PromptRow&) const = default;
+    static const KTRecordLayout& layout();
+};
+
+struct Prompt {
+    KTString name;
+    KTString text;
+    PromptValueKind kind = PromptValueKind::string;
+    KTString linkedFieldName; // the column whose values are offered
+    bool allowsNull = false;
+    bool allowsMultipleValues = false;
+    bool allowsDiscreteValues = true;
+    bool allowsRangeValues = false;
+    bool allowsCustomValues = true; // others than those to choose from
+    bool hasRangeLimit = false;
+    KTString minimum; // of strings the length, as a number. Empty: none
+    KTString maximum;
+    KTString editMask;
+    std::vector<PromptRow> rows;
+    bool showsDescriptionOnly = false;
+    std::int32_t sortMethod = 0;
+    bool isSortedByDescription = false;
+
+    static const KTRecordLayout& layout();
+};
+
+// One discrete value or a range.
+struct PromptValue {
+    enum class Bound : std::int32_t { none = 0, excluded = 1, included = 2 };
+
+    KTString start; // of a discrete value the value itself
+    KTString end;
+    bool isNull = false;
+    bool isRange = false;
+    Bound startBound = Bound::included;
+    Bound endBound = Bound::included;
+
+    static const KTRecordLayout& layout();
+};
+
+// Which prompt of its group asks for a parameter. The texts belong to whoever binds it.
+struct PromptBinding {
+    KTString first;
+    KTString second;
+    KTString third;
+    std::int32_t promptIndex = -1;
+    std::int32_t valueIndex = -1;
+
+    static const KTRecordLayout& layout();
+};
+
+// The three kinds of objects that a PromptManager keeps. It gives them their URIs.
+struct PromptParameter {
+    KTString uri;
+    KTString name;
+    PromptValueKind kind = PromptValueKind::string;
+    KTString groupUri;
+    std::vector<PromptValue> initialValues;
+    std::optional<PromptBinding> binding;
+    bool isPartOfGroup = false; // Boolean parameters that are asked together
+    std::uint16_t groupNumber = 0;
+    bool isExclusiveGroup = false;
+
+    static const KTRecordLayout& layout();
+};
+
+struct PromptGroup {
+    KTString uri;
+    KTString name;
+    std::vector<Prompt> prompts;
+    KTString sourceUri; // of the values to choose from; empty: those of the prompts
+    bool isHidden = false; // from the user who looks for a group to share
+
+    static const KTRecordLayout& layout();
+};
+
+struct PromptValueSource {
+    KTString uri;
+    KTString name;
+
+    static const KTRecordLayout& layout();
+};
+
+// Any of these by itself, such as the current values of a parameter between two runs.
+template <KTHasLayout T>
+KTCode savePromptObjectToStream(const T& object, KTFileBase& stream)
+{
+    KTRecordArchive archive(stream);
+    TRY(storeRecord(archive, object));
+    return archive.flush();
+}
+template <KTHasLayout T>
+KTCode loadPromptObjectFromStream(KTFileBase& stream, T& object)
+{
+    KTRecordArchive archive(stream);
+    return loadRecord(archive, object);
+}
+
+// Objects of the report, and those of a repository, which are never removed with it.
+bool isObjectUri(std::u16string_view);
+bool isRepositoryUri(std::u16string_view);
+KTString makeNewPromptObjectURI();

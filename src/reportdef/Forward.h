@@ -1,0 +1,76 @@
+#pragma once
+
+// The report around them (reportdef/report)
+class RDAreaPair;
+class RDColumn;
+class RDColumnSource;
+class RDCrossTab;
+class RDNamedObjectWithProxy;
+class RDObjectInstances;
+class RDOlapGrid;
+class RDReport;
+class RDSection;
+class RDXmlTag;
+struct RDChange;
+struct RDObjectPath;
+struct RDRenaming;
+
+// Fields (reportdef/fieldmgr)
+class RDCustomFunctionFieldDefinition;
+class RDDatabaseFieldDefinition;
+class RDFieldDefinition;
+class RDFieldManager;
+class RDFieldManagerInterface;
+class RDFieldSlot;
+class RDFormulaFieldDefinition;
+class RDFormulaFieldDefinitionBase;
+class RDGroupNameFieldDefinition;
+class RDGroupOptions;
+class RDPromptingVarFieldDefinition;
+class RDReportFormulaInterface;
+class RDRunningTotalCondition;
+class RDRunningTotalFieldDefinition;
+class RDSortField;
+class RDSpecialVarFieldDefinition;
+class RDSQLExpressionFieldDefinition;
+class RDSummaryFieldDefinition;
+class RDSummaryFieldDefinitionBase;
+struct RDEvaluation;
+struct RDFieldVisit;
+
+// Formats (reportdef/format)
+class HighlightingItem;
+class RDAdornmentType;
+class RDFieldFormat;
+class RDFontColour;
+class RDFormatOptionsBase;
+class RDReportObjectFormat;
+class RDSectionOptions;
+
+// Texts (reportdef/paragraphs)
+class RDParagraph;
+class RDTextContent;
+
+// Report objects (reportdef/reportobj)
+class RDAnalysisObject;
+class RDAnalysisObjectDefinition;
+class RDContainerRef;
+class RDDrawingObject;
+class RDFieldObject;
+class RDGuideline;
+class RDGuidelineConnection;
+class RDHorizontalRulerDefinition;
+class RDHyperlinkInfo;
+class RDReportObject;
+class RDRulerDefinition;
+class RDSubreportObject;
+class RDTextObject;
+class RDValueGridDefinitionBase;
+class RDVerticalRulerDefinition;
+
+// Made by others
+class DSDataContext;
+class FontManager;
+class KTDoc;
+class PFFormattedReportObjectState;
+class PromptManager;

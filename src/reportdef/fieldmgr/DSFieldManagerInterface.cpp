@@ -1,0 +1,191 @@
+#include "reportdef/fieldmgr/DSFieldManagerInterface.h"
+
+#include "reportdef/fieldmgr/RDDatabaseFieldDefinition.h"
+#include "reportdef/fieldmgr/RDFormulaFieldDefinition.h"
+#include "reportdef/fieldmgr/RDGroupOptions.h"
+#include "reportdef/fieldmgr/RDSummaryFieldDefinition.h"
+#include "reportdef/fieldmgr/RDValueTypes.h"
+#include "reportdef/report/RDAreaPair.h"
+#include "reportdef/report/RDGrid.h"
+
+const KTRuntimeClass DSFieldManagerInterface::runtimeClass {"DSFieldManagerInterface", sizeof(DSFieldManagerInterface),
+    KTRuntimeClass::notArchived, &RDFieldManagerInterface::runtimeClass, nullptr};
+
+DSFieldManagerInterface::DSFieldManagerInterface(RDFieldManager& manager)
+    : RDFieldManagerInterface(manager.getReport())
+    , m_manager(manager)
+{
+}
+
+DSFieldManagerInterface::~DSFieldManagerInterface()
+{
+    if (m_heldSummaryFields.empty() || !m_report)
+        return;
+    bool wasOff = m_report->setHintsOff(true);
+    releaseHeldSummaryFields();
+    m_report->setHintsOff(wasOff);
+}
+
+// --- Coming and going
+
+// Formulas are taken in and out by what they are for. The two selections differ.
+static bool isTakenIn(FLFormulaKind kind)
+{
+    using enum FLFormulaKind;
+    return kind == formulaField || kind == groupOrder || kind == formatting || kind == runningTotalCondition
+        || kind == whileReading || kind == topNValue || kind == groupSortOrder;
+}
+
+static bool isTakenOut(FLFormulaKind kind)
+{
+    using enum FLFormulaKind;
+    return kind == formulaField || kind == groupOrder || kind == formatting || kind == runningTotalCondition
+        || kind == whileReading || kind == alertCondition || kind == alertMessage;
+}
+
+// Summaries of charts are computed by the charts.
+static bool counts(const RDFieldDefinition& field, bool (*isKindMeant)(FLFormulaKind))
+{
+    if (field.isFormulaField())
+        return isKindMeant(static_cast<const RDFormulaFieldDefinition&>(field).getFormulaKind());
+    return !field.isSummaryField()
+        || static_cast<const RDSummaryFieldDefinition&>(field).getLocation()
+        != RDSummaryFieldDefinition::Location::valueGrid;
+}
+
+std::vector<RDFieldDefinition*> DSFieldManagerInterface::findWhatItIsBuiltOn(RDFieldDefinition& field, With with)
+{
+    if (with == With::nothing)
+        return {};
+    RDFieldVisit visit;
+    visit.throughSummaries = with == With::summariesToo;
+    visit.withFormattingFormulas = true;
+    field.visitFields(visit);
+    return std::move(visit.fields);
+}
+
+void DSFieldManagerInterface::addUsedField(RDFieldDefinition* field, With with)
+{
+    if (!field || !field->isUsed() || m_usedFields.contains(field))
+        return;
+    if (counts(*field, isTakenIn)) {
+        m_usedFields.insert(field);
+        if (!field->isSpecialVarField() && !field->isPromptingVarField()) // all of them come with the groups
+            addToList(*field);
+    }
+    for (RDFieldDefinition* other : findWhatItIsBuiltOn(*field, with))
+        addUsedField(other, With::nothing);
+}
+
+void DSFieldManagerInterface::removeUsedField(RDFieldDefinition* field, With with)
+{
+    if (!field || !field->isUsed() || !m_usedFields.contains(field))
+        return;
+    if (counts(*field, isTakenOut)) {
+        m_usedFields.erase(field);
+        removeFromList(*field);
+    }
+    for (RDFieldDefinition* other : findWhatItIsBuiltOn(*field, with))
+        removeUsedField(other, With::nothing);
+}
+
+void DSFieldManagerInterface::clearUsedFields()
+{
+    m_usedFields.clear();
+    removeAllFromLists();
+}
+
+// --- Fields of groups
+
+void DSFieldManagerInterface::addGroupingField(RDFieldDefinition* field)
+{
+    if (!field)
+        return;
+    RDFieldVisit visit;
+    field->visitFields(visit);
+    for (RDFieldDefinition* found : visit.fields)
+        addUsedField(found, With::nothing);
+}
+
+void DSFieldManagerInterface::addGroupingFields()
+{
+    for (RDFieldKind kind : {RDFieldKind::specialVar, RDFieldKind::promptingVar}) {
+        auto all = m_manager.getFields(kind);
+        setList(kind, {all.begin(), all.end()});
+    }
+    if (!m_report)
+        return;
+
+    std::vector<RDGroupOptions*> groups = m_report->getDetailChartGroups();
+    for (RDAreaPair* pair : m_report->getAreaPairs()) {
+        if (RDGroupOptions* options = pair->getGroupOptions())
+            groups.push_back(options);
+    }
+    for (RDCrossTab* crossTab : m_report->getCrossTabs()) {
+        std::ranges::copy(crossTab->getRowGroups(), std::back_inserter(groups));
+        for (RDGroupOptions* options : crossTab->getColumnGroups()) // all of them are shown
+            addGroupingField(options->getConditionField());
+    }
+    for (RDGroupOptions* options : groups) {
+        addGroupingField(options->getNFormula());
+        addGroupingField(options->getConditionField());
+    }
+}
+
+void DSFieldManagerInterface::removeSectionFields(std::span<RDFieldDefinition* const> fields)
+{
+    if (m_report && std::ranges::any_of(m_report->getCrossTabs(), &RDCrossTab::needsSectionFields))
+        return;
+    for (RDFieldDefinition* field : fields)
+        removeUsedField(field, With::nothing);
+}
+
+void DSFieldManagerInterface::orderLikeManager()
+{
+    for (std::size_t i = 0; i < fieldKindCount; ++i) {
+        auto kind = static_cast<RDFieldKind>(i);
+        std::unordered_set<RDFieldDefinition*> own(getFields(kind).begin(), getFields(kind).end());
+        std::vector<RDFieldDefinition*> ordered;
+        std::ranges::copy_if(
+            m_manager.getFields(kind), std::back_inserter(ordered), [&](auto* field) { return own.contains(field); });
+        setList(kind, std::move(ordered));
+    }
+}
+
+// --- Summaries that the data side makes for itself
+
+void DSFieldManagerInterface::addHeldSummaryField(RDSummaryFieldDefinition& summary)
+{
+    m_heldSummaryFields.emplace_back(&summary);
+}
+
+void DSFieldManagerInterface::releaseHeldSummaryFields()
+{
+    auto released = std::exchange(m_heldSummaryFields, {}); // nobody finds them here while they go
+}
+
+std::size_t DSFieldManagerInterface::getNSummaryFields(bool ownOnly) const
+{
+    return getFields(RDFieldKind::summary).size() + (ownOnly ? 0 : m_heldSummaryFields.size());
+}
+
+RDSummaryFieldDefinition* DSFieldManagerInterface::getSummaryField(std::size_t index, bool ownOnly) const
+{
+    std::size_t ownCount = getFields(RDFieldKind::summary).size();
+    if (index < ownCount || ownOnly)
+        return getField<RDSummaryFieldDefinition>(index);
+    return index - ownCount < m_heldSummaryFields.size() ? m_heldSummaryFields[index - ownCount].get() : nullptr;
+}
+
+// --- Long values
+
+std::vector<RDDatabaseFieldDefinition*> DSFieldManagerInterface::getMemoAndBlobFields() const
+{
+    std::vector<RDDatabaseFieldDefinition*> result;
+    for (auto* field : m_manager.getFields<RDDatabaseFieldDefinition>()) {
+        RDValueType type = field->getValueType();
+        if (field->isNeeded() && (isMemoType(type) || type == RDValueType::blob))
+            result.push_back(field);
+    }
+    return result;
+}

@@ -1,0 +1,42 @@
+#pragma once
+
+#include "reportdef/fieldmgr/RDFieldManager.h"
+
+// The fields that one run of the report needs, in the manager's order. They belong to the manager.
+class DSFieldManagerInterface final : public RDFieldManagerInterface {
+public:
+    static const KTRuntimeClass runtimeClass;
+
+    explicit DSFieldManagerInterface(RDFieldManager&);
+    ~DSFieldManagerInterface() override; // listeners of the document hear nothing of the summaries that go
+
+    const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
+    RDFieldManager& getManager() const { return m_manager; }
+
+    // Only fields that are in use count, each once.
+    enum class With : std::uint8_t { nothing, whatItIsBuiltOn, summariesToo };
+    void addUsedField(RDFieldDefinition*, With);
+    void removeUsedField(RDFieldDefinition*, With);
+    void addGroupingFields(); // of groups, cross-tabs and charts on detail records
+    // Those that only show what others computed. They stay where a cross-tab needs them.
+    void removeSectionFields(std::span<RDFieldDefinition* const>);
+    void orderLikeManager();
+    void clearUsedFields();
+    bool isTaken(const RDFieldDefinition& field) const { return m_usedFields.contains(&field); }
+
+    // Summaries that the data side makes for itself.
+    void addHeldSummaryField(RDSummaryFieldDefinition&);
+    void releaseHeldSummaryFields();
+    std::size_t getNSummaryFields(bool ownOnly) const;
+    RDSummaryFieldDefinition* getSummaryField(std::size_t index, bool ownOnly) const; // the held ones come last
+
+    std::vector<RDDatabaseFieldDefinition*> getMemoAndBlobFields() const; // that the report needs
+
+private:
+    static std::vector<RDFieldDefinition*> findWhatItIsBuiltOn(RDFieldDefinition&, With);
+    void addGroupingField(RDFieldDefinition*);
+
+    RDFieldManager& m_manager;
+    std::unordered_set<const RDFieldDefinition*> m_usedFields;
+    std::vector<RDFieldUse<RDSummaryFieldDefinition>> m_heldSummaryFields;
+};

@@ -1,0 +1,139 @@
+#include "reportdef/fieldmgr/RDDatabaseFieldDefinition.h"
+
+#include "ktlib/base/KTError.h"
+#include "messages/ktlib.h"
+#include "reportdef/fieldmgr/RDFieldManager.h"
+#include "reportdef/fieldmgr/RDValueTypes.h"
+#include "reportdef/report/RDRecordFields.h"
+
+const KTRuntimeClass RDDatabaseFieldDefinition::runtimeClass {"RDDatabaseFieldDefinition",
+    sizeof(RDDatabaseFieldDefinition), KTRuntimeClass::notArchived, &RDFieldDefinition::runtimeClass, nullptr};
+
+RDDatabaseFieldDefinition::RDDatabaseFieldDefinition(RDFieldManager* manager, RDColumnPtr column)
+    : RDFieldDefinition(manager)
+{
+    if (column)
+        setColumn(std::move(column));
+}
+
+// --- Column
+
+void RDDatabaseFieldDefinition::setColumn(RDColumnPtr column)
+{
+    m_column = std::move(column);
+    (void)recomputeValueType(); // always succeeds
+}
+
+KTCode RDDatabaseFieldDefinition::recomputeValueType()
+{
+    if (!m_column)
+        return success;
+    KTString formerName = m_tableName + u"." + getName();
+    m_tableName = m_column->getTableName();
+    m_isConstant = m_column->isConstant();
+    storeName(m_column->getName());
+    if (getFieldManager() && formerName != u"." && formerName != m_tableName + u"." + getName())
+        getFieldManager()->nameChanged(*this);
+    RDValueType type = m_column->getValueType();
+    if (type == RDValueType::sameAsInput) // the driver doesn't tell
+        type = RDValueType::string;
+    storeValueType(type, correctValueSize(type, m_column->getValueSize()));
+    return success;
+}
+
+void RDDatabaseFieldDefinition::setTableName(const KTString& name)
+{
+    m_tableName = name;
+    forgetFormulaName();
+    if (getFieldManager())
+        getFieldManager()->nameChanged(*this);
+}
+
+KTString RDDatabaseFieldDefinition::getFormulaName() const
+{
+    return m_column ? m_column->getFormulaName() : m_tableName + u"." + getName();
+}
+
+KTString RDDatabaseFieldDefinition::getDisplayName() const { return m_column ? m_column->getDisplayName() : getName(); }
+
+KTString RDDatabaseFieldDefinition::getDefaultHeading() const { return getQualifiedDisplayName(false, false); }
+
+KTString RDDatabaseFieldDefinition::getQualifiedDisplayName(bool withTable, bool asStored) const
+{
+    return m_column ? m_column->getQualifiedName(withTable, asStored) : getName();
+}
+
+void RDDatabaseFieldDefinition::onUse(bool isUsed)
+{
+    if (getFieldManager())
+        getFieldManager()->databaseFieldUseChanged(*this, isUsed);
+}
+
+// --- Storage
+
+static RDColumnSource* getColumnSource(const RDFieldDefinition& field)
+{
+    return field.getReport() ? field.getReport()->getColumnSource() : nullptr;
+}
+
+KTCode RDDatabaseFieldDefinition::storeColumn(KTRecordArchive& archive) const
+{
+    RDColumnSource* source = getColumnSource(*this);
+    if (!source || !m_column)
+        return KTRStoreError(codes::notSupported);
+    return archive.store(TRY(source->getColumnIndex(*m_column)));
+}
+
+// Name, type and size stay those of the file until somebody asks the column again.
+KTCode RDDatabaseFieldDefinition::loadColumn(KTRecordArchive& archive)
+{
+    RDColumnSource* source = getColumnSource(*this);
+    if (!source)
+        return KTRStoreError(codes::notSupported);
+    std::uint32_t index = 0;
+    TRY(archive.load(index));
+    m_column = TRY(source->getColumn(index));
+    m_tableName = m_column->getTableName();
+    m_isConstant = m_column->isConstant();
+    return success;
+}
+
+KTCode RDDatabaseFieldDefinition::finishLoading()
+{
+    if (m_keepsOwnUse)
+        addUse();
+    return success;
+}
+
+static const KTRecordLayout& kindLayout()
+{
+    static constexpr KTRecordField fields[] = {baseRecord<RDDatabaseFieldDefinition, RDFieldDefinition>("field")};
+    static constexpr KTRecordLayout layout {.type = 114, .version = 0x0700, .level = 2, .fields = fields};
+    return layout;
+}
+
+const KTRecordLayout& RDDatabaseFieldDefinition::layout()
+{
+    using Field = RDDatabaseFieldDefinition;
+    static constexpr KTRecordField fields[] = {
+        innerRecord<&kindLayout>("column"),
+        byHand<&Field::storeColumn, &Field::loadColumn>("place"),
+        stored<&Field::m_keepsOwnUse>("keepsOwnUse"),
+        reserved<std::int16_t {0}>(),
+        stored<&Field::m_extraFlag>("extraFlag"),
+    };
+    static constexpr KTRecordLayout layout {.type = 115, .version = 0x0700, .level = 4, .fields = fields};
+    return layout;
+}
+
+const KTRecordLayout* RDDatabaseFieldDefinition::getPageLayout() const
+{
+    using Field = RDDatabaseFieldDefinition;
+    static constexpr KTRecordField fields[] = {
+        pageValues(),
+        written<&Field::getTableName>("table"),
+        flagBits<Field, &Field::isUsed, &Field::isConstant>("flags"),
+    };
+    static constexpr KTRecordLayout layout {.type = 600, .version = 0x0550, .level = 2, .fields = fields};
+    return &layout;
+}

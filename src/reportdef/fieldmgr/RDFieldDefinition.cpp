@@ -1,0 +1,251 @@
+#include "reportdef/fieldmgr/RDFieldDefinition.h"
+
+#include "ktlib/base/KTError.h"
+#include "messages/ktlib.h"
+#include "reportdef/fieldmgr/RDFieldManager.h"
+#include "reportdef/fieldmgr/RDValueTypes.h"
+#include "reportdef/report/RDMakers.h"
+#include "reportdef/report/RDRecordFields.h"
+
+const KTRuntimeClass RDFieldDefinition::runtimeClass {"RDFieldDefinition", sizeof(RDFieldDefinition),
+    KTRuntimeClass::notArchived, &KTObjectWithProxy::runtimeClass, nullptr};
+
+RDFieldDefinition::RDFieldDefinition(RDFieldManager* manager)
+    : m_manager(manager)
+    , m_valueSize(mostTextBytes)
+{
+}
+
+// Fields of a manager have told everybody while they were whole. Others do it here.
+RDFieldDefinition::~RDFieldDefinition()
+{
+    m_isRemoved = true;
+    changed(goingAway);
+}
+
+RDReport* RDFieldDefinition::getReport() const { return m_manager ? m_manager->getReport() : nullptr; }
+
+KTDoc* RDFieldDefinition::getDocument() const
+{
+    RDReport* report = getReport();
+    return report ? report->getDocument() : nullptr;
+}
+
+Ref<KTProxy> RDFieldDefinition::createProxy() { return makeProxy(*this); }
+
+// While it lives the field stays, even when the manager removes it.
+class RDFieldDefinition::Guard {
+public:
+    explicit Guard(RDFieldDefinition& field)
+        : m_field(field)
+    {
+        ++field.m_guards;
+    }
+    ~Guard()
+    {
+        if (--m_field.m_guards == 0)
+            std::unique_ptr<RDFieldDefinition> remains = std::move(m_field.m_remains);
+    }
+
+private:
+    RDFieldDefinition& m_field;
+};
+
+// --- Value
+
+void RDFieldDefinition::setValueType(RDValueType type, std::uint32_t size)
+{
+    Guard guard(*this); // listeners may let go of it
+    RDValueType oldType = std::exchange(m_valueType, type);
+    std::uint32_t oldSize = std::exchange(m_valueSize, size);
+    if (size != oldSize)
+        changed(valueSizeChanged, &oldSize);
+    if (type != oldType) {
+        changed(valueTypeChanged, &oldType);
+        changed(renamed);
+    }
+}
+
+FLFieldTime RDFieldDefinition::getEvaluationTime() const
+{
+    if (isConstant())
+        return FLFieldTime::constant;
+    return isRecurring() ? FLFieldTime::recurring : FLFieldTime::printTime;
+}
+
+// --- Names
+
+void RDFieldDefinition::setName(const KTString& name)
+{
+    if (name == m_name)
+        return;
+    m_name = name;
+    if (m_manager)
+        m_manager->nameChanged(*this);
+    changed(renamed);
+}
+
+KTString RDFieldDefinition::getFormulaName() const
+{
+    if (!m_formulaName.isEmpty())
+        return m_formulaName;
+    KTString name = getDisplayName();
+    if (m_manager && m_manager->getUniqueNamesMode())
+        m_formulaName = name;
+    return name;
+}
+
+KTString RDFieldDefinition::getFormulaForm() const
+{
+    KTString name = getFormulaName();
+    return name.isEmpty() ? name : u"{" + name + u"}";
+}
+
+KTString RDFieldDefinition::getTypedDescription(RDValueType& type) const
+{
+    type = getValueType();
+    return getFormulaName();
+}
+
+void RDFieldDefinition::setHeadingText(const KTString& text)
+{
+    m_heading = text == getDefaultHeading() ? KTString() : text;
+}
+
+// --- Uses and holds
+
+void RDFieldDefinition::sendUseChange(bool isUsed)
+{
+    RDReport* report = getReport();
+    if (report && !m_isRemoved && reportsUseChanges())
+        report->sendChangeHint(isUsed ? RDChange::fieldUsed : RDChange::fieldUnused, {.field = this});
+}
+
+void RDFieldDefinition::addUse()
+{
+    Guard guard(*this);
+    if (++m_uses == 1) {
+        sendUseChange(true);
+        onUse(true);
+    }
+}
+
+void RDFieldDefinition::removeUse()
+{
+    if (m_uses == 0 || --m_uses > 0)
+        return;
+    Guard guard(*this);
+    sendUseChange(false);
+    if (m_uses == 0 && !m_isRemoved) // and nobody has taken it up again on hearing that
+        onUse(false);
+    if (!isNeeded() && !m_isRemoved)
+        onUnneeded();
+}
+
+void RDFieldDefinition::addHold()
+{
+    Guard guard(*this);
+    if (++m_holds == 1)
+        onHold(true);
+}
+
+void RDFieldDefinition::removeHold()
+{
+    if (m_holds == 0 || --m_holds > 0)
+        return;
+    Guard guard(*this);
+    onHold(false);
+    if (!isNeeded() && !m_isRemoved)
+        onUnneeded();
+}
+
+void RDFieldDefinition::remove(std::unique_ptr<RDFieldDefinition> field)
+{
+    field->m_isRemoved = true;
+    field->changed(goingAway);
+    if (RDFieldDefinition& self = *field; self.m_guards > 0)
+        self.m_remains = std::move(field);
+}
+
+// --- What it is built on
+
+bool RDFieldVisit::enter(RDFieldDefinition& field)
+{
+    if (!m_visited.insert(&field).second)
+        return false;
+    if (!onlyPrintTimeFormulas || (field.isFormulaField() && field.isPrintTime()))
+        fields.push_back(&field);
+    return true;
+}
+
+bool RDFieldDefinition::dependsOnAny(std::span<RDFieldDefinition* const> fields)
+{
+    return std::ranges::find(fields, this) != fields.end();
+}
+
+// --- Storage
+
+// The size stands there twice: first in 8 bits, of texts as their number of characters, then as it is.
+std::uint16_t RDFieldDefinition::getShortSize() const
+{
+    std::uint32_t size = m_valueType == RDValueType::string ? m_valueSize / sizeof(char16_t) : m_valueSize;
+    return static_cast<std::uint16_t>(std::min<std::uint32_t>(size, UINT8_MAX));
+}
+
+void RDFieldDefinition::setShortSize(std::uint16_t size)
+{
+    setStoredSize(m_valueType == RDValueType::string ? size * sizeof(char16_t) : size);
+}
+
+void RDFieldDefinition::setStoredSize(std::uint32_t size) { m_valueSize = correctValueSize(m_valueType, size); }
+
+void RDFieldDefinition::setStoredHeading(KTString heading)
+{
+    m_heading = heading == m_name ? KTString() : std::move(heading);
+}
+
+const KTRecordLayout& RDFieldDefinition::layout()
+{
+    using Field = RDFieldDefinition;
+    static constexpr KTRecordField fields[] = {
+        stored<&Field::m_name>("name"),
+        stored<&Field::m_valueType>("valueType"),
+        exchanged<&Field::getShortSize, &Field::setShortSize>("shortSize"),
+        exchanged<&Field::getStoredHeading, &Field::setStoredHeading>("heading"),
+        exchanged<&Field::getStoredSize, &Field::setStoredSize>("size"),
+    };
+    static constexpr KTRecordLayout layout {.type = 113, .version = 0x0700, .level = 2, .fields = fields};
+    return layout;
+}
+
+const KTRecordKind RDFieldDefinition::pageValuesKind {
+    .store =
+        [](KTRecordArchive& archive, const void* value) {
+            const auto& field = *static_cast<const RDFieldDefinition*>(value);
+            TRY(archive.store(field.getFormulaName()));
+            TRY(archive.store(field.getLookupName()));
+            TRY(archive.storeEnum(field.getValueType()));
+            TRY(archive.storeCompressed(static_cast<std::int16_t>(field.getValueSize()))); // the low 16 bits
+            return archive.store(field.getHeadingText());
+        },
+    .load = [](KTRecordArchive&, void*) { return KTRStoreError(codes::notSupported); },
+    .dump = [](KTString& out,
+                const void* value) { dumpValue(out, static_cast<const RDFieldDefinition*>(value)->getFormulaName()); },
+};
+
+KTCode RDFieldDefinition::store(KTRecordArchive& archive) { return storeRecord(archive, getLayout(), this); }
+
+KTCode RDFieldDefinition::load(KTRecordArchive& archive) { return loadRecord(archive, getLayout(), this); }
+
+KTCode RDFieldDefinition::storeEncapsulated(KTRecordArchive& archive) const
+{
+    const KTRecordLayout* layout = getPageLayout();
+    return layout ? storeRecord(archive, *layout, this) : KTRStoreError(codes::notSupported);
+}
+
+KTString RDFieldDefinition::dump() const
+{
+    KTString out = KTString::fromUtf8(GetRuntimeClass().name) + u"\n";
+    dumpRecord(out, getLayout(), this);
+    return out;
+}

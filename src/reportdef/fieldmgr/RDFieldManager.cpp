@@ -1,0 +1,178 @@
+#include "reportdef/fieldmgr/RDFieldManager.h"
+
+#include "ktlib/base/KTError.h"
+#include "ktlib/module/KTAlert.h"
+#include "messages/ktlib.h"
+#include "reportdef/fieldmgr/RDFormulaFieldDefinition.h"
+#include "reportdef/fieldmgr/RDPromptingVarFieldDefinition.h"
+#include "reportdef/fieldmgr/RDSQLExpressionFieldDefinition.h"
+#include "reportdef/fieldmgr/RDSummaryFieldDefinition.h"
+
+const KTRuntimeClass RDFieldManager::runtimeClass {"RDFieldManager", sizeof(RDFieldManager),
+    KTRuntimeClass::notArchived, &RDFieldManagerInterface::runtimeClass, nullptr};
+
+// From those that are built on others to those that others are built on.
+static constexpr RDFieldKind removalOrder[] = {
+    RDFieldKind::runningTotal,
+    RDFieldKind::promptingVar,
+    RDFieldKind::summary,
+    RDFieldKind::specialVar,
+    RDFieldKind::groupName,
+    RDFieldKind::database,
+    RDFieldKind::formula,
+    RDFieldKind::customFunction,
+    RDFieldKind::olapGeneration,
+    RDFieldKind::olapDimension,
+    RDFieldKind::olapGridSummary,
+    RDFieldKind::sqlExpression,
+};
+
+RDFieldManager::RDFieldManager(RDReport* report)
+    : RDFieldManagerInterface(report)
+{
+}
+
+RDFieldManager::~RDFieldManager()
+{
+    for (auto* parameter : getFields<RDPromptingVarFieldDefinition>()) {
+        if (parameter->isAskedByDatabase())
+            parameter->removeUse(); // its own
+    }
+    for (RDFieldKind kind : removalOrder)
+        removeUnneeded(kind, [](const RDFieldDefinition&) { return true; });
+
+    // Whoever hears that a field goes lets go of it, and of others.
+    for (RDFieldKind kind : removalOrder) {
+        forEachField(kind, Which::all, [](RDFieldDefinition& field) {
+            field.m_isRemoved = true;
+            field.changed(RDFieldDefinition::goingAway);
+            return true;
+        });
+    }
+    logFieldsInUse();
+    removeAllFromLists();
+    m_owned.clear(); // while the manager can still be asked
+}
+
+bool RDFieldManager::isCheckDeferred() const { return m_report && m_report->isChangingStructure(); }
+
+FLReportInterface* RDFieldManager::getFormulaInterface() const
+{
+    return m_report ? &m_report->getFormulaInterface() : nullptr;
+}
+
+// --- Coming and going
+
+void RDFieldManager::addField(std::unique_ptr<RDFieldDefinition> field)
+{
+    RDFieldDefinition& added = *field;
+    added.m_manager = this;
+    m_owned.emplace(&added, std::move(field));
+    addToList(added);
+}
+
+void RDFieldManager::removeField(RDFieldDefinition& field)
+{
+    auto found = m_owned.find(&field);
+    if (found == m_owned.end())
+        return;
+    std::unique_ptr<RDFieldDefinition> removed = std::move(found->second);
+    m_owned.erase(found);
+    removeFromList(field);
+    RDFieldDefinition::remove(std::move(removed));
+}
+
+void RDFieldManager::logFieldsInUse() const
+{
+    for (RDFieldKind kind : removalOrder) {
+        for (RDFieldDefinition* field : getFields(kind)) {
+            if (!field->isNeeded())
+                continue;
+            KTString text = field->getFormulaName() + u": ";
+            dumpValue(text, field->getUseCount());
+            text += u" uses, ";
+            dumpValue(text, field->getHoldCount());
+            text += u" holds";
+            InternalError(u"A field is still in use", text);
+        }
+    }
+}
+
+// --- What nobody needs
+
+void RDFieldManager::removeUnneeded(RDFieldKind kind, const std::function<bool(const RDFieldDefinition&)>& isToGo)
+{
+    forEachField(kind, Which::all, [&](RDFieldDefinition& field) {
+        if (!field.isNeeded() && isToGo(field))
+            removeField(field);
+        return true;
+    });
+}
+
+void RDFieldManager::releaseUnneededExpressions()
+{
+    for (auto* expression : getFields<RDSQLExpressionFieldDefinition>()) {
+        if (!expression->isNeeded())
+            expression->clearReferences();
+    }
+}
+
+void RDFieldManager::removeUnusedFields()
+{
+    removeUnneeded(RDFieldKind::summary, [](const RDFieldDefinition& field) {
+        auto& summary = static_cast<const RDSummaryFieldDefinition&>(field);
+        return (!summary.getGroup() && !summary.getCrossTab()) || !summary.getSummarizedField();
+    });
+    releaseUnneededExpressions();
+    removeUnneeded(RDFieldKind::formula, [](const RDFieldDefinition& field) {
+        FLFormulaKind kind = static_cast<const RDFormulaFieldDefinition&>(field).getFormulaKind();
+        return kind == FLFormulaKind::formatting || kind == FLFormulaKind::runningTotalCondition;
+    });
+}
+
+bool RDFieldManager::purgeUnusedFields()
+{
+    std::size_t before = m_owned.size();
+    removeUnusedRecordSelectionFormulas();
+    auto always = [](const RDFieldDefinition&) { return true; };
+    removeUnneeded(RDFieldKind::summary, always);
+    removeUnneeded(RDFieldKind::groupName, always);
+    releaseUnneededExpressions();
+    return m_owned.size() != before;
+}
+
+bool RDFieldManager::removeUnusedRecordSelectionFormulas()
+{
+    std::size_t before = m_owned.size();
+    removeUnneeded(
+        RDFieldKind::formula, [](const RDFieldDefinition& field) { return field.getName() == u"Record_Selection"; });
+    return m_owned.size() != before;
+}
+
+// --- Compiling
+
+// Those that come to be used meanwhile are checked by that.
+void RDFieldManager::checkUsedFormulas()
+{
+    auto check = [](RDFormulaFieldDefinitionBase& formula) {
+        if (formula.isUsed() && !formula.isCompiled())
+            (void)formula.check(); // an error stays with the formula
+    };
+    for (FLFormulaKind kind : {FLFormulaKind::recordSelection, FLFormulaKind::groupSelection,
+             FLFormulaKind::recordSearch, FLFormulaKind::groupSearch, FLFormulaKind::reportCondition}) {
+        if (RDFormulaFieldDefinition* formula = m_report ? m_report->getOwnFormula(kind) : nullptr)
+            check(*formula);
+    }
+    for (RDFieldKind kind : {RDFieldKind::customFunction, RDFieldKind::formula}) {
+        forEachField(kind, Which::used, [&](RDFieldDefinition& field) {
+            check(static_cast<RDFormulaFieldDefinitionBase&>(field));
+            return true;
+        });
+    }
+    forEachField(RDFieldKind::sqlExpression, Which::used, [](RDFieldDefinition& field) {
+        auto& expression = static_cast<RDSQLExpressionFieldDefinition&>(field);
+        if (!expression.isValidated())
+            (void)expression.check();
+        return true;
+    });
+}

@@ -1,0 +1,126 @@
+// Finding fields by name, and making those that aren't there yet.
+#include "formulas/report/FLReportInterface.h"
+#include "ktlib/base/KTError.h"
+#include "messages/definition.h"
+#include "messages/ktlib.h"
+#include "reportdef/fieldmgr/RDCustomFunctionFieldDefinition.h"
+#include "reportdef/fieldmgr/RDDatabaseFieldDefinition.h"
+#include "reportdef/fieldmgr/RDFieldManager.h"
+#include "reportdef/fieldmgr/RDFormulaFieldDefinition.h"
+#include "reportdef/fieldmgr/RDGroupNameFieldDefinition.h"
+#include "reportdef/fieldmgr/RDPromptingVarFieldDefinition.h"
+#include "reportdef/fieldmgr/RDRunningTotalFieldDefinition.h"
+#include "reportdef/fieldmgr/RDSQLExpressionFieldDefinition.h"
+#include "reportdef/fieldmgr/RDSpecialVarFieldDefinition.h"
+#include "reportdef/fieldmgr/RDSummaryFieldDefinition.h"
+
+KTResult<RDFieldDefinition*> RDFieldManager::findFieldByName(const KTString& name)
+{
+    KTString rest = name.mid(1);
+    switch (name.isEmpty() ? u'\0' : name[0]) {
+    case u'@':
+        return findFormulaFieldByName(rest);
+    case u'!':
+        return findCustomFunctionField(rest);
+    case u'?':
+        return findPromptingVarFieldByName(rest);
+    case u'#':
+        return findRunningTotalFieldByName(rest);
+    case u'%':
+        return findSQLExpressionFieldByName(rest);
+    default:
+        return TRY(getOrCreateDatabaseFieldByName(name));
+    }
+}
+
+// --- Formulas
+
+KTResult<RDFormulaFieldDefinition*> RDFieldManager::createFormulaField(
+    const KTString& name, const RDFormulaPurpose& purpose)
+{
+    if (purpose.kind == FLFormulaKind::formulaField) {
+        if (RDFormulaFieldDefinition* existing = findFormulaFieldByName(name))
+            return existing;
+    }
+    return &add(std::make_unique<RDFormulaFieldDefinition>(this, name, purpose));
+}
+
+KTResult<RDFormulaFieldDefinition*> RDFieldManager::createFormattingFormula(
+    const KTString& text, const RDFormulaPurpose& purpose)
+{
+    RDFormulaFieldDefinition* formula = TRY(createFormulaField({}, purpose));
+    formula->setFormulaText(text, FLSyntax::vortane);
+    return formula;
+}
+
+KTResult<RDCustomFunctionFieldDefinition*> RDFieldManager::getOrCreateCustomFunctionField(const KTString& name)
+{
+    if (RDCustomFunctionFieldDefinition* existing = findCustomFunctionField(name))
+        return existing;
+    return &add(std::make_unique<RDCustomFunctionFieldDefinition>(this, name));
+}
+
+KTCode RDFieldManager::checkCustomFunctionName(const KTString& name) const
+{
+    FLReportInterface* formulaInterface = getFormulaInterface();
+    return formulaInterface ? formulaInterface->checkNewCustomFunctionName(name) : KTRStoreError(codes::notSupported);
+}
+
+// --- Fields that the engine computes
+
+KTResult<RDSpecialVarFieldDefinition*> RDFieldManager::getOrCreateSpecialVarField(std::int32_t kind)
+{
+    if (RDSpecialVarFieldDefinition* existing = findSpecialVarField(kind))
+        return existing;
+    return &add(std::make_unique<RDSpecialVarFieldDefinition>(this, kind));
+}
+
+KTCode RDFieldManager::createAllSpecialVarFields()
+{
+    using enum RDSpecialVarFieldDefinition::Kind;
+    static constexpr std::int32_t kinds[RDSpecialVarFieldDefinition::kindCount] = {printDate, printTime,
+        modificationDate, modificationTime, dataDate, dataTime, reportTitle, reportComments, recordSelection,
+        groupSelection, fileName, fileAuthor, fileCreationDate, recordNumber, groupNumber, totalPageCount, pageNofM,
+        pageNumber, horizontalPageNumber, currentUserName, currentUserID, currentTimeZone, printTimeZone, dataTimeZone,
+        contentLocale, selectionLocale};
+    for (std::int32_t kind : kinds)
+        TRY(getOrCreateSpecialVarField(kind));
+    return success;
+}
+
+KTResult<RDGroupNameFieldDefinition*> RDFieldManager::getOrCreateGroupNameField(
+    std::int32_t groupKind, std::uint16_t groupNumber)
+{
+    if (RDGroupNameFieldDefinition* existing = findGroupNameField(groupKind, groupNumber))
+        return existing;
+    return &add(std::make_unique<RDGroupNameFieldDefinition>(this, groupKind, groupNumber));
+}
+
+KTResult<RDSummaryFieldDefinition*> RDFieldManager::getOrCreateSummaryField(const RDSummarySettings& settings)
+{
+    for (auto* existing : getFields<RDSummaryFieldDefinition>()) {
+        if (existing->getSettings().isSameAs(settings))
+            return existing;
+    }
+    auto summary = std::make_unique<RDSummaryFieldDefinition>(this, settings);
+    if (KTCode code = summary->recomputeValueType(); code.failed())
+        return KTRStoreError(codes::summaryCreationFailed, code);
+    return &add(std::move(summary));
+}
+
+KTResult<RDRunningTotalFieldDefinition*> RDFieldManager::getOrCreateRunningTotalField(
+    const KTString& name, const RDRunningTotalSettings& settings)
+{
+    if (RDRunningTotalFieldDefinition* existing = findRunningTotalFieldByName(name))
+        return existing;
+    auto total = std::make_unique<RDRunningTotalFieldDefinition>(this, name, settings);
+    (void)total->recomputeValueType(); // it may get a field that can be summed up later
+    return &add(std::move(total));
+}
+
+KTResult<RDSQLExpressionFieldDefinition*> RDFieldManager::getOrCreateSQLExpressionField(const KTString& name)
+{
+    if (RDSQLExpressionFieldDefinition* existing = findSQLExpressionFieldByName(name))
+        return existing;
+    return &add(std::make_unique<RDSQLExpressionFieldDefinition>(this, name));
+}

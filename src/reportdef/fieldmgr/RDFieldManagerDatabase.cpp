@@ -1,0 +1,291 @@
+// Fields of the database, and what follows its changes.
+#include "ktlib/base/KTError.h"
+#include "messages/definition.h"
+#include "messages/ktlib.h"
+#include "reportdef/fieldmgr/RDDatabaseFieldDefinition.h"
+#include "reportdef/fieldmgr/RDFieldManager.h"
+#include "reportdef/fieldmgr/RDPromptingVarFieldDefinition.h"
+
+RDDatabaseFieldDefinition* RDFieldManager::findDatabaseField(const RDColumn& column) const
+{
+    return findDatabaseFieldByName(column.getFormulaName());
+}
+
+KTResult<RDDatabaseFieldDefinition*> RDFieldManager::getOrCreateDatabaseField(RDColumnPtr column)
+{
+    if (RDDatabaseFieldDefinition* existing = findDatabaseField(*column))
+        return existing;
+    return &add(std::make_unique<RDDatabaseFieldDefinition>(this, std::move(column)));
+}
+
+KTResult<RDDatabaseFieldDefinition*> RDFieldManager::getOrCreateFoundColumn(
+    const KTString& name, KTResult<RDColumnPtr> found)
+{
+    if (found.failed())
+        return KTRStoreError(codes::databaseFieldTypeUnknown, found.code());
+    RDColumnPtr column = found.take();
+    return column ? getOrCreateDatabaseField(std::move(column)) : KTRStoreError(codes::databaseFieldUnknown, {}, name);
+}
+
+KTResult<RDDatabaseFieldDefinition*> RDFieldManager::getOrCreateDatabaseField(
+    const KTString& table, const KTString& column)
+{
+    KTString name = table;
+    name.trim();
+    name += u"." + column;
+    if (RDDatabaseFieldDefinition* existing = findDatabaseFieldByName(name))
+        return existing;
+    RDColumnSource* source = m_report ? m_report->getColumnSource() : nullptr;
+    return getOrCreateFoundColumn(name, source ? source->findColumn(table, column) : RDColumnPtr());
+}
+
+KTResult<RDDatabaseFieldDefinition*> RDFieldManager::getOrCreateDatabaseFieldByName(const KTString& formulaName)
+{
+    if (formulaName.isEmpty())
+        return KTRStoreError(codes::databaseFieldUnknown, {}, formulaName);
+    if (RDDatabaseFieldDefinition* existing = findDatabaseFieldByName(formulaName))
+        return existing;
+    RDColumnSource* source = m_report ? m_report->getColumnSource() : nullptr;
+    return getOrCreateFoundColumn(formulaName, source ? source->findColumn(formulaName) : RDColumnPtr());
+}
+
+// A stored procedure asks for its parameters as long as some column of its table is read.
+void RDFieldManager::databaseFieldUseChanged(RDDatabaseFieldDefinition& field, bool isUsed)
+{
+    RDColumnSource* source = m_report ? m_report->getColumnSource() : nullptr;
+    if (!source || isCheckDeferred())
+        return;
+    for (auto* other : getFields<RDDatabaseFieldDefinition>()) {
+        if (other != &field && other->isUsed() && other->getTableName() == field.getTableName())
+            return;
+    }
+    KTResult<std::vector<RDDatabaseParameter>> parameters = source->getParametersOfTable(field.getTableName());
+    if (parameters.failed())
+        return;
+    for (const RDDatabaseParameter& parameter : parameters.take()) {
+        for (auto* asked : getFields<RDPromptingVarFieldDefinition>()) {
+            if (asked->parameterType != vxStoreProcedureParameter || asked->getCreationName() != parameter.name)
+                continue;
+            if (isUsed)
+                asked->addUse();
+            else
+                asked->removeUse();
+        }
+    }
+}
+
+// --- Other columns in place of those that are there
+
+KTCode RDFieldManager::remapDatabaseField(const RDColumn& from, RDColumnPtr to, bool byFormulaName)
+{
+    RDDatabaseFieldDefinition* found = findDatabaseField(from);
+    if (!found)
+        return success;
+    RDDatabaseFieldDefinition& field = *found;
+    RDRenaming renaming {from.getFormulaName(), to->getFormulaName(), 0, true, true};
+    if (byFormulaName && m_report)
+        TRY(m_report->renameInItems({from.getQualifiedName(true, false), to->getQualifiedName(true, false), 0, true}));
+
+    RDValueType oldType = field.getValueType();
+    std::uint32_t oldSize = field.getValueSize();
+    KTString oldName = field.getName();
+    field.setColumn(std::move(to));
+    field.forgetFormulaName();
+    TRY(renameInFormulas(renaming));
+
+    if (field.getValueType() != oldType)
+        field.changed(RDFieldDefinition::valueTypeChanged, &oldType);
+    else if (field.getValueSize() != oldSize)
+        field.changed(RDFieldDefinition::valueSizeChanged, &oldSize);
+    if (KTString newName = field.getName(); newName != oldName)
+        field.changed(RDFieldDefinition::columnRenamed, &newName);
+    if (!isCheckDeferred())
+        checkUsedFormulas();
+    return success;
+}
+
+bool RDFieldManager::deleteDatabaseField(const RDColumn& column)
+{
+    RDDatabaseFieldDefinition* field = findDatabaseField(column);
+    if (!field)
+        return false;
+    if (m_report)
+        m_report->dropDatabaseField(*field);
+    removeField(*field);
+    return true;
+}
+
+// --- Columns that offer values for parameters
+
+void RDFieldManager::clearParameterLinksToField(const RDColumn& column)
+{
+    for (auto* parameter : getFields<RDPromptingVarFieldDefinition>()) {
+        if (parameter->getLinkedFieldName() == column.getFormulaName())
+            parameter->setLinkedFieldName({});
+    }
+}
+
+void RDFieldManager::setLinkedDatabaseFieldsUsed(bool isUsed)
+{
+    for (auto* parameter : getFields<RDPromptingVarFieldDefinition>()) {
+        KTString name = parameter->getLinkedFieldName();
+        RDDatabaseFieldDefinition* field = name.isEmpty() ? nullptr : findDatabaseFieldByName(name);
+        if (field && isUsed)
+            field->addUse();
+        else if (field)
+            field->removeUse();
+    }
+}
+
+void RDFieldManager::revalidateLinkedParameters()
+{
+    for (auto* parameter : getFields<RDPromptingVarFieldDefinition>()) {
+        KTString name = parameter->getLinkedFieldName();
+        if (name.isEmpty())
+            continue;
+        KTErrorChain errors = GetKTErrorChain(); // a column that is gone is no error
+        if (getOrCreateDatabaseFieldByName(name).failed()) {
+            SetKTErrorChain(errors);
+            parameter->setLinkedFieldName({});
+        }
+    }
+}
+
+// --- Parameters that the database asks for
+
+KTCode RDFieldManager::updateDatabaseFields(bool revalidateLinks)
+{
+    if (revalidateLinks)
+        revalidateLinkedParameters();
+    return updateDatabaseParameterFields();
+}
+
+static const RDDatabaseParameter* findParameter(
+    const std::vector<RDDatabaseParameter>& parameters, const KTString& name)
+{
+    auto found = std::ranges::find_if(parameters, [&](auto& parameter) { return parameter.name.equalsNoCase(name); });
+    return found == parameters.end() ? nullptr : &*found;
+}
+
+// Where the driver doesn't tell the type, the value is given as a text.
+static std::vector<RDDatabaseParameter> withTypes(std::vector<RDDatabaseParameter> parameters)
+{
+    for (RDDatabaseParameter& parameter : parameters) {
+        if (parameter.valueType == RDValueType::sameAsInput)
+            parameter.valueType = RDValueType::string;
+    }
+    return parameters;
+}
+
+static KTCode update(RDPromptingVarFieldDefinition& field, const RDDatabaseParameter& asked, RDColumnSource& source)
+{
+    field.setAllowNullValue(asked.allowsNull);
+    if (asked.valueType != field.getValueType()) {
+        source.parameterTypeWillChange(field);
+        TRY(field.changeValueType(asked.valueType));
+    }
+    if (!asked.promptText.isEmpty())
+        field.setPromptText(asked.promptText);
+    field.secondKind = asked.vendorCode;
+    return success;
+}
+
+// Those that the database still asks for follow what it says now; the others go.
+KTResult<std::vector<RDPromptingVarFieldDefinition*>> RDFieldManager::updateAskedParameters(
+    RDColumnSource& source, const std::vector<RDDatabaseParameter>& ofAllTables)
+{
+    std::vector<RDDatabaseParameter> ofUsedTables;
+    std::unordered_set<std::u16string> tables;
+    for (auto* field : getFields<RDDatabaseFieldDefinition>()) {
+        if (field->isUsed() && tables.insert(field->getTableName().string()).second)
+            std::ranges::move(
+                withTypes(TRY(source.getParametersOfTable(field->getTableName()))), std::back_inserter(ofUsedTables));
+    }
+
+    std::vector<RDPromptingVarFieldDefinition*> kept;
+    KTCode failure;
+    forEachField(RDFieldKind::promptingVar, Which::all, [&](RDFieldDefinition& candidate) {
+        auto& field = static_cast<RDPromptingVarFieldDefinition&>(candidate);
+        if (!field.isAskedByDatabase())
+            return true;
+        const RDDatabaseParameter* anywhere = findParameter(ofAllTables, field.getCreationName());
+        const RDDatabaseParameter* asked = field.parameterType == vxStoreProcedureParameter
+            ? findParameter(ofUsedTables, field.getCreationName())
+            : anywhere;
+        if (asked) {
+            if (!field.isUsed())
+                field.addUse();
+            failure = update(field, *asked, source);
+            kept.push_back(&field);
+            return failure.succeeded();
+        }
+        if (!anywhere) {
+            source.dropParameterField(field);
+            removeField(field);
+            sendParameterChange(RDChange::parameterRemoved);
+        }
+        return true;
+    });
+    if (failure.failed())
+        return failure;
+    return kept;
+}
+
+KTCode RDFieldManager::updateDatabaseParameterFields()
+{
+    RDColumnSource* source = m_report ? m_report->getColumnSource() : nullptr;
+    if (!source)
+        return success;
+    std::vector<RDDatabaseParameter> parameters = withTypes(TRY(source->getParameters()));
+    std::vector<RDPromptingVarFieldDefinition*> kept = TRY(updateAskedParameters(*source, parameters));
+    std::size_t before = getFields(RDFieldKind::promptingVar).size();
+
+    // Those that came with the definition of a table. One that was there before takes over what they say.
+    for (std::unique_ptr<RDPromptingVarFieldDefinition>& made : source->takeParameterFields()) {
+        if (!made)
+            return KTRStoreError(codes::notSupported);
+        auto sameName = std::ranges::find_if(
+            kept, [&](auto* field) { return field->getCreationName().equalsNoCase(made->getCreationName()); });
+        if (sameName != kept.end()) {
+            (*sameName)->copyDefinitionFrom(*made);
+            continue;
+        }
+        made->addUse();
+        kept.push_back(&add(std::move(made)));
+    }
+
+    for (const RDDatabaseParameter& asked : parameters) {
+        bool isThere = std::ranges::any_of(getFields<RDPromptingVarFieldDefinition>(), [&](auto* field) {
+            return field->parameterType == vxStoreProcedureParameter
+                && field->getCreationName().equalsNoCase(asked.name);
+        });
+        if (!isThere)
+            TRY(addAskedParameter(asked, kept));
+    }
+    if (getFields(RDFieldKind::promptingVar).size() > before)
+        sendParameterChange(RDChange::parametersAdded);
+    return m_report->updateReportParameters();
+}
+
+KTCode RDFieldManager::addAskedParameter(
+    const RDDatabaseParameter& asked, std::span<RDPromptingVarFieldDefinition* const> kept)
+{
+    auto field = TRY(RDPromptingVarFieldDefinition::createFromDatabaseParameter(*this, asked));
+    if (!asked.defaultValue.empty())
+        TRY(field->addDefaultValue({.value = asked.defaultValue, .description = {}}, false));
+    field->secondKind = asked.vendorCode;
+    field->setDisallowEditing(!asked.allowsEditing);
+    if (std::ranges::any_of(kept, [&](auto* other) { return other->getName() == field->getName(); })) {
+        KTString id;
+        id.formatInt16u(field->getParameterId());
+        field->setName(field->getName() + id);
+    }
+    add(std::move(field));
+    return success;
+}
+
+void RDFieldManager::sendParameterChange(RDChange::Code code)
+{
+    m_report->sendChangeHint(code);
+    m_report->setModified();
+}

@@ -1,0 +1,245 @@
+#include "reportdef/fieldmgr/RDFieldManagerInterface.h"
+
+#include "formulas/base/FLFormulaVariable.h"
+#include "formulas/base/FLFunctionNames.h"
+#include "reportdef/fieldmgr/RDCustomFunctionFieldDefinition.h"
+#include "reportdef/fieldmgr/RDDatabaseFieldDefinition.h"
+#include "reportdef/fieldmgr/RDGroupNameFieldDefinition.h"
+#include "reportdef/fieldmgr/RDPromptingVarFieldDefinition.h"
+#include "reportdef/fieldmgr/RDRunningTotalFieldDefinition.h"
+#include "reportdef/fieldmgr/RDSQLExpressionFieldDefinition.h"
+#include "reportdef/fieldmgr/RDSpecialVarFieldDefinition.h"
+
+const KTRuntimeClass RDFieldManagerInterface::runtimeClass {"RDFieldManagerInterface", sizeof(RDFieldManagerInterface),
+    KTRuntimeClass::notArchived, &KTObject::runtimeClass, nullptr};
+
+// --- By kind
+
+RDFieldDefinition* RDFieldManagerInterface::getField(RDFieldKind kind, std::size_t index) const
+{
+    auto fields = getFields(kind);
+    return index < fields.size() ? fields[index] : nullptr;
+}
+
+bool RDFieldManagerInterface::forEachField(
+    RDFieldKind kind, Which which, const std::function<bool(RDFieldDefinition&)>& callback) const
+{
+    for (std::size_t i = getFields(kind).size(); i > 0;) {
+        RDFieldDefinition& field = *getFields(kind)[--i];
+        if ((which == Which::all || field.isUsed()) && !callback(field))
+            return false;
+        i = std::min(i, getFields(kind).size());
+    }
+    return true;
+}
+
+std::vector<RDFormulaFieldDefinition*> RDFieldManagerInterface::getFormulaFields(bool withReadingFormulas) const
+{
+    std::vector<RDFormulaFieldDefinition*> result;
+    for (auto* formula : getFields<RDFormulaFieldDefinition>()) {
+        FLFormulaKind kind = formula->getFormulaKind();
+        if (kind == FLFormulaKind::formulaField || (withReadingFormulas && kind == FLFormulaKind::whileReading))
+            result.push_back(formula);
+    }
+    return result;
+}
+
+std::vector<RDPromptingVarFieldDefinition*> RDFieldManagerInterface::getParametersInUse(
+    bool withDatabaseParameters) const
+{
+    std::vector<RDPromptingVarFieldDefinition*> result;
+    for (auto* parameter : getFields<RDPromptingVarFieldDefinition>()) {
+        if (parameter->isUsed() || (withDatabaseParameters && parameter->isAskedByDatabase()))
+            result.push_back(parameter);
+    }
+    return result;
+}
+
+std::size_t RDFieldManagerInterface::countVendorParameters(bool onlyUsed) const
+{
+    return static_cast<std::size_t>(std::ranges::count_if(getFields<RDPromptingVarFieldDefinition>(),
+        [=](auto* parameter) { return parameter->secondKind == 1 && (parameter->isUsed() || !onlyUsed); }));
+}
+
+std::vector<RDSummaryFieldDefinition*> RDFieldManagerInterface::getGroupSummaryFields() const
+{
+    std::vector<RDSummaryFieldDefinition*> result;
+    for (auto* summary : getFields<RDSummaryFieldDefinition>()) {
+        if (!summary->getCrossTab())
+            result.push_back(summary);
+    }
+    return result;
+}
+
+// --- By name
+
+static std::u16string getNameKey(const RDFieldDefinition& field)
+{
+    return makeNameKey(field.isDatabaseField() ? field.getFormulaName() : field.getLookupName());
+}
+
+RDFieldDefinition* RDFieldManagerInterface::findByName(RDFieldKind kind, std::u16string_view name) const
+{
+    Names& names = getNames(kind);
+    if (names.empty()) {
+        for (RDFieldDefinition* field : getFields(kind))
+            names.try_emplace(getNameKey(*field), field); // the first of equal names counts
+    }
+    auto found = names.find(makeNameKey(name));
+    return found == names.end() ? nullptr : found->second;
+}
+
+RDDatabaseFieldDefinition* RDFieldManagerInterface::findDatabaseFieldByName(const KTString& name) const
+{
+    KTString trimmed = name;
+    trimmed.trim();
+    if (RDFieldDefinition* field = findByName(RDFieldKind::database, trimmed))
+        return static_cast<RDDatabaseFieldDefinition*>(field);
+    for (auto* field : getFields<RDDatabaseFieldDefinition>()) {
+        if (field->getName().equalsNoCase(name))
+            return field;
+    }
+    return nullptr;
+}
+
+RDFormulaFieldDefinition* RDFieldManagerInterface::findFormulaFieldByName(const KTString& name) const
+{
+    return static_cast<RDFormulaFieldDefinition*>(findByName(RDFieldKind::formula, u"@" + name));
+}
+
+RDCustomFunctionFieldDefinition* RDFieldManagerInterface::findCustomFunctionField(const KTString& name) const
+{
+    return static_cast<RDCustomFunctionFieldDefinition*>(findByName(RDFieldKind::customFunction, name));
+}
+
+RDPromptingVarFieldDefinition* RDFieldManagerInterface::findPromptingVarFieldByName(const KTString& name) const
+{
+    RDFieldDefinition* field = name.isEmpty() ? nullptr : findByName(RDFieldKind::promptingVar, u"?" + name);
+    return static_cast<RDPromptingVarFieldDefinition*>(field);
+}
+
+RDSQLExpressionFieldDefinition* RDFieldManagerInterface::findSQLExpressionFieldByName(const KTString& name) const
+{
+    return static_cast<RDSQLExpressionFieldDefinition*>(findByName(RDFieldKind::sqlExpression, u"%" + name));
+}
+
+RDRunningTotalFieldDefinition* RDFieldManagerInterface::findRunningTotalFieldByName(const KTString& name) const
+{
+    for (auto* total : getFields<RDRunningTotalFieldDefinition>()) {
+        if (total->getName() == name)
+            return total;
+    }
+    return nullptr;
+}
+
+bool RDFieldManagerInterface::isNameOfKind(const KTString& name, RDFieldKind kind) const
+{
+    switch (kind) {
+    case RDFieldKind::formula:
+    case RDFieldKind::promptingVar:
+    case RDFieldKind::runningTotal:
+    case RDFieldKind::sqlExpression:
+    case RDFieldKind::customFunction:
+        return std::ranges::any_of(
+            getFields(kind), [&](RDFieldDefinition* field) { return field->getName().equalsNoCase(name); });
+    default:
+        return false;
+    }
+}
+
+// --- By what they stand for
+
+RDSpecialVarFieldDefinition* RDFieldManagerInterface::findSpecialVarField(std::int32_t kind) const
+{
+    for (auto* field : getFields<RDSpecialVarFieldDefinition>()) {
+        if (field->getSpecialVariableKind() == kind)
+            return field;
+    }
+    return nullptr;
+}
+
+RDGroupNameFieldDefinition* RDFieldManagerInterface::findGroupNameField(
+    std::int32_t groupKind, std::uint16_t groupNumber) const
+{
+    for (auto* field : getFields<RDGroupNameFieldDefinition>()) {
+        if (field->getGroupKind() == groupKind && field->getGroupNumber() == groupNumber)
+            return field;
+    }
+    return nullptr;
+}
+
+RDPromptingVarFieldDefinition* RDFieldManagerInterface::findPromptingVarFieldByParameterID(std::uint16_t id) const
+{
+    for (auto* parameter : getFields<RDPromptingVarFieldDefinition>()) {
+        if (parameter->getParameterId() == id)
+            return parameter;
+    }
+    return nullptr;
+}
+
+std::vector<FLFormulaVariable*> RDFieldManagerInterface::getSharedVariables() const
+{
+    std::vector<FLFormulaVariable*> result;
+    for (auto* formula : getFields<RDFormulaFieldDefinition>()) {
+        const FLCompiledFormula* compiled = formula->getCompiled(); // only while it is used
+        if (!compiled || !compiled->usesSharedVariables || formula->getFormulaKind() != FLFormulaKind::formulaField)
+            continue;
+        for (FLFormulaVariable* variable : compiled->variables) {
+            if (variable->getScope() == FLScope::shared && std::ranges::find(result, variable) == result.end())
+                result.push_back(variable);
+        }
+    }
+    return result;
+}
+
+// --- Lists and names
+
+void RDFieldManagerInterface::setUniqueNamesMode(bool isOn)
+{
+    m_hasUniqueNames = isOn;
+    if (isOn)
+        return;
+    for (auto& fields : m_fields) {
+        for (RDFieldDefinition* field : fields)
+            field->forgetFormulaName();
+    }
+}
+
+void RDFieldManagerInterface::nameChanged(const RDFieldDefinition& field)
+{
+    getNames(field.getFieldKindCode()).clear();
+}
+
+void RDFieldManagerInterface::addToList(RDFieldDefinition& field)
+{
+    RDFieldKind kind = field.getFieldKindCode();
+    getList(kind).push_back(&field);
+    if (Names& names = getNames(kind); !names.empty())
+        names.try_emplace(getNameKey(field), &field);
+}
+
+void RDFieldManagerInterface::removeFromList(RDFieldDefinition& field)
+{
+    RDFieldKind kind = field.getFieldKindCode();
+    auto& fields = getList(kind);
+    // Those that came last go first when a report is taken apart.
+    auto found = std::find(fields.rbegin(), fields.rend(), &field);
+    if (found == fields.rend())
+        return;
+    fields.erase(std::next(found).base());
+    getNames(kind).clear();
+}
+
+void RDFieldManagerInterface::setList(RDFieldKind kind, std::vector<RDFieldDefinition*> fields)
+{
+    getList(kind) = std::move(fields);
+    getNames(kind).clear();
+}
+
+void RDFieldManagerInterface::removeAllFromLists()
+{
+    for (auto& fields : m_fields)
+        fields.clear();
+    for (Names& names : m_names)
+        names.clear();
+}

@@ -1,0 +1,96 @@
+#pragma once
+
+#include "reportdef/fieldmgr/RDFieldDefinition.h"
+
+#include <array>
+#include <functional>
+#include <ranges>
+#include <span>
+#include <unordered_map>
+#include <vector>
+
+class FLFormulaVariable;
+
+// Questions about the fields of a report: a list for each kind, in the order of creation. The field manager answers
+// them for all fields, the data side for those that a run needs.
+class RDFieldManagerInterface : public KTObject {
+public:
+    static const KTRuntimeClass runtimeClass;
+
+    explicit RDFieldManagerInterface(RDReport* report)
+        : m_report(report)
+    {
+    }
+
+    const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
+    RDReport* getReport() const { return m_report; }
+    virtual bool isCheckDeferred() const { return false; } // the report is built or loaded: nothing is compiled
+
+    // --- By kind. The lists change while fields come and go.
+    std::span<RDFieldDefinition* const> getFields(RDFieldKind kind) const
+    {
+        return m_fields[static_cast<std::size_t>(kind)];
+    }
+    template <typename T>
+    auto getFields() const // of the kind, as what they are
+    {
+        return std::views::transform(
+            getFields(T::kindCode), [](RDFieldDefinition* field) { return static_cast<T*>(field); });
+    }
+    RDFieldDefinition* getField(RDFieldKind, std::size_t index) const; // null past the end
+    template <typename T>
+    T* getField(std::size_t index) const
+    {
+        return static_cast<T*>(getField(T::kindCode, index));
+    }
+
+    // Walks from the last to the first until the callback answers false. Fields may go meanwhile.
+    enum class Which { all, used };
+    bool forEachField(RDFieldKind, Which, const std::function<bool(RDFieldDefinition&)>&) const;
+
+    std::vector<RDFormulaFieldDefinition*> getFormulaFields(bool withReadingFormulas) const; // that users see
+    std::vector<RDPromptingVarFieldDefinition*> getParametersInUse(bool withDatabaseParameters) const;
+    std::size_t countVendorParameters(bool onlyUsed) const; // of database vendors that need care
+    std::vector<RDSummaryFieldDefinition*> getGroupSummaryFields() const; // those that are in no cross-tab
+
+    // --- By name, without the character that marks the kind. Null when there is none.
+    RDDatabaseFieldDefinition* findDatabaseFieldByName(const KTString&) const; // without regard to case
+    RDFormulaFieldDefinition* findFormulaFieldByName(const KTString&) const; // likewise
+    RDCustomFunctionFieldDefinition* findCustomFunctionField(const KTString&) const; // likewise
+    RDPromptingVarFieldDefinition* findPromptingVarFieldByName(const KTString&) const; // likewise
+    RDSQLExpressionFieldDefinition* findSQLExpressionFieldByName(const KTString&) const; // likewise
+    RDRunningTotalFieldDefinition* findRunningTotalFieldByName(const KTString&) const; // exactly
+    bool isNameOfKind(const KTString&, RDFieldKind) const; // without regard to case, running totals too
+
+    // --- By what they stand for
+    RDSpecialVarFieldDefinition* findSpecialVarField(std::int32_t kind) const;
+    RDGroupNameFieldDefinition* findGroupNameField(std::int32_t groupKind, std::uint16_t groupNumber) const;
+    RDPromptingVarFieldDefinition* findPromptingVarFieldByParameterID(std::uint16_t) const;
+
+    bool usesSharedVariables() const { return !getSharedVariables().empty(); }
+    std::vector<FLFormulaVariable*> getSharedVariables() const; // of formulas in use that users see, each once
+
+    // --- Names as keys. Fields tell when they have taken another name.
+    void setUniqueNamesMode(bool);
+    bool getUniqueNamesMode() const { return m_hasUniqueNames; }
+    void nameChanged(const RDFieldDefinition&);
+
+protected:
+    void addToList(RDFieldDefinition&);
+    void removeFromList(RDFieldDefinition&);
+    void removeAllFromLists();
+    void setList(RDFieldKind, std::vector<RDFieldDefinition*>);
+
+    RDReport* m_report;
+
+private:
+    using Names = std::unordered_map<std::u16string, RDFieldDefinition*>;
+
+    std::vector<RDFieldDefinition*>& getList(RDFieldKind kind) { return m_fields[static_cast<std::size_t>(kind)]; }
+    Names& getNames(RDFieldKind kind) const { return m_names[static_cast<std::size_t>(kind)]; }
+    RDFieldDefinition* findByName(RDFieldKind, std::u16string_view) const;
+
+    std::array<std::vector<RDFieldDefinition*>, fieldKindCount> m_fields;
+    mutable std::array<Names, fieldKindCount> m_names; // keys without case; an empty map is filled when it is needed
+    bool m_hasUniqueNames = false;
+};

@@ -1,0 +1,34 @@
+// Parameters that users and hosts add. Those that the database asks for come with its changes.
+#include "ktlib/base/KTError.h"
+#include "messages/definition.h"
+#include "messages/ktlib.h"
+#include "reportdef/fieldmgr/RDFieldManager.h"
+#include "reportdef/fieldmgr/RDPromptingVarFieldDefinition.h"
+
+KTResult<RDPromptingVarFieldDefinition*> RDFieldManager::addMadeParameter(
+    KTResult<std::unique_ptr<RDPromptingVarFieldDefinition>> made)
+{
+    if (made.failed())
+        return KTRStoreError(codes::parameterCreationFailed, made.code());
+    return &add(made.take());
+}
+
+KTResult<RDPromptingVarFieldDefinition*> RDFieldManager::addOrUpdatePromptingVarField(
+    const KTString& name, const RDParameterSettings& settings)
+{
+    if (RDPromptingVarFieldDefinition* existing = findPromptingVarFieldByName(name)) {
+        TRY(existing->applySettings(settings));
+        return existing;
+    }
+    return addMadeParameter(RDPromptingVarFieldDefinition::create(*this, name, settings));
+}
+
+KTResult<RDPromptingVarFieldDefinition*> RDFieldManager::addPromptingVarFieldForKey(const KTString& key)
+{
+    if (key.isEmpty())
+        return KTRStoreError(codes::notSupported);
+    if (RDPromptingVarFieldDefinition* existing =
+            findPromptingVarFieldByName(TRY(RDPromptingVarFieldDefinition::getNameOfKey(*this, key))))
+        return existing;
+    return addMadeParameter(RDPromptingVarFieldDefinition::createFromPromptingParameter(*this, key));
+}

@@ -1,0 +1,45 @@
+#include "reportdef/fieldmgr/RDFieldRecords.h"
+
+#include "reportdef/fieldmgr/RDCustomFunctionFieldDefinition.h"
+#include "reportdef/fieldmgr/RDDatabaseFieldDefinition.h"
+#include "reportdef/fieldmgr/RDFormulaFieldDefinition.h"
+#include "reportdef/fieldmgr/RDGroupNameFieldDefinition.h"
+#include "reportdef/fieldmgr/RDPromptingVarFieldDefinition.h"
+#include "reportdef/fieldmgr/RDRunningTotalFieldDefinition.h"
+#include "reportdef/fieldmgr/RDSQLExpressionFieldDefinition.h"
+#include "reportdef/fieldmgr/RDSpecialVarFieldDefinition.h"
+#include "reportdef/fieldmgr/RDSummaryFieldDefinition.h"
+
+template <typename T, typename... Nothing>
+static RDFieldRecordRow row(std::uint16_t newestVersion, const Nothing&...)
+{
+    return {T::kindCode, newestVersion, [](RDFieldManager& manager) -> std::unique_ptr<RDFieldDefinition> {
+                return std::make_unique<T>(&manager, Nothing()...);
+            }};
+}
+
+std::span<const RDFieldRecordRow> getFieldRecordRows()
+{
+    static const RDFieldRecordRow rows[] = {
+        row<RDDatabaseFieldDefinition>(0x0700),
+        row<RDFormulaFieldDefinition>(0x0700, KTString(), RDFormulaPurpose()),
+        row<RDSpecialVarFieldDefinition>(0x0700),
+        row<RDSummaryFieldDefinition>(0x0700, RDSummarySettings()),
+        row<RDGroupNameFieldDefinition>(0x0700),
+        row<RDPromptingVarFieldDefinition>(0x0900, KTString()),
+        row<RDRunningTotalFieldDefinition>(0x0700, KTString(), RDRunningTotalSettings()),
+        row<RDSQLExpressionFieldDefinition>(0x0700, KTString()),
+        row<RDCustomFunctionFieldDefinition>(0x0700, KTString()),
+    };
+    return rows;
+}
+
+KTResult<std::unique_ptr<RDFieldDefinition>> loadField(
+    KTRecordArchive& archive, const RDFieldRecordRow& row, RDFieldManager& manager)
+{
+    auto field = row.create(manager);
+    KTRecordLayout layout = field->getLayout();
+    layout.version = row.newestVersion;
+    TRY(loadRecord(archive, layout, field.get()));
+    return field;
+}

@@ -1,0 +1,18 @@
+#pragma once
+
+#include "ktlib/base/KTResult.h"
+#include "reportdef/fieldmgr/RDFieldDefinition.h"
+
+#include <memory>
+#include <span>
+
+// How the fields of each kind stand in the field set of a report file. The rows are in the order of their records.
+struct RDFieldRecordRow {
+    RDFieldKind kind;
+    std::uint16_t newestVersion; // of the record that is read
+    std::unique_ptr<RDFieldDefinition> (*create)(RDFieldManager&); // an empty field, to be loaded
+};
+std::span<const RDFieldRecordRow> getFieldRecordRows();
+
+// The next field of that kind. Nothing is left of one that can't be loaded.
+KTResult<std::unique_ptr<RDFieldDefinition>> loadField(KTRecordArchive&, const RDFieldRecordRow&, RDFieldManager&);

@@ -1,0 +1,159 @@
+#include "reportdef/fieldmgr/RDFieldReferences.h"
+
+#include "ktlib/archive/KTRecordArchive.h"
+#include "ktlib/base/KTError.h"
+#include "ktlib/files/KTFileBase.h"
+#include "messages/definition.h"
+#include "messages/ktlib.h"
+#include "reportdef/fieldmgr/RDFieldManager.h"
+#include "reportdef/fieldmgr/RDFormulaFieldDefinition.h"
+#include "reportdef/fieldmgr/RDSpecialVarFieldDefinition.h"
+
+// The report's own formulas stand in no list. Their index is their kind with this bit.
+static constexpr std::uint16_t ownFormula = 0x8000;
+
+// --- Places in the lists
+
+KTResult<std::uint16_t> RDFieldManager::getFieldIndex(const RDFieldDefinition& field, Indexing indexing) const
+{
+    RDFieldKind kind = field.getFieldKindCode();
+    if (kind == RDFieldKind::formula && m_report) {
+        FLFormulaKind formulaKind = static_cast<const RDFormulaFieldDefinition&>(field).getFormulaKind();
+        if (m_report->getOwnFormula(formulaKind) == &field)
+            return static_cast<std::uint16_t>(ownFormula | static_cast<std::uint16_t>(formulaKind));
+    }
+
+    std::size_t index = 0;
+    for (const RDFieldDefinition* candidate : getFields(kind)) {
+        bool counts = indexing == Indexing::inMemory || isInFieldSet(*candidate);
+        if (candidate == &field) {
+            if (!counts)
+                break;
+            if (index >= (kind == RDFieldKind::formula ? ownFormula : noIndex))
+                return KTRStoreError(codes::fieldReferenceInvalid);
+            return static_cast<std::uint16_t>(index);
+        }
+        index += counts;
+    }
+    return noIndex;
+}
+
+RDFieldDefinition* RDFieldManager::getFieldByKindAndIndex(RDFieldKind kind, std::uint16_t index) const
+{
+    if (index == noIndex || static_cast<std::size_t>(kind) >= fieldKindCount)
+        return nullptr;
+    if (kind == RDFieldKind::formula && (index & ownFormula) && m_report)
+        return m_report->getOwnFormula(static_cast<FLFormulaKind>(index & ~ownFormula));
+    return getField(kind, index);
+}
+
+bool RDFieldManager::isExtendedSpecialVarField(const RDFieldDefinition& field)
+{
+    return field.isSpecialVarField()
+        && field.getSpecialVariableKind() >= RDSpecialVarFieldDefinition::horizontalPageNumber;
+}
+
+// --- References in records
+
+KTCode RDFieldManager::storeFieldRef(KTRecordArchive& archive, const RDFieldDefinition* field) const
+{
+    const RDFieldDefinition* written = field;
+    if (field && isExtendedSpecialVarField(*field)) {
+        int kind = field->getSpecialVariableKind();
+        bool isNumber = kind == RDSpecialVarFieldDefinition::horizontalPageNumber
+            || kind == RDSpecialVarFieldDefinition::currentUserID;
+        written = findSpecialVarField(
+            isNumber ? RDSpecialVarFieldDefinition::pageNumber : RDSpecialVarFieldDefinition::fileAuthor);
+    }
+    std::uint16_t index = noIndex;
+    if (written)
+        index = TRY(getFieldIndex(*written, Indexing::stored));
+    TRY(archive.store(field ? field->getFormulaName() : KTString()));
+    TRY(archive.storeEnum(field ? field->getFieldKindCode() : RDFieldKind()));
+    return archive.store(index);
+}
+
+KTCode RDFieldManager::loadFieldRef(KTRecordArchive& archive, RDFieldSlot* slot, const KTRuntimeClass& expected)
+{
+    KTString name; // for readers of the file only
+    PendingReference reference {slot, &expected, {}, noIndex};
+    TRY(archive.load(name));
+    TRY(archive.loadEnum(reference.kind));
+    TRY(archive.load(reference.index));
+    if (!m_pending)
+        return putReference(reference);
+    m_pending->push_back(reference);
+    return success;
+}
+
+KTCode RDFieldManager::putReference(const PendingReference& reference) const
+{
+    RDFieldDefinition* field = getFieldByKindAndIndex(reference.kind, reference.index);
+    if (!field && reference.index != noIndex)
+        return KTRStoreError(codes::versionMismatch);
+    bool isExpected = field && field->GetRuntimeClass().isKindOf(*reference.expected);
+    if (reference.slot)
+        reference.slot->setField(isExpected ? field : nullptr);
+    return success;
+}
+
+// --- References in a stream: whether there is none, and then kind and place, each in two bytes
+
+KTCode RDFieldManager::storeFieldRefToStream(KTFileBase& stream, const RDFieldDefinition* field) const
+{
+    std::uint16_t values[] = {!field, 0, 0};
+    std::size_t size = sizeof values[0];
+    if (field) {
+        std::uint16_t index = TRY(getFieldIndex(*field));
+        if (index == noIndex)
+            return KTRStoreError(codes::fieldReferenceInvalid);
+        values[1] = static_cast<std::uint16_t>(field->getFieldKindCode());
+        values[2] = index;
+        size = sizeof values;
+    }
+    KTCode code = stream.write(values, size);
+    return code.failed() ? KTRStoreError(codes::fieldReferenceInvalid, code) : success;
+}
+
+KTResult<RDFieldDefinition*> RDFieldManager::loadFieldRefFromStream(KTFileBase& stream) const
+{
+    std::uint16_t isNone = 0;
+    std::uint16_t values[2] = {};
+    KTCode code = stream.read(&isNone, sizeof isNone);
+    if (code.succeeded() && isNone)
+        return nullptr;
+    if (code.succeeded())
+        code = stream.read(values, sizeof values);
+    if (code.failed())
+        return KTRStoreError(codes::fieldReferenceInvalid, code);
+    RDFieldDefinition* field = getFieldByKindAndIndex(static_cast<RDFieldKind>(values[0]), values[1]);
+    return field ? KTResult<RDFieldDefinition*>(field) : KTRStoreError(codes::fieldReferenceInvalid);
+}
+
+// The manager of the report that the archive is about.
+static RDFieldManager* getManager(const KTRecordArchive& archive)
+{
+    RDReport* report = RDReport::of(archive);
+    return report ? &report->getFieldManager() : nullptr;
+}
+
+KTCode storeFieldRef(KTRecordArchive& archive, const RDFieldDefinition* field)
+{
+    RDFieldManager* manager = getManager(archive);
+    return manager ? manager->storeFieldRef(archive, field) : KTRStoreError(codes::notSupported);
+}
+
+KTCode loadFieldRef(KTRecordArchive& archive, RDFieldSlot& slot, const KTRuntimeClass& expected)
+{
+    RDFieldManager* manager = getManager(archive);
+    return manager ? manager->loadFieldRef(archive, &slot, expected) : KTRStoreError(codes::notSupported);
+}
+
+KTCode passFieldRef(KTRecordArchive& archive)
+{
+    RDFieldManager* manager = getManager(archive);
+    return manager ? manager->loadFieldRef(archive, nullptr, RDFieldDefinition::runtimeClass)
+                   : KTRStoreError(codes::notSupported);
+}
+
+void dumpFieldRef(KTString& out, const RDFieldDefinition* field) { out += field ? field->getFormulaForm() : u"none"; }

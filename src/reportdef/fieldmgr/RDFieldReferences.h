@@ -1,0 +1,70 @@
+#pragma once
+
+#include "ktlib/archive/KTRecordLayout.h"
+#include "reportdef/fieldmgr/RDFieldUse.h"
+
+// References to fields as parts of stored records: formula name, kind and place in the manager's list of that kind.
+//
+//   fieldReference<&RDSortField::m_field>("field"), // an RDFieldUse or RDFieldHold
+//   fieldReferences<&RDSQLExpressionFieldDefinition::m_fields>("fields"), // a vector of them, behind its count
+//
+// While the fields themselves are loaded, references wait until all of them are there. A field that isn't of the
+// handle's class counts as none, a reference that leads nowhere is an error.
+
+KTCode storeFieldRef(KTRecordArchive&, const RDFieldDefinition*);
+KTCode loadFieldRef(KTRecordArchive&, RDFieldSlot&, const KTRuntimeClass& expected);
+KTCode passFieldRef(KTRecordArchive&); // over one that is found out anew. It must lead somewhere all the same
+inline constexpr std::size_t leastFieldRefSize = 10; // an empty name, kind and place
+void dumpFieldRef(KTString& out, const RDFieldDefinition*);
+
+template <typename Handle>
+inline constexpr KTRecordKind fieldReferenceKind {
+    [](KTRecordArchive& archive, const void* value) {
+        return storeFieldRef(archive, static_cast<const Handle*>(value)->getField());
+    },
+    [](KTRecordArchive& archive, void* value) {
+        return loadFieldRef(archive, *static_cast<Handle*>(value), Handle::Field::runtimeClass);
+    },
+    [](KTString& out, const void* value) { dumpFieldRef(out, static_cast<const Handle*>(value)->getField()); },
+};
+template <auto member>
+constexpr KTRecordField fieldReference(const char* name)
+{
+    return {name, &fieldReferenceKind<KTMemberType<member>>, &findMember<member>};
+}
+
+// `As` is the type of the count. The owner hears of the fields.
+template <auto member, typename As>
+inline constexpr KTRecordKind fieldReferencesKind {
+    [](KTRecordArchive& archive, const void* object) {
+        const auto& handles = static_cast<const KTMemberClass<member>*>(object)->*member;
+        TRY(storeCount(archive, handles.size(), std::numeric_limits<As>::max()));
+        for (const auto& handle : handles)
+            TRY(storeFieldRef(archive, handle.getField()));
+        return success;
+    },
+    [](KTRecordArchive& archive, void* object) {
+        auto& owner = *static_cast<KTMemberClass<member>*>(object);
+        auto& handles = owner.*member;
+        using Handle = typename KTMemberType<member>::value_type;
+        As count = 0;
+        TRY(archive.loadCount(count, leastFieldRefSize));
+        handles.clear();
+        handles.reserve(count); // references that wait know the places
+        for (; count > 0; --count)
+            TRY(loadFieldRef(archive, handles.emplace_back(owner), Handle::Field::runtimeClass));
+        return success;
+    },
+    [](KTString& out, const void* object) {
+        const char16_t* between = u"";
+        for (const auto& handle : static_cast<const KTMemberClass<member>*>(object)->*member) {
+            out += std::exchange(between, u", ");
+            dumpFieldRef(out, handle.getField());
+        }
+    },
+};
+template <auto member, typename As = std::uint16_t>
+constexpr KTRecordField fieldReferences(const char* name)
+{
+    return {name, &fieldReferencesKind<member, As>, [](void* object) { return object; }};
+}

@@ -1,0 +1,43 @@
+#pragma once
+
+#include "ktlib/objects/KTObjectWithDependencies.h"
+#include "reportdef/report/RDAreaPair.h"
+#include "reportdef/report/RDGrid.h"
+
+// An area pair or a grid that the owner follows: it hears of its changes, and empties this when the object goes.
+template <typename T>
+class RDFollowed {
+public:
+    explicit RDFollowed(KTObject& owner)
+        : m_owner(owner)
+    {
+    }
+    RDFollowed(const RDFollowed&) = delete;
+    RDFollowed& operator=(const RDFollowed&) = delete;
+    ~RDFollowed() { set(nullptr); }
+
+    T* get() const { return m_object; }
+    T* operator->() const { return m_object; }
+    explicit operator bool() const { return m_object != nullptr; }
+    bool is(const KTObject& sender) const { return m_sender == &sender; }
+
+    void set(T* object)
+    {
+        if (object == m_object)
+            return;
+        if (m_sender)
+            m_sender->removeDependent(m_owner);
+        m_object = object;
+        m_sender = object ? &getSender(*object) : nullptr;
+        if (m_sender)
+            m_sender->addDependent(m_owner);
+    }
+
+private:
+    static KTObjectWithDependencies& getSender(KTObjectWithDependencies& object) { return object; }
+    static KTObjectWithDependencies& getSender(RDCrossTab& crossTab) { return crossTab.asObject(); }
+
+    KTObject& m_owner;
+    T* m_object = nullptr;
+    KTObjectWithDependencies* m_sender = nullptr; // can be asked for while the object is half destroyed
+};

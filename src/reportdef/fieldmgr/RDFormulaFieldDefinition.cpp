@@ -1,0 +1,522 @@
+#include "reportdef/fieldmgr/RDFormulaFieldDefinition.h"
+
+#include "formulas/base/FLFormulaCompiler.h"
+#include "formulas/base/FLFormulaVariable.h"
+#include "formulas/base/FLUserFunctionManager.h"
+#include "ktlib/base/KTError.h"
+#include "reportdef/fieldmgr/RDFieldManager.h"
+#include "reportdef/fieldmgr/RDValueTypes.h"
+
+const KTRuntimeClass RDFormulaFieldDefinitionBase::runtimeClass {"RDFormulaFieldDefinitionBase",
+    sizeof(RDFormulaFieldDefinitionBase), KTRuntimeClass::notArchived, &RDFieldDefinition::runtimeClass, nullptr};
+const KTRuntimeClass RDFormulaFieldDefinition::runtimeClass {"RDFormulaFieldDefinition",
+    sizeof(RDFormulaFieldDefinition), KTRuntimeClass::notArchived, &RDFormulaFieldDefinitionBase::runtimeClass,
+    nullptr};
+
+// --- Rules by what a formula is for
+
+namespace {
+
+enum class Result : std::uint8_t { free, condition, ownType, number };
+
+struct PurposeRow {
+    RDValueType type; // before the first compile
+    Result result;
+    bool isUserVisible;
+    bool livesByUsers;
+};
+
+} // namespace
+
+static const PurposeRow& rowOf(FLFormulaKind kind)
+{
+    using enum RDValueType;
+    static constexpr PurposeRow rows[] = {
+        {string, Result::free, true, false}, // 0: a formula of the report
+        {boolean, Result::condition, false, false}, // selection and search
+        {boolean, Result::condition, false, false},
+        {boolean, Result::condition, false, false},
+        {boolean, Result::condition, false, false},
+        {number, Result::free, false, true}, // 5: specified order of groups
+        {string, Result::ownType, false, true}, // formatting; the type is that of the property
+        {string, Result::condition, false, false},
+        {string, Result::free, false, false}, // of a running total
+        {string, Result::ownType, false, true},
+        {boolean, Result::condition, false, false}, // 10
+        {string, Result::free, false, false}, // custom function
+        {boolean, Result::ownType, false, true}, // condition and message of an alert
+        {string, Result::ownType, false, true},
+        {string, Result::condition, true, false},
+        {number, Result::number, false, true}, // 15: N or a percentage
+        {number, Result::number, false, true}, // sort order of groups
+        {number, Result::condition, false, false},
+    };
+    static constexpr PurposeRow other {string, Result::condition, true, false};
+    auto index = static_cast<std::size_t>(kind);
+    return index < std::size(rows) ? rows[index] : other;
+}
+
+static RDValueType typeOfResultKind(std::int32_t kind)
+{
+    if (kind == 22 || kind == 32 || kind == 33)
+        return RDValueType::boolean;
+    bool isNumber = (kind >= 1 && kind <= 31 && kind != 23) || kind == 34 || kind == 36 || kind == 91 || kind == 92;
+    return isNumber ? RDValueType::number : RDValueType::string;
+}
+
+RDFormulaFieldDefinitionBase::RDFormulaFieldDefinitionBase(
+    RDFieldManager* manager, const KTString& name, const RDFormulaPurpose& purpose)
+    : RDFieldDefinition(manager)
+    , m_purpose(purpose)
+{
+    if (m_purpose.formattedField)
+        m_purpose.formattedField->addDependent(*this);
+    KTString nameOfKind = isFormattingFormula() ? getFormattingFormulaName(purpose.formattingKind)
+                                                : getSelectionFormulaName(purpose.kind);
+    storeName(nameOfKind.isEmpty() ? name : nameOfKind);
+    RDValueType type = isFormattingFormula() ? typeOfResultKind(purpose.resultKind) : rowOf(purpose.kind).type;
+    storeValueType(type, getParameterValueSize(type));
+}
+
+bool RDFormulaFieldDefinitionBase::reportsUseChanges() const { return rowOf(m_purpose.kind).isUserVisible; }
+
+void RDFormulaFieldDefinitionBase::setNameFromFormattingFormulaKind(std::uint32_t kind)
+{
+    if (KTString name = getFormattingFormulaName(kind); !name.isEmpty())
+        setName(name);
+}
+
+KTString RDFormulaFieldDefinitionBase::getDisplayName() const { return u"@" + RDFieldDefinition::getName(); }
+
+FLReportInterface* RDFormulaFieldDefinitionBase::getFormulaInterface() const
+{
+    return getFieldManager() ? getFieldManager()->getFormulaInterface() : nullptr;
+}
+
+bool RDFormulaFieldDefinitionBase::isCheckDeferred() const
+{
+    return !getFormulaInterface() || getFieldManager()->isCheckDeferred();
+}
+
+// --- Text
+
+void RDFormulaFieldDefinitionBase::setFormulaText(const KTString& text, FLSyntax syntax)
+{
+    if (text == m_text && syntax == m_syntax)
+        return;
+    KTString oldText = std::exchange(m_text, text);
+    m_syntax = syntax;
+    discardCompiledState();
+    tellUsers(textChanged, &oldText);
+}
+
+void RDFormulaFieldDefinitionBase::tellUsers(std::uint16_t code, void* data)
+{
+    m_hasWaitingUsers = true;
+    changed(code, data);
+}
+
+bool RDFormulaFieldDefinitionBase::formulasDiffer(
+    const RDFormulaFieldDefinitionBase* a, const RDFormulaFieldDefinitionBase* b)
+{
+    if (a == b || !a || !b)
+        return a != b;
+    return a->m_text != b->m_text || a->m_syntax != b->m_syntax || a->m_option != b->m_option;
+}
+
+// It isn't counted, as its object keeps it. The formula hears when it goes.
+void RDFormulaFieldDefinitionBase::setFormattedField(RDFieldDefinition* field)
+{
+    if (m_purpose.formattedField)
+        m_purpose.formattedField->removeDependent(*this);
+    m_purpose.formattedField = field;
+    if (field)
+        field->addDependent(*this);
+}
+
+KTCode RDFormulaFieldDefinitionBase::setContextValue(RDFieldDefinition* formattedField)
+{
+    setFormattedField(formattedField);
+    return check();
+}
+
+KTCode RDFormulaFieldDefinitionBase::setContextObject(void* owner, RDFieldDefinition* formattedField)
+{
+    m_purpose.owner = owner;
+    if (formattedField)
+        setFormattedField(formattedField);
+    return check();
+}
+
+// --- Compiling
+
+// Formulas that come up while another one is compiled, by being used, by losing their code or by serving it unused,
+// wait here until that is done. So chains of formulas may be long, and each is compiled once.
+class RDFormulaFieldDefinitionBase::Compiling {
+public:
+    Compiling()
+        : m_isOutermost(!current)
+    {
+        if (m_isOutermost)
+            current = this;
+    }
+    ~Compiling()
+    {
+        if (!m_isOutermost)
+            return;
+        for (std::size_t i = 0; i < m_waiting.size(); ++i) {
+            RDFormulaFieldDefinitionBase* formula = std::exchange(m_waiting[i], nullptr);
+            if (!formula)
+                continue;
+            if (!formula->isUsed())
+                formula->discardCompiledState();
+            else if (formula->m_mustBeChecked || !formula->m_hasFound)
+                (void)formula->check(); // an error stays with the formula
+        }
+        current = nullptr;
+    }
+
+    // False when nothing is compiled just now.
+    static bool addWaiting(RDFormulaFieldDefinitionBase& formula)
+    {
+        if (current)
+            current->m_waiting.push_back(&formula);
+        return current;
+    }
+    static void forget(RDFormulaFieldDefinitionBase& formula)
+    {
+        if (current)
+            std::ranges::replace(current->m_waiting, &formula, nullptr);
+    }
+
+private:
+    static thread_local Compiling* current;
+
+    bool m_isOutermost;
+    std::vector<RDFormulaFieldDefinitionBase*> m_waiting;
+};
+thread_local RDFormulaFieldDefinitionBase::Compiling* RDFormulaFieldDefinitionBase::Compiling::current = nullptr;
+
+RDFormulaFieldDefinitionBase::~RDFormulaFieldDefinitionBase()
+{
+    Compiling::forget(*this);
+    RDFormulaFieldDefinitionBase::discardCompiledState();
+    releaseFields(std::move(m_found.fields));
+}
+
+KTCode RDFormulaFieldDefinitionBase::check()
+{
+    if (isCheckDeferred()) {
+        discardCompiledState();
+        return success;
+    }
+    m_mustBeChecked = false;
+    KTCode code;
+    KTErrorChain errors;
+    {
+        Compiling compiling;
+        code = compile();
+        errors = GetKTErrorChain();
+    }
+    m_hasNewParameters = false;
+    if (code.failed()) // those of formulas that waited come after it
+        SetKTErrorChain(errors);
+    return code;
+}
+
+// Nobody waits for the answer: a formula that fails has no code.
+void RDFormulaFieldDefinitionBase::checkAgain()
+{
+    m_mustBeChecked = true;
+    if (!Compiling::addWaiting(*this))
+        (void)check();
+}
+
+KTCode RDFormulaFieldDefinitionBase::compile()
+{
+    FLReportInterface& formulaInterface = *getFormulaInterface();
+    RDPrintMoment moment = getReport()->getMainReport()->getPrintMoment();
+    formulaInterface.setPrintDateTime(moment.date, moment.time);
+    alertLevels = 0;
+
+    FLFormulaCompiler& compiler = formulaInterface.getCompiler();
+    switch (rowOf(m_purpose.kind).result) {
+    case Result::free:
+        return compiler.compile(*this);
+    case Result::ownType:
+        return compiler.compileWithResultType(*this, getValueType());
+    case Result::number:
+        return compiler.compileWithResultType(*this, RDValueType::number);
+    case Result::condition:
+        break;
+    }
+    return compiler.compileSelection(*this);
+}
+
+void RDFormulaFieldDefinitionBase::setCompiled(FLCompiledFormula compiled)
+{
+    if (!isUsed() && !Compiling::addWaiting(*this))
+        return;
+
+    // What is used before and after never goes unused meanwhile.
+    for (const FLFieldUse& field : compiled.fields)
+        static_cast<RDFieldDefinition&>(*field).addDependent(*this);
+    countUses(compiled, true);
+    discardCompiledState();
+    FLCompiledFormula former = std::exchange(m_found, std::move(compiled));
+    m_hasFound = true;
+    m_isCompiled = true;
+    releaseFields(std::move(former.fields));
+
+    setValueType(m_found.valueType, m_found.valueSize);
+    if (FLFieldTime oldTime = former.getEvaluationTime(); oldTime != getEvaluationTime())
+        changed(evaluationTimeChanged, &oldTime);
+    if (std::exchange(m_hasWaitingUsers, false))
+        changed(compiledAgain);
+}
+
+void RDFormulaFieldDefinitionBase::discardCompiledState()
+{
+    m_isCompiled = false;
+    m_fixedResult.reset();
+    if (!std::exchange(m_hasFound, false))
+        return;
+    countUses(m_found, false);
+    m_found.code = {};
+    m_found.variables.clear();
+    m_found.userFunctions.clear();
+    m_found.alerts.clear();
+    m_found.prototype.reset();
+}
+
+void RDFormulaFieldDefinitionBase::countUses(const FLCompiledFormula& compiled, bool more)
+{
+    static constexpr void (FLFormulaVariable::*adjustUses[])(bool) = {&FLFormulaVariable::adjustBeforeReadingUseCount,
+        &FLFormulaVariable::adjustReadingUseCount, &FLFormulaVariable::adjustPrintTimeUseCount};
+    for (FLFormulaVariable* variable : compiled.variables) {
+        (variable->*adjustUses[static_cast<int>(compiled.getEvaluationTime())])(more);
+        if (more)
+            variable->addUse();
+        else
+            variable->releaseUse();
+    }
+
+    FLReportInterface* formulaInterface = getFormulaInterface();
+    if (!formulaInterface)
+        return;
+    FLUserFunctionManager& functions = formulaInterface->getUserFunctions();
+    for (std::uint16_t function : compiled.userFunctions) {
+        if (more)
+            functions.useFunction(function);
+        else
+            functions.releaseFunction(function);
+    }
+    if (compiled.has(FLDependency::spelledOutNumbers))
+        functions.useSpelledOutNumbers(more);
+}
+
+bool RDFormulaFieldDefinitionBase::hasNoSpecialDependencies() const
+{
+    return !usesNonLocalVariables() && !has(FLDependency::adjacentRecords)
+        && !has(FLDependency::recordTimeUserFunctions) && !has(FLDependency::randomNumbers)
+        && m_found.userFunctions.empty();
+}
+
+// --- Being used
+
+void RDFormulaFieldDefinitionBase::onUse(bool isUsed)
+{
+    if (isUsed) {
+        if (!isCheckDeferred() && !Compiling::addWaiting(*this))
+            (void)check();
+        return;
+    }
+    discardCompiledState();
+    releaseFields(std::move(m_found.fields));
+    if (getHoldCount() > 0 && rowOf(m_purpose.kind).livesByUsers && !isCheckDeferred())
+        changed(goingAway); // its holders let it go
+}
+
+void RDFormulaFieldDefinitionBase::onUnneeded()
+{
+    if (rowOf(m_purpose.kind).livesByUsers && !isCheckDeferred())
+        getFieldManager()->removeField(*this);
+}
+
+// --- Referenced fields
+
+std::vector<RDFieldDefinition*> RDFormulaFieldDefinitionBase::getReferencedFields() const
+{
+    std::vector<RDFieldDefinition*> fields;
+    for (const FLFieldUse& field : m_found.fields)
+        fields.push_back(static_cast<RDFieldDefinition*>(field.get()));
+    return fields;
+}
+
+void RDFormulaFieldDefinitionBase::releaseFields(std::vector<FLFieldUse> fields)
+{
+    for (const FLFieldUse& field : fields)
+        static_cast<RDFieldDefinition&>(*field).removeDependent(*this);
+}
+
+void RDFormulaFieldDefinitionBase::dropField(const RDFieldDefinition& dropped)
+{
+    discardCompiledState();
+    auto stays = [&](const FLFieldUse& field) { return field.get() != static_cast<const FLField*>(&dropped); };
+    auto rest = std::ranges::stable_partition(m_found.fields, stays);
+    std::vector<FLFieldUse> fields(std::move_iterator(rest.begin()), std::move_iterator(rest.end()));
+    m_found.fields.erase(rest.begin(), rest.end());
+    releaseFields(std::move(fields));
+}
+
+bool RDFormulaFieldDefinitionBase::isAnyBehind(const std::function<bool(RDFieldDefinition&)>& test) const
+{
+    std::unordered_set<const RDFieldDefinition*> visited;
+    std::vector<const RDFormulaFieldDefinitionBase*> open {this};
+    while (!open.empty()) {
+        const RDFormulaFieldDefinitionBase* formula = open.back();
+        open.pop_back();
+        for (RDFieldDefinition* field : formula->getReferencedFields()) {
+            if (!visited.insert(field).second)
+                continue;
+            if (test(*field))
+                return true;
+            if (field->isFormulaField() || field->isCustomFunctionField())
+                open.push_back(static_cast<RDFormulaFieldDefinitionBase*>(field));
+        }
+    }
+    return false;
+}
+
+bool RDFormulaFieldDefinitionBase::dependsOnAny(std::span<RDFieldDefinition* const> fields)
+{
+    auto isListed = [&](RDFieldDefinition& field) { return std::ranges::find(fields, &field) != fields.end(); };
+    return isListed(*this) || isAnyBehind(isListed);
+}
+
+bool RDFormulaFieldDefinitionBase::isSingleUseField() const
+{
+    return isAnyBehind([](RDFieldDefinition& field) {
+        return !field.isFormulaField() && !field.isCustomFunctionField() && field.isSingleUseField();
+    });
+}
+
+void RDFormulaFieldDefinitionBase::visitFields(RDFieldVisit& visit)
+{
+    if ((isFormattingFormula() && !visit.withFormattingFormulas) || !visit.enter(*this))
+        return;
+    for (RDFieldDefinition* field : getReferencedFields())
+        field->visitFields(visit);
+    for (const KTRef<FLAlert>& alert : m_found.alerts) {
+        for (FLField* formula : {alert->getConditionFormula(), alert->getMessageFormula()}) {
+            if (formula)
+                static_cast<RDFieldDefinition*>(formula)->visitFields(visit);
+        }
+    }
+}
+
+void RDFormulaFieldDefinitionBase::dependeeChanged(KTObject& sender, std::uint16_t code, void* data)
+{
+    RDFieldDefinition::dependeeChanged(sender, code, data);
+    auto* field = castTo<RDFieldDefinition>(&sender);
+    if (!field)
+        return;
+
+    if (code == goingAway && field == m_purpose.formattedField)
+        m_purpose.formattedField = nullptr;
+    bool isReferenced = std::ranges::any_of(
+        m_found.fields, [&](const FLFieldUse& use) { return use.get() == static_cast<FLField*>(field); });
+    if (!isReferenced)
+        return;
+
+    if (code == goingAway)
+        dropField(*field);
+    bool searches = m_purpose.kind == FLFormulaKind::recordSearch || m_purpose.kind == FLFormulaKind::groupSearch;
+    if (searches && (code == goingAway || code == fieldRemoved)) {
+        setFormulaText({}, FLSyntax::vortane);
+        return checkAgain();
+    }
+    if (code == goingAway)
+        return;
+
+    if (isCheckDeferred()) {
+        discardCompiledState();
+        changed(0);
+    } else if (code == textChanged || code == codeLost) {
+        // It gets its code back when the other formula has been compiled.
+        bool passesTextOn = isCustomFunctionField() || m_purpose.kind == FLFormulaKind::groupSortOrder;
+        bool hadCode = m_isCompiled;
+        discardCompiledState();
+        if (hadCode) // once, also when functions call each other
+            tellUsers(passesTextOn ? code : codeLost, data);
+    } else if (code != renamed) {
+        m_hasNewParameters = code == promptingChanged;
+        checkAgain();
+    }
+    if (m_purpose.kind == FLFormulaKind::alertCondition || m_purpose.kind == FLFormulaKind::alertMessage)
+        changed(code, data);
+}
+
+// --- Formulas that are no functions
+
+RDFormulaFieldDefinition::~RDFormulaFieldDefinition() { followAlerts(false); }
+
+RDFormulaFieldDefinition* RDFormulaFieldDefinition::clone(const RDFormulaFieldDefinition* formula)
+{
+    if (!formula || !formula->getFieldManager())
+        return nullptr;
+    RDFormulaPurpose purpose = formula->getPurpose();
+    purpose.formattingKind = 0; // the name is there
+    auto copy = std::make_unique<RDFormulaFieldDefinition>(formula->getFieldManager(), formula->getName(), purpose);
+    copy->setFormulaText(formula->getText(), formula->getSyntax());
+    copy->setFormulaOption(formula->getFormulaOption());
+    copy->setLinkedField(formula->getLinkedField());
+    return &formula->getFieldManager()->add(std::move(copy));
+}
+
+bool RDFormulaFieldDefinition::isTemplateField() const
+{
+    return getText().find(u"Vortane Report Template Field") > 0; // behind the mark of a comment
+}
+
+void RDFormulaFieldDefinition::onUse(bool isUsed)
+{
+    if (!isUsed)
+        m_linkedField.set(nullptr);
+    RDFormulaFieldDefinitionBase::onUse(isUsed);
+}
+
+void RDFormulaFieldDefinition::setCompiled(FLCompiledFormula compiled)
+{
+    m_usesReportAlerts = compiled.has(FLDependency::alerts);
+    RDFormulaFieldDefinitionBase::setCompiled(std::move(compiled));
+    followAlerts(true);
+}
+
+void RDFormulaFieldDefinition::discardCompiledState()
+{
+    followAlerts(false);
+    RDFormulaFieldDefinitionBase::discardCompiledState();
+}
+
+void RDFormulaFieldDefinition::followAlerts(bool isOn)
+{
+    if (!getCompiled())
+        return;
+    for (const KTRef<FLAlert>& alert : getCompiled()->alerts) {
+        auto* sender = dynamic_cast<KTObjectWithDependencies*>(alert.get());
+        if (sender && isOn)
+            sender->addDependent(*this);
+        else if (sender)
+            sender->removeDependent(*this);
+    }
+}
+
+void RDFormulaFieldDefinition::dependeeChanged(KTObject& sender, std::uint16_t code, void* data)
+{
+    if (code == alertRenamed)
+        return checkAgain();
+    if (code == goingAway && m_linkedField.getField() == &sender)
+        m_linkedField.set(nullptr);
+    RDFormulaFieldDefinitionBase::dependeeChanged(sender, code, data);
+}

@@ -1,0 +1,199 @@
+#pragma once
+
+#include "formulas/base/FLFormula.h"
+#include "formulas/report/FLReportInterface.h"
+#include "reportdef/fieldmgr/RDFieldDefinition.h"
+#include "reportdef/fieldmgr/RDFieldUse.h"
+#include "reportdef/fieldmgr/RDFormulaPurpose.h"
+
+#include <functional>
+#include <optional>
+
+// What formulas of all kinds share: a text, and the code that it was compiled to.
+//
+// A formula is compiled, and uses what it refers to, only while it is used itself. While the report is built or loaded
+// nothing is compiled; whoever ends that checks all formulas that are used. What a formula depends on is known even
+// then, from its last compile or from the file.
+class RDFormulaFieldDefinitionBase : public RDFieldDefinition, public FLFormula {
+public:
+    static const KTRuntimeClass runtimeClass;
+
+    RDFormulaFieldDefinitionBase(RDFieldManager*, const KTString& name, const RDFormulaPurpose&);
+    ~RDFormulaFieldDefinitionBase() override;
+
+    const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
+
+    // --- Text
+    const KTString& getText() const { return m_text; }
+    void setFormulaText(const KTString&, FLSyntax); // tells the dependents; whoever changes a text checks it afterwards
+    std::int32_t getFormulaOption() const { return m_option; } // 1: null values count as the default of their type
+    void setFormulaOption(std::int32_t option) { m_option = option; }
+    static bool formulasDiffer(const RDFormulaFieldDefinitionBase*, const RDFormulaFieldDefinitionBase*);
+
+    // --- What it is for
+    const RDFormulaPurpose& getPurpose() const { return m_purpose; }
+    std::int32_t getResultKind() const { return m_purpose.resultKind; }
+    bool isFormattingFormula() const { return m_purpose.kind == FLFormulaKind::formatting; }
+    // Both check the formula again. The field is null for objects that show none.
+    KTCode setContextValue(RDFieldDefinition* formattedField);
+    KTCode setContextObject(void* owner, RDFieldDefinition* formattedField);
+    void setNameFromFormattingFormulaKind(std::uint32_t kind);
+
+    // --- Compiling
+    KTCode check(); // success without compiling while that is deferred
+    bool isCompiled() const { return m_isCompiled; } // a new formula counts as compiled, and has no code
+    bool hasCode() const { return !m_found.code.isEmpty(); }
+    // Nothing but its fields decides on the value: no variables, no functions of users, nothing that changes by itself.
+    bool hasNoSpecialDependencies() const;
+    bool has(FLDependency dependency) const { return m_found.has(dependency); }
+    std::vector<RDFieldDefinition*> getReferencedFields() const; // each once
+    // Whether something passes the test that the formula refers to, by itself or through other formulas. Each field is
+    // asked once.
+    bool isAnyBehind(const std::function<bool(RDFieldDefinition&)>& test) const;
+    unsigned alertLevels = 0; // of an alert's formula while it is compiled; the formula interface keeps them
+
+    // --- Evaluating. `value` comes in as what DefaultAttribute gives, and stays when the formula has no value.
+    KTCode evaluate(const RDEvaluation&, FLDataValue* defaultAttribute = nullptr); // the result is in getResult()
+    KTCode evaluateCondition(const RDEvaluation&, bool& value); // true without code
+    KTCode evaluateBoolean(const RDEvaluation&, bool& value);
+    KTCode evaluateNumber(const RDEvaluation&, double& hundredths);
+    // badFormulaResult for a fraction and for what lies outside the limits, which belong to them.
+    KTCode evaluateWhole(const RDEvaluation&, std::int64_t lowest, std::int64_t highest, std::int64_t& value);
+    KTCode evaluateText(const RDEvaluation&, std::u16string_view& value); // valid until the formula runs again
+    // N, a percentage, or a sort order. The first result is kept for the rest of the run.
+    KTCode evaluateOrderValue(const RDEvaluation&, bool isPercentage, bool hasSingleOrder);
+    void setFixedResult(std::optional<double> hundredths) { m_fixedResult = hundredths; }
+
+    // --- RDFieldDefinition
+    bool isConstant() const override { return getEvaluationTime() == FLFieldTime::constant; }
+    bool isRecurring() const override { return getEvaluationTime() == FLFieldTime::recurring; }
+    bool isPrintTime() const override { return getEvaluationTime() == FLFieldTime::printTime; }
+    FLFieldTime getEvaluationTime() const override { return m_found.getEvaluationTime(); }
+    KTString getDisplayName() const override;
+    KTString getLookupName() const override { return getFormulaName(); }
+    KTString getDefaultHeading() const override { return RDFieldDefinition::getName(); }
+    void visitFields(RDFieldVisit&) override; // those of the alerts that it reads, too
+    bool dependsOnAny(std::span<RDFieldDefinition* const>) override;
+    bool dependsOnRunningTotals() const override { return has(FLDependency::runningTotals); }
+    bool comparesStringValues() const override { return has(FLDependency::stringComparison); }
+    bool isSingleUseField() const override;
+    bool hasPrintTimeSpecialDependency() const override { return isPrintTime() && usesNonLocalVariables(); }
+    bool hasSecondarySpecialDependency() const override { return m_secondaryFlag; }
+    void dependeeChanged(KTObject& sender, std::uint16_t code, void* data) override;
+
+    // --- FLField and FLFormula: what the formula engine sees
+    FLFieldKind getFieldKind() const override { return FLFieldKind::formula; }
+    FLFormula* getFormula() override { return this; }
+    FLField& asField() override { return *this; }
+    const KTString& getFormulaText() const override { return m_text; }
+    FLSyntax getSyntax() const override { return m_syntax; }
+    FLFormulaKind getFormulaKind() const override { return m_purpose.kind; }
+    KTString getName() const override { return RDFieldDefinition::getName(); }
+    FLField* getFormattedField() const override { return m_purpose.formattedField; }
+    void* getOwnerObject() const override { return m_purpose.owner; }
+    bool convertsNulls() const override { return m_option == 1; }
+    bool keepsParametersOpen() const override { return m_hasNewParameters; }
+    const FLCompiledFormula* getCompiled() const override { return m_hasFound ? &m_found : nullptr; }
+    void setCompiled(FLCompiledFormula) override;
+    void discardCompiledState() override;
+    void setValueType(RDValueType type, std::uint32_t size) override { RDFieldDefinition::setValueType(type, size); }
+    FLFormulaResult& getResult() override { return m_result; }
+
+    static const KTRecordLayout& layout();
+
+protected:
+    bool reportsUseChanges() const override; // formulas that users see
+    void onUse(bool isUsed) override;
+    void onUnneeded() override;
+    void checkAgain();
+
+    bool m_secondaryFlag = false; // kept as stored
+
+private:
+    class Compiling;
+    class ContextOfRecord;
+
+    FLReportInterface* getFormulaInterface() const;
+    bool isCheckDeferred() const;
+    KTCode compile();
+    void setFormattedField(RDFieldDefinition*);
+    void tellUsers(std::uint16_t code, void* data = nullptr); // that it has no code
+    void countUses(const FLCompiledFormula&, bool more); // of variables and functions of users
+    void releaseFields(std::vector<FLFieldUse>);
+    void dropField(const RDFieldDefinition&);
+    template <typename T>
+    KTCode evaluateAs(RDValueType, const RDEvaluation&, T& value);
+
+    template <FLDependency dependency>
+    bool getDependency() const
+    {
+        return has(dependency);
+    }
+    template <FLDependency dependency>
+    void setDependency(bool isThere)
+    {
+        m_found.dependencies.set(static_cast<std::size_t>(dependency), isThere);
+    }
+    bool usesNonLocalVariables() const { return m_found.usesNonLocalVariables; }
+    void setUsesNonLocalVariables(bool uses) { m_found.usesNonLocalVariables = uses; }
+    void setResultKind(std::int32_t kind) { m_purpose.resultKind = kind; }
+    void setFormulaKind(FLFormulaKind kind) { m_purpose.kind = kind; }
+    void setStoredText(KTString);
+    KTCode storeReferences(KTRecordArchive&) const;
+    KTCode loadReferences(KTRecordArchive&);
+
+    KTString m_text;
+    FLSyntax m_syntax = FLSyntax::vortane;
+    std::int32_t m_option = 0;
+    RDFormulaPurpose m_purpose;
+    // By the last compile. When the code is discarded, what the formula depends on stays, and so do its uses of fields
+    // until it is compiled again.
+    FLCompiledFormula m_found;
+    bool m_hasFound = false;
+    bool m_isCompiled = true;
+    bool m_hasWaitingUsers = false; // formulas that lost their code with the old text
+    bool m_mustBeChecked = false; // though it has code
+    bool m_hasNewParameters = false; // while they make it compile again
+    FLFormulaResult m_result;
+    std::optional<double> m_fixedResult; // in place of the computed one; hundredths
+};
+
+// A formula of the report, a condition of a format, and all other formulas but custom functions.
+class RDFormulaFieldDefinition final : public RDFormulaFieldDefinitionBase {
+public:
+    static const KTRuntimeClass runtimeClass;
+    static constexpr RDFieldKind kindCode = RDFieldKind::formula;
+    static constexpr std::uint16_t alertRenamed = 1079; // what alerts tell
+
+    using RDFormulaFieldDefinitionBase::RDFormulaFieldDefinitionBase;
+    ~RDFormulaFieldDefinition() override;
+
+    const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
+    RDFieldKind getFieldKindCode() const override { return kindCode; }
+
+    // A formula with the same purpose, text and linked field in the same manager, not used yet; null for null.
+    static RDFormulaFieldDefinition* clone(const RDFormulaFieldDefinition*);
+
+    RDFieldDefinition* getLinkedField() const { return m_linkedField.get(); }
+    void setLinkedField(RDFieldDefinition* field) { m_linkedField.set(field); }
+    bool usesReportAlerts() const;
+
+    bool isTemplateField() const override;
+    void dependeeChanged(KTObject& sender, std::uint16_t code, void* data) override;
+
+    const KTRecordLayout& getLayout() const override { return layout(); }
+    const KTRecordLayout* getPageLayout() const override;
+    static const KTRecordLayout& layout();
+
+    void setCompiled(FLCompiledFormula) override;
+    void discardCompiledState() override;
+
+protected:
+    void onUse(bool isUsed) override;
+
+private:
+    void followAlerts(bool isOn);
+
+    bool m_usesReportAlerts = false; // so the last compile, or the file, says
+    RDFieldUse<> m_linkedField {*this};
+};

@@ -1,0 +1,32 @@
+#pragma once
+
+#include "formulas/base/FLCodes.h"
+#include "reportdef/Forward.h"
+
+// What a formula is made for.
+struct RDFormulaPurpose {
+    FLFormulaKind kind = FLFormulaKind::formulaField;
+    // Of formatting formulas:
+    std::int32_t resultKind = 0; // decides the type that it must give
+    std::uint32_t formattingKind = 0; // gives it its name; see getFormattingFormulaName
+    RDFieldDefinition* formattedField = nullptr;
+    void* owner = nullptr; // the object that is formatted; handed to the formula interface
+};
+
+// The formats of an object, as far as formulas can change them.
+enum class RDFormatFamily : std::uint8_t {
+    none,
+    sectionOptions,
+    border,
+    fontColour,
+    objectFormat,
+    subreport,
+    common,
+    string,
+    number,
+    boolean,
+    date,
+    time,
+    dateTime,
+};
+RDFormatFamily getFormattingFormulaFamily(std::uint32_t formattingKind);

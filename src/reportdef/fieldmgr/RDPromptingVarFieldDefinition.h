@@ -1,0 +1,199 @@
+#pragma once
+
+#include "interfaces/Enumerations.h"
+#include "ktlib/calendar/KTCalendar.h"
+#include "platform/com/Variant.h"
+#include "reportdef/fieldmgr/RDFieldDefinition.h"
+#include "reportdef/fieldmgr/RDFieldUse.h"
+#include "reportdef/fieldmgr/RDTypedValue.h"
+
+#include <memory>
+
+struct Prompt;
+struct PromptGroup;
+struct PromptParameter;
+struct PromptValueSource;
+struct RDDatabaseParameter;
+
+// A value to choose from when the user is asked.
+struct RDDefaultValue {
+    RDValueBytes value; // of the parameter's type
+    KTString description;
+};
+
+// Everything that can be said about a parameter when it is made.
+struct RDParameterSettings {
+    KTString promptText;
+    RDValueType valueType = RDValueType::string;
+    std::vector<RDDefaultValue> defaultValues;
+    KTString editMask;
+    KTString linkedFieldName; // the column whose values are offered
+    bool allowsNull = false;
+    bool allowsMultipleValues = false;
+    bool allowsDiscreteValues = true;
+    bool allowsRangeValues = false;
+    bool disallowsEditing = false;
+    bool hasRangeLimit = false;
+    RDValueBytes minimum; // of the parameter's type; of texts their length as a number, in hundredths. Empty: none
+    RDValueBytes maximum;
+    bool isGroupVisible = false; // the prompt group is offered to other parameters
+    bool isPlacedInGroup = false;
+    std::uint16_t groupNumber = 0;
+    bool isExclusiveGroup = false;
+    std::int16_t creationWord = 0;
+};
+
+// The limits of a parameter as plain numbers, for whoever compares or stores them. Only those of the parameter's type
+// say something. Where just one limit is set, the other one is the outermost value of the type.
+struct RDParameterLimits {
+    static constexpr double longestText = 65534;
+    static constexpr double greatestNumber = 3.4028234663852886e38; // and the smallest one is its opposite
+    static constexpr KTDate firstDate = 2361330;
+    static constexpr KTDate lastDate = 5373464;
+    static constexpr KTTime lastTime = secondsPerDay - 1;
+
+    double minimum = 0; // the numbers themselves, no hundredths; of texts the length
+    double maximum = 0;
+    KTDate minimumDate = noDate;
+    KTDate maximumDate = noDate;
+    KTTime minimumTime = noTime;
+    KTTime maximumTime = noTime;
+};
+
+// Whether the values of a parameter with this edit mask are never shown.
+bool isPasswordEditMask(const KTString&);
+
+// A value that the user gives before a run. What is asked and offered lies in the prompting component (components/
+// prompting), where other reports can share it; the field knows it by a key. A field whose key leads nowhere answers
+// defaults, and its setters change nothing.
+class RDPromptingVarFieldDefinition final : public RDFieldDefinition {
+public:
+    static const KTRuntimeClass runtimeClass;
+    static constexpr RDFieldKind kindCode = RDFieldKind::promptingVar;
+
+    RDPromptingVarFieldDefinition(RDFieldManager*, const KTString& name, const KTString& promptManagerKey = {});
+    ~RDPromptingVarFieldDefinition() override; // takes the parameter out of the component
+
+    // Null or an error leaves nothing behind, in the component neither.
+    static KTResult<std::unique_ptr<RDPromptingVarFieldDefinition>> create(RDFieldManager&, const KTString& name,
+        const RDParameterSettings&, RDPromptingVarFieldDefinition* source = nullptr);
+    static KTResult<std::unique_ptr<RDPromptingVarFieldDefinition>> createFromPromptingParameter(
+        RDFieldManager&, const KTString& promptManagerKey);
+    static KTResult<std::unique_ptr<RDPromptingVarFieldDefinition>> createFromDatabaseParameter(
+        RDFieldManager&, const RDDatabaseParameter&);
+    KTCode applySettings(const RDParameterSettings&); // to a parameter that is there
+    // Of the component's parameter. An error when the key leads nowhere.
+    static KTResult<KTString> getNameOfKey(RDFieldManager&, const KTString& promptManagerKey);
+
+    const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
+    RDFieldKind getFieldKindCode() const override { return kindCode; }
+    FLFieldKind getFieldKind() const override { return FLFieldKind::parameter; }
+
+    // --- Identity
+    const KTString& getPromptManagerKey() const { return m_key; }
+    // What the component has under the key; null when it isn't there.
+    PromptParameter* getParameterObject() const;
+    PromptGroup* getPromptGroupObject() const;
+    Prompt* getPromptObject() const;
+    std::uint16_t getParameterId() const { return m_parameterId; }
+    const KTString& getCreationName() const { return m_creationName; }
+    VXParameterFieldType parameterType = vxReportParameter; // 3 is one that the database asks for, too
+    bool isAskedByDatabase() const { return parameterType == vxStoreProcedureParameter || parameterType == 3; }
+    std::int32_t secondKind = 0; // the vendor code of a database parameter
+    std::int32_t thirdKind = 0; // kept as stored
+
+    // --- What is asked. Setters that tell the dependents do so only for a change.
+    KTString getPromptText() const;
+    void setPromptText(const KTString&);
+    KTString getEditMask() const;
+    bool setEditMask(const KTString&);
+    bool allowsNullValue() const;
+    void setAllowNullValue(bool);
+    bool allowsMultipleValues() const;
+    void setAllowMultipleValues(bool);
+    bool allowsDiscreteValues() const;
+    void setAllowDiscreteValues(bool);
+    bool allowsRangeValues() const;
+    void setAllowRangeValues(bool);
+    bool isEditingDisallowed() const;
+    void setDisallowEditing(bool);
+    KTString getLinkedFieldName() const;
+    bool setLinkedFieldName(const KTString&);
+    bool isPlacedInGroup() const;
+    void setPlacedInGroup(bool);
+    std::uint16_t getBooleanGroupNumber() const;
+    void setBooleanGroupNumber(std::uint16_t);
+    bool isExclusiveGroup() const;
+    void setExclusiveGroup(bool);
+    KTCode changeValueType(RDValueType); // an error for types that no parameter has
+
+    // --- Limits: values of the type; of texts the length as a number. Empty: none.
+    bool isRangeLimitEnabled() const;
+    void setRangeLimitEnabled(bool);
+    plat::Variant getMinimumValue() const;
+    plat::Variant getMaximumValue() const;
+    KTCode setMinimumValue(const plat::Variant&);
+    KTCode setMaximumValue(const plat::Variant&);
+    RDParameterLimits getLimits() const;
+
+    // --- Values to choose from
+    std::size_t getNDefaultValues() const;
+    KTResult<RDDefaultValue> getNthDefaultValue(std::size_t index) const;
+    KTCode addDefaultValue(const RDDefaultValue&, bool onlyIfNew);
+    KTCode setNthDefaultValue(std::size_t index, const RDValueBytes&); // an empty value removes the row
+    KTCode setNthValueDescription(std::size_t index, const KTString&);
+    KTCode setDefaultValueList(std::span<const RDDefaultValue>);
+    KTCode clearDefaultValues();
+    VXParameterPicklistSortMethod getSortMethod() const;
+    bool isSortBasedOnDescription() const;
+    void setSortMethod(VXParameterPicklistSortMethod, bool onDescription);
+    bool isShowDescriptionOnly() const;
+    void setShowDescriptionOnly(bool);
+    bool usesExternalValueList() const; // from a repository or a query
+    PromptValueSource* getValueListSource() const; // null when the values are those above
+    KTString getValueListSourceId() const;
+    void setValueListSourceId(const KTString&); // the former source goes, unless another group uses it
+
+    // --- Copies
+    void copyDefinitionFrom(const RDPromptingVarFieldDefinition&);
+    KTCode copyPromptSettingsTo(RDPromptingVarFieldDefinition&) const;
+
+    // Conditions on cubes refer to parameters, too.
+    void addQualificationUse();
+    void removeQualificationUse();
+
+    bool isConstant() const override { return true; }
+    bool holdsRanges() const override { return allowsRangeValues(); }
+    bool holdsMultipleValues() const override { return allowsMultipleValues(); }
+    void setName(const KTString&) override;
+    KTString getDisplayName() const override;
+    KTString getLookupName() const override { return getDisplayName(); }
+    KTString getDefaultHeading() const override { return getName(); }
+    KTCode finishLoading() override;
+    void dependeeChanged(KTObject& sender, std::uint16_t code, void* data) override;
+
+    const KTRecordLayout& getLayout() const override { return layout(); }
+    const KTRecordLayout* getPageLayout() const override;
+    static const KTRecordLayout& layout();
+
+private:
+    struct Stored; // a copy of all that the component has, from which it can be made again
+    static const KTRecordKind storedPromptKind;
+
+    PromptManager* getPromptingModelOfReport() const;
+    KTCode registerParameter(const RDParameterSettings&); // with a group and a prompt of its own
+    KTCode applyPrompt(const RDParameterSettings&);
+    KTCode applyValues(const RDParameterSettings&);
+    void takeStoredId(std::uint16_t); // new parameters get higher ones
+    KTResult<Stored> getStored() const;
+    KTCode takeStored(const Stored&);
+    bool bindToComponent(); // false when it has to be made again there
+
+    KTString m_key; // empty until the parameter is in the component
+    std::uint16_t m_parameterId; // unique in the report, and in the process while the numbers last
+    std::int16_t m_creationWord = 0;
+    KTString m_creationName;
+    std::uint16_t m_qualificationCount = 0;
+    std::int16_t m_trailingWord = 0; // kept as stored
+    RDFieldHold<> m_linkedField {*this}; // while the report is loaded
+};

@@ -1,0 +1,34 @@
+#pragma once
+
+#include "formulas/report/FLReportInterface.h"
+#include "reportdef/Forward.h"
+
+// How the formulas of a report reach its fields, groups and alerts.
+class RDReportFormulaInterface : public FLReportInterface {
+public:
+    explicit RDReportFormulaInterface(RDReport&);
+
+    bool visitFields(const std::function<bool(FLField&)>&) override;
+    KTResult<FLField*> findFieldByName(std::u16string_view name) override;
+    FLAlert* findAlert(std::u16string_view name) override; // without regard to case
+    KTResult<FLField*> getSummaryField(const FLSummaryRequest&) override;
+    KTResult<FLField*> getSpecialVarField(int kind) override;
+    KTResult<FLField*> getGroupNameField(int groupKind, RDAreaPair* group) override;
+
+    RDAreaPair* getPageAreaPair() override;
+    RDAreaPair* findGroupAreaPair(FLField& field, std::optional<std::uint32_t> condition) override;
+    KTResult<std::uint16_t> getAreaPairLevel(RDAreaPair*) override;
+    // Alerts are about records or about groups, so all that their two formulas refer to is constant over one of them:
+    // a field fits to those that the formula has met so far, and to those of the other formula.
+    bool isEvaluatedWithin(FLField&, FLFormula&) override;
+    bool isEvaluatedWithinList(FLField&, FLFormula&) override;
+    bool isDefinitionFlagClear() override; // formulas tell upper from lower case
+    bool getGridValueType(void* formulaOwner, std::u16string_view name, RDValueType& out) override;
+
+protected:
+    FLFormulaInterface* getMainReport() override;
+    const RDBusinessCalendar* getBusinessCalendar() override;
+
+private:
+    RDReport& m_report;
+};

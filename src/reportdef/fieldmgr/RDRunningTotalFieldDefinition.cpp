@@ -1,0 +1,166 @@
+#include "reportdef/fieldmgr/RDRunningTotalFieldDefinition.h"
+
+#include "ktlib/base/KTError.h"
+#include "messages/ktlib.h"
+#include "reportdef/fieldmgr/RDFieldManager.h"
+#include "reportdef/fieldmgr/RDFieldReferences.h"
+#include "reportdef/report/RDRecordFields.h"
+
+const KTRuntimeClass RDRunningTotalFieldDefinition::runtimeClass {"RDRunningTotalFieldDefinition",
+    sizeof(RDRunningTotalFieldDefinition), KTRuntimeClass::notArchived, &RDSummaryFieldDefinitionBase::runtimeClass,
+    nullptr};
+
+RDRunningTotalFieldDefinition::RDRunningTotalFieldDefinition(
+    RDFieldManager* manager, const KTString& name, const RDRunningTotalSettings& settings)
+    : RDSummaryFieldDefinitionBase(manager, settings.summary)
+{
+    storeName(name);
+    setResetCondition(settings.resetCondition);
+    setEvaluateCondition(settings.evaluateCondition);
+}
+
+RDRunningTotalFieldDefinition::~RDRunningTotalFieldDefinition()
+{
+    onUse(false); // others may go on with the conditions
+}
+
+// --- Conditions
+
+void RDRunningTotalFieldDefinition::put(RDRunningTotalConditionPtr& slot, RDRunningTotalConditionPtr condition)
+{
+    if (!condition)
+        condition = std::make_shared<RDRunningTotalCondition>();
+    if (m_isActive)
+        condition->activate();
+    std::swap(slot, condition);
+    if (m_isActive)
+        condition->deactivate();
+}
+
+void RDRunningTotalFieldDefinition::onUse(bool isUsed)
+{
+    if (std::exchange(m_isActive, isUsed) == isUsed)
+        return;
+    for (const RDRunningTotalConditionPtr& condition : {m_evaluateCondition, m_resetCondition}) {
+        if (isUsed)
+            condition->activate();
+        else
+            condition->deactivate();
+    }
+}
+
+KTCode RDRunningTotalFieldDefinition::resolveConditions()
+{
+    if (!getReport())
+        return KTRStoreError(codes::notSupported);
+    m_resetCondition->finishLoading(*getReport());
+    m_evaluateCondition->finishLoading(*getReport());
+    return success;
+}
+
+// --- Fields
+
+void RDRunningTotalFieldDefinition::setSummarizedField(RDFieldDefinition* field)
+{
+    if (field == getSummarizedField())
+        return;
+    RDSummaryFieldDefinitionBase::setSummarizedField(field);
+    updateValueType();
+    changed(renamed);
+}
+
+void RDRunningTotalFieldDefinition::setOperation(RDSummaryOperation operation, bool recompute)
+{
+    bool isOther = operation != getOperation();
+    RDSummaryFieldDefinitionBase::setOperation(operation, recompute);
+    if (isOther)
+        changed(renamed);
+}
+
+void RDRunningTotalFieldDefinition::dependeeChanged(KTObject& sender, std::uint16_t code, void* data)
+{
+    bool losesField = code == goingAway && (&sender == getSummarizedField() || &sender == getSecondField());
+    RDSummaryFieldDefinitionBase::dependeeChanged(sender, code, data);
+    if (losesField && !isUsed() && getFieldManager())
+        getFieldManager()->removeField(*this);
+}
+
+void RDRunningTotalFieldDefinition::visitFields(RDFieldVisit& visit)
+{
+    bool isThrough = std::exchange(visit.throughSummaries, true);
+    RDSummaryFieldDefinitionBase::visitFields(visit);
+    visit.throughSummaries = isThrough;
+    m_resetCondition->visitFields(visit);
+    m_evaluateCondition->visitFields(visit);
+}
+
+bool RDRunningTotalFieldDefinition::dependsOn(const FLField& other) const
+{
+    RDFieldVisit visit;
+    visit.withFormattingFormulas = true;
+    const_cast<RDRunningTotalFieldDefinition*>(this)->visitFields(visit); // which only looks
+    return std::ranges::any_of(
+        visit.fields, [&](const RDFieldDefinition* field) { return static_cast<const FLField*>(field) == &other; });
+}
+
+bool RDRunningTotalFieldDefinition::comparesStringValues() const
+{
+    auto compares = [](const RDFieldDefinition* field) { return field && field->comparesStringValues(); };
+    return RDSummaryFieldDefinitionBase::comparesStringValues() || compares(m_resetCondition->getField())
+        || compares(m_resetCondition->getFormula()) || compares(m_evaluateCondition->getField())
+        || compares(m_evaluateCondition->getFormula());
+}
+
+// --- Names
+
+KTString RDRunningTotalFieldDefinition::getDisplayName() const { return u"#" + getName(); }
+
+KTString RDRunningTotalFieldDefinition::getFormulaForm() const { return u"{#" + getName() + u"}"; }
+
+KTString RDRunningTotalFieldDefinition::getTypedDescription(RDValueType& type) const
+{
+    type = getValueType();
+    KTString text = makeSummaryText(getSummarizedField() ? getSummarizedField()->getFormulaName() : KTString(),
+        getSecondField() ? getSecondField()->getFormulaName() : KTString());
+    return text.isEmpty() ? text : getFormulaName() + u": " + text;
+}
+
+// --- Storage
+
+const KTRecordKind RDRunningTotalFieldDefinition::conditionKind {
+    .store =
+        [](KTRecordArchive& archive, const void* value) {
+            return (*static_cast<const RDRunningTotalConditionPtr*>(value))->store(archive);
+        },
+    .load =
+        [](KTRecordArchive& archive, void* value) {
+            auto condition = std::make_shared<RDRunningTotalCondition>();
+            *static_cast<RDRunningTotalConditionPtr*>(value) = condition;
+            return condition->load(archive);
+        },
+    .dump = [](KTString& out,
+                const void* value) { out += (*static_cast<const RDRunningTotalConditionPtr*>(value))->dump(); },
+};
+
+const KTRecordLayout& RDRunningTotalFieldDefinition::layout()
+{
+    using Total = RDRunningTotalFieldDefinition;
+    static constexpr KTRecordField fields[] = {
+        baseRecord<Total, RDSummaryFieldDefinitionBase>("summary"),
+        {"reset", &conditionKind, &findMember<&Total::m_resetCondition>},
+        {"evaluate", &conditionKind, &findMember<&Total::m_evaluateCondition>},
+        stored<&Total::m_isPercentage>("isPercentage"),
+    };
+    static constexpr KTRecordLayout layout {.type = 128, .version = 0x0700, .level = 4, .fields = fields};
+    return layout;
+}
+
+const KTRecordLayout* RDRunningTotalFieldDefinition::getPageLayout() const
+{
+    static constexpr KTRecordField fields[] = {
+        pageValues(),
+        flagBits<RDFieldDefinition, &RDFieldDefinition::isUsed>("flags"),
+    };
+    static constexpr KTRecordLayout layout {.type = 610, .version = 0x0550, .level = 2, .fields = fields};
+    return &layout;
+}

@@ -1,0 +1,81 @@
+#include "reportdef/fieldmgr/RDSortField.h"
+
+#include "reportdef/fieldmgr/RDFieldReferences.h"
+#include "reportdef/report/RDMakers.h"
+#include "reportdef/report/RDRecordFields.h"
+
+const KTRuntimeClass RDSortField::runtimeClass {
+    "RDSortField", sizeof(RDSortField), KTRuntimeClass::notArchived, &KTObjectWithProxy::runtimeClass, nullptr};
+
+RDSortField::RDSortField(RDFieldDefinition* field, VXSortDirection direction)
+    : direction(direction)
+{
+    m_field.set(field);
+}
+
+KTDoc* RDSortField::getDocument() const { return getField() ? getField()->getDocument() : nullptr; }
+
+Ref<KTProxy> RDSortField::createProxy() { return makeProxy(*this); }
+
+// --- Field
+
+RDFieldDefinition* RDSortField::getField() const { return m_field ? m_field.get() : m_heldField.get(); }
+
+void RDSortField::setField(RDFieldDefinition* field)
+{
+    m_field.set(field);
+    m_heldField.set(nullptr);
+}
+
+void RDSortField::setFieldHeld(RDFieldDefinition* field)
+{
+    m_heldField.set(field);
+    m_field.set(nullptr);
+}
+
+void RDSortField::dependeeChanged(KTObject& sender, std::uint16_t code, void* data)
+{
+    KTObjectWithProxy::dependeeChanged(sender, code, data);
+    if (code != goingAway || &sender != getField())
+        return;
+    setField(nullptr);
+    changed(goingAway);
+}
+
+bool RDSortField::isEqual(const KTObject& other) const
+{
+    auto* sortField = castTo<RDSortField>(&other);
+    return sortField && sortField->getField() == getField() && sortField->direction == direction;
+}
+
+// --- Storage
+
+const KTRecordKind RDSortField::fieldKind {
+    .store =
+        [](KTRecordArchive& archive, const void* value) {
+            return storeFieldRef(archive, static_cast<const RDSortField*>(value)->getField());
+        },
+    .load =
+        [](KTRecordArchive& archive, void* value) {
+            return loadFieldRef(archive, static_cast<RDSortField*>(value)->m_field, RDFieldDefinition::runtimeClass);
+        },
+    .dump = [](KTString& out,
+                const void* value) { dumpFieldRef(out, static_cast<const RDSortField*>(value)->getField()); },
+};
+
+const KTRecordLayout& RDSortField::layout()
+{
+    static constexpr KTRecordField fields[] = {
+        {"field", &fieldKind, &findWhole},
+        stored<&RDSortField::direction>("direction"),
+    };
+    static constexpr KTRecordLayout layout {.type = 41, .version = 0x0701, .level = 1, .fields = fields};
+    return layout;
+}
+
+KTCode RDSortField::store(KTRecordArchive& archive) { return storeRecord(archive, *this); }
+
+KTCode RDSortField::storeWithoutField(KTRecordArchive& archive) const
+{
+    return storeRecord(archive, RDSortField(nullptr, direction));
+}

@@ -1,0 +1,40 @@
+#pragma once
+
+#include "interfaces/Enumerations.h"
+#include "ktlib/automation/KTObjectWithProxy.h"
+#include "reportdef/fieldmgr/RDFieldDefinition.h"
+#include "reportdef/fieldmgr/RDFieldUse.h"
+
+// By which field records or groups are sorted. When the field goes, the sort field tells its own dependents goingAway.
+class RDSortField final : public KTObjectWithProxy {
+public:
+    static const KTRuntimeClass runtimeClass;
+
+    explicit RDSortField(RDFieldDefinition* field = nullptr, VXSortDirection = vxAscendingOrder);
+
+    const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
+    KTDoc* getDocument() const override;
+
+    RDFieldDefinition* getField() const;
+    void setField(RDFieldDefinition*); // used
+    void setFieldHeld(RDFieldDefinition*); // only held
+
+    VXSortDirection direction;
+
+    bool isEqual(const KTObject&) const override;
+    void dependeeChanged(KTObject& sender, std::uint16_t code, void* data) override;
+
+    static const KTRecordLayout& layout();
+    KTCode store(KTRecordArchive&) override;
+    // Owners that store the place of the field by themselves leave it out.
+    KTCode storeWithoutField(KTRecordArchive&) const;
+
+protected:
+    Ref<KTProxy> createProxy() override;
+
+private:
+    static const KTRecordKind fieldKind;
+
+    RDFieldUse<> m_field {*this};
+    RDFieldHold<> m_heldField {*this}; // at most one of them is set
+};

@@ -1,0 +1,76 @@
+#pragma once
+
+#include "reportdef/fieldmgr/RDFieldDefinition.h"
+#include "reportdef/fieldmgr/RDFieldUse.h"
+
+// A value that the engine gives: page numbers, dates, the title of the report and so on. There is one field for a kind.
+class RDSpecialVarFieldDefinition final : public RDFieldDefinition {
+public:
+    static const KTRuntimeClass runtimeClass;
+    static constexpr RDFieldKind kindCode = RDFieldKind::specialVar;
+
+    enum Kind : std::int32_t {
+        printDate = 0,
+        printTime = 1,
+        modificationDate = 2,
+        modificationTime = 3,
+        dataDate = 4,
+        dataTime = 5,
+        recordNumber = 6,
+        pageNumber = 7,
+        groupNumber = 8,
+        totalPageCount = 9,
+        reportTitle = 10,
+        reportComments = 11,
+        recordSelection = 12,
+        groupSelection = 13,
+        fileName = 14,
+        fileAuthor = 15,
+        fileCreationDate = 16,
+        pageNofM = 17,
+        horizontalPageNumber = 18, // from here on unknown to old readers
+        currentUserName = 19,
+        currentUserID = 20,
+        currentTimeZone = 21,
+        printTimeZone = 22,
+        dataTimeZone = 23,
+        contentLocale = 24,
+        selectionLocale = 25,
+    };
+    static constexpr std::size_t kindCount = 26;
+
+    RDSpecialVarFieldDefinition(RDFieldManager*, std::int32_t kind = 0); // numbers from files may lie beyond the table
+
+    const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
+    RDFieldKind getFieldKindCode() const override { return kindCode; }
+    FLFieldKind getFieldKind() const override { return FLFieldKind::specialVariable; }
+    int getSpecialVariableKind() const override { return m_kind; }
+
+    bool isConstant() const override;
+    bool isPrintTime() const override;
+    bool isEqual(const KTObject&) const override;
+    KTString getDisplayName() const override;
+    KTString getLookupName() const override { return getFormulaName(); }
+    KTString getFormulaForm() const override; // PageNumber, without braces
+
+    void dependeeChanged(KTObject& sender, std::uint16_t code, void* data) override;
+
+    const KTRecordLayout& getLayout() const override { return layout(); }
+    const KTRecordLayout* getPageLayout() const override;
+    static const KTRecordLayout& layout();
+
+protected:
+    // "Page 3 of 7" keeps the page number and the total page count as it is kept itself.
+    void onUse(bool isUsed) override;
+    void onHold(bool isHeld) override;
+
+private:
+    std::int32_t getKind() const { return m_kind; }
+    void setKind(std::int32_t kind);
+    template <typename Handle>
+    void followPageNumbers(std::vector<Handle>&, bool isOn);
+
+    std::int32_t m_kind;
+    std::vector<RDFieldUse<>> m_used; // with this field
+    std::vector<RDFieldHold<>> m_held;
+};

@@ -1,0 +1,142 @@
+#pragma once
+
+#include "reportdef/fieldmgr/RDFieldDefinition.h"
+#include "reportdef/fieldmgr/RDFieldUse.h"
+#include "reportdef/fieldmgr/RDFollowed.h"
+#include "reportdef/fieldmgr/RDSummarySettings.h"
+
+// What summaries and running totals share: an operation over the values of a field.
+class RDSummaryFieldDefinitionBase : public RDFieldDefinition {
+public:
+    static const KTRuntimeClass runtimeClass;
+
+    RDSummaryFieldDefinitionBase(RDFieldManager*, const RDSummarySettings&);
+
+    const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
+
+    RDFieldDefinition* getSummarizedField() const override { return m_field.get(); }
+    RDFieldDefinition* getSecondField() const { return m_secondField.get(); }
+    RDSummaryOperation getOperation() const { return m_operation; }
+    std::uint16_t getOperationParameter() const { return m_parameter; }
+    bool isPercentage() const { return m_isPercentage; }
+    std::uint16_t getPercentageLevel() const { return m_percentageLevel; }
+    std::int32_t getCrossTabAxis() const { return m_crossTabAxis; }
+    std::int32_t getHierarchicalType() const { return m_hierarchicalType; }
+    virtual RDSummarySettings getSettings() const;
+
+    virtual void setSummarizedField(RDFieldDefinition* field) { m_field.set(field); }
+    void setSecondField(RDFieldDefinition* field) { m_secondField.set(field); }
+    virtual void setOperation(RDSummaryOperation, bool recompute);
+    void setOperationParameter(std::uint16_t parameter) { m_parameter = parameter; }
+    void setHierarchicalType(std::int32_t type) { m_hierarchicalType = type; }
+    void updateValueType(); // and tells the dependents when it changed
+
+    bool isPrintTime() const override { return true; }
+    KTCode recomputeValueType() override;
+    KTString getFormulaForm() const override; // "Sum ({Orders.Amount}", to be closed by the classes below
+    bool comparesStringValues() const override;
+    bool isSingleUseField() const override;
+    bool isTemplateField() const override;
+    void visitFields(RDFieldVisit&) override;
+    void dependeeChanged(KTObject& sender, std::uint16_t code, void* data) override;
+
+    static const KTRecordLayout& layout();
+
+protected:
+    void tellUsersOfEnd(); // it has lost what it is about. Afterwards it may be gone
+    // "Sum of Orders.Amount"; the names as the caller writes fields. Empty without a field.
+    KTString makeSummaryText(const KTString& fieldName, const KTString& secondFieldName) const;
+    KTString makePercentageStart() const; // "PercentOfSum ("; empty for operations that have no percentages
+    bool isShownAsPercentage() const { return m_isPercentage || hasCrossTabAxis(); }
+
+private:
+    std::pair<RDValueType, std::uint32_t> getResultType() const;
+    // Running totals keep theirs in a place of their own, and write false here.
+    virtual bool getStoredPercentageFlag() const { return m_isPercentage; }
+    void setStoredPercentageFlag(bool isPercentage) { m_isPercentage = isPercentage; }
+    bool hasCrossTabAxis() const { return m_crossTabAxis != 0; }
+
+    RDFieldUse<> m_field {*this};
+    RDFieldUse<> m_secondField {*this};
+    RDSummaryOperation m_operation;
+    std::uint16_t m_parameter;
+    std::uint16_t m_percentageLevel;
+    std::int32_t m_crossTabAxis;
+    std::int32_t m_hierarchicalType;
+
+protected:
+    bool m_isPercentage;
+};
+
+// The conditions that a chart on detail records groups by. Its summaries ask for them.
+class RDSummaryOwner {
+public:
+    virtual std::size_t getConditionCount() const = 0;
+    virtual RDFieldDefinition* getConditionField(std::size_t index) const = 0; // null past the end
+
+protected:
+    ~RDSummaryOwner() = default;
+};
+
+// A summary of the report, of a group, of a cross-tab or of a chart. It lives as long as it is used or held.
+class RDSummaryFieldDefinition final : public RDSummaryFieldDefinitionBase {
+public:
+    static const KTRuntimeClass runtimeClass;
+    static constexpr RDFieldKind kindCode = RDFieldKind::summary;
+
+    enum class Location : std::int32_t { crossTab = 0, group = 1, valueGrid = 2 };
+
+    RDSummaryFieldDefinition(RDFieldManager*, const RDSummarySettings&);
+    // Of a chart, which owns it: such summaries never stand in the manager's list.
+    RDSummaryFieldDefinition(RDFieldManager*, const RDSummarySettings&, RDSummaryOwner&);
+
+    const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
+    RDFieldKind getFieldKindCode() const override { return kindCode; }
+    FLFieldKind getFieldKind() const override { return FLFieldKind::summary; }
+
+    Location getLocation() const { return m_location; }
+    RDAreaPair* getGroup() const { return m_group.get(); }
+    RDCrossTab* getCrossTab() const { return m_crossTab.get(); }
+    void setOwner(RDSummaryOwner*); // after a chart was loaded
+    RDSummarySettings getSettings() const override;
+    KTCode resolveLocation(); // after loading, when the groups are there
+    std::int16_t getGroupLevel() const; // -1 without a group
+    bool hasGroupCondition() const;
+    // Whether its value is known at a place of the report.
+    bool isAvailableAt(std::int32_t areaPairKind, std::uint16_t groupIndex, bool always) const;
+
+    bool isEqual(const KTObject&) const override;
+    KTString getFormulaName() const override;
+    KTString getDisplayName() const override;
+    KTString getLookupName() const override { return getDisplayName(); }
+    KTString getSummaryName() const;
+    KTString getFormulaForm() const override; // Sum ({Orders.Amount}, {Orders.Date}, "monthly")
+    KTString getDescriptiveName() const override { return getDescriptiveName(false); }
+    KTString getDescriptiveName(bool onlyField) const;
+    KTString getQualifiedName() const override;
+    KTString getPercentageNumeratorForm() const;
+    KTString getPercentageDenominatorForm() const;
+    void dependeeChanged(KTObject& sender, std::uint16_t code, void* data) override;
+
+    const KTRecordLayout& getLayout() const override { return layout(); }
+    const KTRecordLayout* getPageLayout() const override;
+    static const KTRecordLayout& layout();
+
+protected:
+    void onUnneeded() override;
+
+private:
+    KTString makeName(const KTString& fieldName) const;
+    // What the groups are made of in which the total stands, or the one that it is a percentage of.
+    std::vector<RDFieldDefinition*> getConditionFields(bool ofWhole) const;
+    KTString makeTotalForm(const RDFieldDefinition* conditionField) const;
+    void setStoredLocation(Location location) { m_location = location; }
+    std::uint16_t getStoredLocationIndex() const;
+    void setStoredLocationIndex(std::uint16_t index) { m_locationIndex = index; }
+
+    RDFollowed<RDAreaPair> m_group {*this};
+    RDFollowed<RDCrossTab> m_crossTab {*this};
+    RDSummaryOwner* m_owner = nullptr;
+    Location m_location = Location::group;
+    std::uint16_t m_locationIndex = 0; // as stored, until the location is resolved
+};

@@ -1,0 +1,274 @@
+// Operations over the values of a field: what they give, what they are called, and how they are stored.
+#include "ktlib/module/KTAlert.h"
+#include "messages/definition.h"
+#include "reportdef/fieldmgr/RDFieldReferences.h"
+#include "reportdef/fieldmgr/RDSummaryFieldDefinition.h"
+#include "reportdef/fieldmgr/RDValueTypes.h"
+#include "reportdef/report/RDRecordFields.h"
+
+const KTRuntimeClass RDSummaryFieldDefinitionBase::runtimeClass {"RDSummaryFieldDefinitionBase",
+    sizeof(RDSummaryFieldDefinitionBase), KTRuntimeClass::notArchived, &RDFieldDefinition::runtimeClass, nullptr};
+
+// --- Operations
+
+namespace {
+
+enum class Result : std::uint8_t {
+    number,
+    amount, // currency stays what it is
+    value, // one of the values
+    count,
+    text,
+    asField,
+};
+enum class Argument : std::uint8_t { none, number, field };
+
+struct OperationRow {
+    KTCode name;
+    const char16_t* form; // null: formulas can't write it
+    const char16_t* percentageForm;
+    Result result;
+    Argument argument = Argument::none;
+};
+
+} // namespace
+
+static const OperationRow* findRow(RDSummaryOperation operation)
+{
+    static constexpr OperationRow rows[] = {
+        {codes::sumOf, u"Sum (", u"PercentOfSum (", Result::amount},
+        {codes::averageOf, u"Average (", u"PercentOfAverage (", Result::amount},
+        {codes::varianceOf, u"Variance (", nullptr, Result::number},
+        {codes::standardDeviationOf, u"StdDev (", nullptr, Result::amount},
+        {codes::maximumOf, u"Maximum (", u"PercentOfMaximum (", Result::value},
+        {codes::minimumOf, u"Minimum (", u"PercentOfMinimum (", Result::value},
+        {codes::countOf, u"Count (", u"PercentOfCount (", Result::count},
+        {codes::populationVarianceOf, u"PopulationVariance (", nullptr, Result::number},
+        {codes::populationDeviationOf, u"PopulationStdDev (", nullptr, Result::amount},
+        {codes::distinctCountOf, u"DistinctCount (", u"PercentOfDistinctCount (", Result::count},
+        {codes::correlationOf, u"Correlation (", nullptr, Result::number, Argument::field},
+        {codes::covarianceOf, u"Covariance (", nullptr, Result::number, Argument::field},
+        {codes::weightedAverageOf, u"WeightedAverage (", nullptr, Result::amount, Argument::field},
+        {codes::medianOf, u"Median (", nullptr, Result::amount},
+        {codes::percentileOf, u"PthPercentile (", nullptr, Result::amount, Argument::number},
+        {codes::nthLargestOf, u"NthLargest (", nullptr, Result::value, Argument::number},
+        {codes::nthSmallestOf, u"NthSmallest (", nullptr, Result::value, Argument::number},
+        {codes::modeOf, u"Mode (", nullptr, Result::value},
+        {codes::nthMostFrequentOf, u"NthMostFrequent (", nullptr, Result::value, Argument::number},
+        {codes::summaryPlaceholder, nullptr, nullptr, Result::text},
+    };
+    auto index = static_cast<std::size_t>(operation);
+    return index < std::size(rows) ? &rows[index] : nullptr;
+}
+
+static const OperationRow& rowOf(RDSummaryOperation operation)
+{
+    static constexpr OperationRow unknown {{}, nullptr, nullptr, Result::asField};
+    const OperationRow* row = findRow(operation);
+    return row ? *row : unknown;
+}
+
+// --- Fields and settings
+
+RDSummaryFieldDefinitionBase::RDSummaryFieldDefinitionBase(RDFieldManager* manager, const RDSummarySettings& settings)
+    : RDFieldDefinition(manager)
+    , m_operation(settings.operation)
+    , m_parameter(settings.parameter)
+    , m_percentageLevel(settings.percentageLevel)
+    , m_crossTabAxis(settings.crossTabAxis)
+    , m_hierarchicalType(settings.hierarchicalType)
+    , m_isPercentage(settings.isPercentage)
+{
+    m_secondField.set(settings.secondField);
+    m_field.set(settings.field);
+}
+
+RDSummarySettings RDSummaryFieldDefinitionBase::getSettings() const
+{
+    return {
+        .field = m_field.get(),
+        .operation = m_operation,
+        .secondField = m_secondField.get(),
+        .parameter = m_parameter,
+        .isPercentage = m_isPercentage,
+        .percentageLevel = m_percentageLevel,
+        .crossTabAxis = m_crossTabAxis,
+        .hierarchicalType = m_hierarchicalType,
+    };
+}
+
+void RDSummaryFieldDefinitionBase::setOperation(RDSummaryOperation operation, bool recompute)
+{
+    m_operation = operation;
+    if (recompute)
+        updateValueType();
+}
+
+void RDSummaryFieldDefinitionBase::tellUsersOfEnd()
+{
+    RDFieldHold<> self(this); // they give up the last use
+    changed(goingAway);
+}
+
+void RDSummaryFieldDefinitionBase::dependeeChanged(KTObject& sender, std::uint16_t code, void* data)
+{
+    RDFieldDefinition::dependeeChanged(sender, code, data);
+    if (&sender != m_field.get() && &sender != m_secondField.get())
+        return;
+
+    if (code == goingAway) {
+        m_field.set(nullptr);
+        m_secondField.set(nullptr);
+        tellUsersOfEnd();
+    } else if (code == valueTypeChanged || code == valueSizeChanged) {
+        Result result = rowOf(m_operation).result;
+        bool needsNumbers = result == Result::number || result == Result::amount;
+        RDValueType type = static_cast<RDFieldDefinition&>(sender).getValueType();
+        if (isMemoType(type) || (needsNumbers && !isNumericType(type))) {
+            m_operation = RDSummaryOperation::count;
+            m_parameter = 0;
+            m_secondField.set(nullptr);
+        }
+        updateValueType();
+    }
+}
+
+// --- Value type
+
+std::pair<RDValueType, std::uint32_t> RDSummaryFieldDefinitionBase::getResultType() const
+{
+    const OperationRow& row = rowOf(m_operation);
+    if (!m_field || row.result == Result::text)
+        return {RDValueType::string, mostTextBytes};
+
+    RDValueType type = m_field->getValueType();
+    bool isOwnType = row.result == Result::asField || (row.result == Result::value && !isNumericType(type));
+    if (row.percentageForm && isShownAsPercentage())
+        type = RDValueType::number;
+    else if (isOwnType)
+        return {type, m_field->getValueSize()};
+    else if (row.result == Result::count) // counts that were unsigned stay so
+        type = getValueType() == RDValueType::int32u ? RDValueType::int32u : RDValueType::int32s;
+    else if (row.result == Result::number || type != RDValueType::currency)
+        type = RDValueType::number;
+    return {type, getFixedValueSize(type)};
+}
+
+KTCode RDSummaryFieldDefinitionBase::recomputeValueType()
+{
+    auto [type, size] = getResultType();
+    storeValueType(type, size);
+    return success;
+}
+
+void RDSummaryFieldDefinitionBase::updateValueType()
+{
+    RDValueType oldType = getValueType();
+    std::uint32_t oldSize = getValueSize();
+    (void)recomputeValueType(); // always succeeds
+    if (oldType != getValueType())
+        changed(valueTypeChanged, &oldType);
+    else if (oldSize != getValueSize())
+        changed(valueSizeChanged, &oldSize);
+}
+
+// --- What it is built on
+
+bool RDSummaryFieldDefinitionBase::comparesStringValues() const
+{
+    return m_field && m_field->getValueType() == RDValueType::string && rowOf(m_operation).result == Result::value;
+}
+
+// A walk that has an end, also when a formula is built on its own total.
+bool RDSummaryFieldDefinitionBase::isSingleUseField() const
+{
+    if (!m_field)
+        return false;
+    RDFieldVisit visit;
+    visit.throughSummaries = true;
+    m_field->visitFields(visit);
+    return std::ranges::any_of(visit.fields,
+        [](const RDFieldDefinition* field) { return field->isDatabaseField() && field->isSingleUseField(); });
+}
+
+bool RDSummaryFieldDefinitionBase::isTemplateField() const { return m_field && m_field->isTemplateField(); }
+
+void RDSummaryFieldDefinitionBase::visitFields(RDFieldVisit& visit)
+{
+    if (!visit.enter(*this) || !visit.throughSummaries)
+        return;
+    for (RDFieldDefinition* field : {m_field.get(), m_secondField.get()}) {
+        if (field)
+            field->visitFields(visit);
+    }
+}
+
+// --- Texts
+
+KTString RDSummaryFieldDefinitionBase::getFormulaForm() const
+{
+    const OperationRow* row = findRow(m_operation);
+    if (!row)
+        InternalError(u"RDSummaryFieldDefinition::getFormulaForm", u"Unknown summary operation");
+    KTString field = m_field ? m_field->getFormulaForm() : KTString();
+    if (!row || !row->form || field.isEmpty())
+        return {};
+
+    KTString form = row->form;
+    if (row->argument == Argument::number) {
+        dumpValue(form, m_parameter);
+        form += u", ";
+    }
+    form += field;
+    if (row->argument == Argument::field)
+        form += u", " + (m_secondField ? m_secondField->getFormulaForm() : KTString());
+    return form;
+}
+
+KTString RDSummaryFieldDefinitionBase::makePercentageStart() const
+{
+    const OperationRow& row = rowOf(m_operation);
+    if (!row.percentageForm)
+        InternalError(u"RDSummaryFieldDefinition::getFormulaForm", u"Unknown summary operation");
+    return row.percentageForm;
+}
+
+KTString RDSummaryFieldDefinitionBase::makeSummaryText(const KTString& fieldName, const KTString& secondFieldName) const
+{
+    const OperationRow* row = findRow(m_operation);
+    KTString text;
+    if (!row || !m_field || fieldName.isEmpty())
+        return text;
+
+    if (row->argument == Argument::number)
+        text.loadMessage(row->name, {std::int64_t {m_parameter}, fieldName});
+    else
+        text.loadMessage(row->name, {fieldName, secondFieldName});
+    if (hasCrossTabAxis() || (m_isPercentage && row->argument == Argument::none)) {
+        KTString whole = text;
+        text.loadMessage(codes::percentageOf, {whole});
+    }
+    return text;
+}
+
+// --- Storage
+
+const KTRecordLayout& RDSummaryFieldDefinitionBase::layout()
+{
+    using Base = RDSummaryFieldDefinitionBase;
+    static constexpr KTRecordField fields[] = {
+        baseRecord<Base, RDFieldDefinition>("field"),
+        stored<&Base::m_operation>("operation"),
+        reserved<std::int32_t {0}>(),
+        stored<&Base::m_parameter>("parameter"),
+        fieldReference<&Base::m_field>("summarized"),
+        fieldReference<&Base::m_secondField>("second"),
+        exchanged<&Base::getStoredPercentageFlag, &Base::setStoredPercentageFlag>("isPercentage"),
+        onlyIf<&Base::getStoredPercentageFlag>(stored<&Base::m_percentageLevel>("percentageLevel")),
+        stored<&Base::m_hierarchicalType>("hierarchicalType"),
+        stored<&Base::m_crossTabAxis>("crossTabAxis"),
+        onlyIf<&Base::hasCrossTabAxis>(stored<&Base::m_percentageLevel>("crossTabLevel")),
+    };
+    static constexpr KTRecordLayout layout {.type = 126, .version = 0x0700, .level = 4, .fields = fields};
+    return layout;
+}

@@ -1,0 +1,47 @@
+#pragma once
+
+#include "reportdef/Forward.h"
+
+#include <cstdint>
+
+enum class RDSummaryOperation : std::int32_t {
+    sum = 0,
+    average = 1,
+    sampleVariance = 2,
+    sampleStandardDeviation = 3,
+    maximum = 4,
+    minimum = 5,
+    count = 6,
+    populationVariance = 7,
+    populationStandardDeviation = 8,
+    distinctCount = 9,
+    correlation = 10,
+    covariance = 11,
+    weightedAverage = 12,
+    median = 13,
+    percentile = 14,
+    nthLargest = 15,
+    nthSmallest = 16,
+    mode = 17,
+    nthMostFrequent = 18,
+    placeholder = 19,
+};
+
+// Which summary is meant. Numbers from files may lie beyond the enumeration.
+struct RDSummarySettings {
+    // Where it is summed up: at most one of them. None is a summary without a place.
+    RDAreaPair* group = nullptr; // or the whole report
+    RDCrossTab* crossTab = nullptr;
+
+    RDFieldDefinition* field = nullptr;
+    RDSummaryOperation operation = RDSummaryOperation::sum;
+    RDFieldDefinition* secondField = nullptr; // of correlation, covariance and weighted average
+    std::uint16_t parameter = 0; // N or P
+    bool isPercentage = false;
+    std::uint16_t percentageLevel = 0; // the group level whose total is the whole
+    std::int32_t crossTabAxis = 0; // of percentages in a cross-tab: 1 of the columns, else of the rows; 0: none
+    std::int32_t hierarchicalType = 0; // 1: across the hierarchy
+
+    // The same summary. The percentage level counts only where it says something.
+    bool isSameAs(const RDSummarySettings&) const;
+};

@@ -1,0 +1,85 @@
+#include "reportdef/fieldmgr/RDTypedValue.h"
+
+#include "ktlib/archive/KTRecordArchive.h"
+#include "ktlib/base/KTError.h"
+#include "messages/ktlib.h"
+#include "reportdef/fieldmgr/RDValueTypes.h"
+
+#include <cstring>
+
+RDValueBytes textToValueBytes(std::u16string_view text)
+{
+    RDValueBytes bytes((text.size() + 1) * sizeof(char16_t));
+    std::memcpy(bytes.data(), text.data(), text.size() * sizeof(char16_t));
+    return bytes;
+}
+
+KTString readText(std::span<const std::byte> bytes)
+{
+    std::u16string text(bytes.size() / sizeof(char16_t), u'\0');
+    std::memcpy(text.data(), bytes.data(), text.size() * sizeof(char16_t));
+    text.resize(std::min(text.find(u'\0'), text.size()));
+    return text;
+}
+
+KTCode storeValueOfType(KTRecordArchive& archive, RDValueType type, std::span<const std::byte> bytes)
+{
+    if (bytes.empty())
+        return archive.store(std::uint32_t {0});
+    if (isTextType(type)) {
+        KTString text = readText(bytes);
+        TRY(archive.store(static_cast<std::uint32_t>(text.getNCHARCount() + 1)));
+        return archive.store(text);
+    }
+    std::uint32_t size = getFixedValueSize(type);
+    if (size == 0 || bytes.size() != size)
+        return KTRStoreError(codes::notSupported);
+    TRY(archive.store(size));
+    return archive.storeBlock(bytes.data(), size);
+}
+
+KTResult<RDValueBytes> loadValueOfType(KTRecordArchive& archive, RDValueType type)
+{
+    std::uint32_t length = 0;
+    TRY(archive.load(length));
+    if (length == 0)
+        return RDValueBytes();
+    if (isTextType(type)) {
+        KTString text; // with a length of its own, which is the one that counts
+        TRY(archive.load(text));
+        if (text.string().size() * sizeof(char16_t) >= mostTextBytes)
+            return KTRStoreError(codes::versionMismatch);
+        return textToValueBytes(text);
+    }
+    if (length != getFixedValueSize(type))
+        return KTRStoreError(codes::versionMismatch);
+    RDValueBytes bytes(length);
+    TRY(archive.loadBlock(bytes.data(), length));
+    return bytes;
+}
+
+double valueToDouble(RDValueType type, const void* value)
+{
+    auto read = [&]<typename T>(T) {
+        return static_cast<double>(readValue<T>({static_cast<const std::byte*>(value), sizeof(T)}));
+    };
+    switch (type) {
+    case RDValueType::int8s:
+        return read(std::int8_t()) * 100;
+    case RDValueType::int8u:
+        return read(std::uint8_t()) * 100;
+    case RDValueType::int16s:
+        return read(std::int16_t()) * 100;
+    case RDValueType::int16u:
+        return read(std::uint16_t()) * 100;
+    case RDValueType::int32s:
+        return read(std::int32_t()) * 100;
+    case RDValueType::int32u:
+        return read(std::uint32_t()) * 100;
+    case RDValueType::number:
+    case RDValueType::currency:
+        return read(double());
+    default:
+        return 0;
+    }
+}

@@ -1,0 +1,243 @@
+#include "reportdef/format/RDFieldFormat.h"
+
+#include "ktlib/base/KTError.h"
+#include "messages/ktlib.h"
+#include "reportdef/fieldmgr/RDEvaluation.h"
+#include "reportdef/fieldmgr/RDValueTypes.h"
+#include "reportdef/format/instances/RDDefaultFieldFormats.h"
+
+// --- The parts
+
+const void* RDFieldFormatPart::getPlainValues() const { return findIn(m_whole.get()); }
+
+void* RDFieldFormatPart::changePlainValues() { return const_cast<void*>(findIn(m_whole.change())); }
+
+static constexpr std::uint32_t dateOfLocaleKind = 16;
+
+static constexpr std::uint16_t commonReferences[] = {1};
+static constexpr std::uint16_t numericReferences[] = {2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 79};
+static constexpr std::uint16_t booleanReferences[] = {15};
+static constexpr std::uint16_t dateReferences[] = {
+    17, 18, 19, 20, 23, dateOfLocaleKind, 71, 72, 73, 21, 22, 74, 24, 75, 78};
+static constexpr std::uint16_t timeReferences[] = {25, 26, 27, 28, 29, 30, 31, 32, 33};
+static constexpr std::uint16_t dateTimeReferences[] = {34, 35};
+static constexpr std::uint16_t stringReferences[] = {36, 37, 38, 39, 40, 77, 90};
+
+static constexpr RDFormatRecord commonRecord {241, 2, &RDCommonFieldFormatInstance::layout, commonReferences};
+static constexpr RDFormatRecord numericRecord {249, 2, &RDNumericFieldFormatInstance::layout, numericReferences};
+static constexpr RDFormatRecord booleanRecord {239, 2, &RDBooleanFieldFormatInstance::layout, booleanReferences};
+static constexpr RDFormatRecord dateRecord {243, 4, &RDDateFieldFormatInstance::layout, dateReferences};
+static constexpr RDFormatRecord timeRecord {247, 2, &RDTimeFieldFormatInstance::layout, timeReferences};
+static constexpr RDFormatRecord dateTimeRecord {245, 2, &RDDateTimeFieldFormatInstance::layout, dateTimeReferences};
+static constexpr RDFormatRecord stringRecord {251, 2, &RDStringFieldFormatInstance::layout, stringReferences};
+
+std::array<RDFieldFormatPart*, 8> RDFieldFormat::getParts()
+{
+    return {&common, &currency, &number, &boolean, &date, &time, &dateTime, &string};
+}
+
+std::array<const RDFieldFormatPart*, 8> RDFieldFormat::getParts() const
+{
+    return {&common, &currency, &number, &boolean, &date, &time, &dateTime, &string};
+}
+
+std::array<const RDFieldFormatPart*, 3> RDFieldFormat::getPartsOfType(RDValueType type) const
+{
+    if (type == RDValueType::currency)
+        return {&currency};
+    if (isNumericType(type))
+        return {&number};
+    if (isTextType(type))
+        return {&string};
+    switch (type) {
+    case RDValueType::boolean:
+        return {&boolean};
+    case RDValueType::date:
+        return {&date};
+    case RDValueType::time:
+        return {&time};
+    case RDValueType::dateTime:
+        return {&dateTime, &date, &time};
+    default:
+        return {};
+    }
+}
+
+RDFormatOptionsBase* RDFieldFormat::getPart(std::uint32_t formattingKind, RDValueType type)
+{
+    if (type == RDValueType::currency && currency.getFamily() == getFormattingFormulaFamily(formattingKind))
+        return &currency;
+    for (RDFieldFormatPart* part : getParts()) {
+        if (part != &currency && part->getFamily() == getFormattingFormulaFamily(formattingKind))
+            return part;
+    }
+    return nullptr;
+}
+
+// --- Values
+
+// Most formats begin with the same ones, and many keep them.
+static const RDFieldFormat::Values& getFirstValues()
+{
+    static const RDFieldFormat::Values values = std::make_shared<RDFieldFormatInstance>();
+    return values;
+}
+
+RDFieldFormat::RDFieldFormat()
+    : RDFieldFormat(getFirstValues())
+{
+}
+
+RDFieldFormat::RDFieldFormat(Values values)
+    : common(*this, &RDFieldFormatInstance::common, RDFormatFamily::common, commonRecord)
+    , number(*this, &RDFieldFormatInstance::number, RDFormatFamily::number, numericRecord)
+    , currency(*this, &RDFieldFormatInstance::currency, RDFormatFamily::number, numericRecord)
+    , boolean(*this, &RDFieldFormatInstance::boolean, RDFormatFamily::boolean, booleanRecord)
+    , date(*this, &RDFieldFormatInstance::date, RDFormatFamily::date, dateRecord)
+    , time(*this, &RDFieldFormatInstance::time, RDFormatFamily::time, timeRecord)
+    , dateTime(*this, &RDFieldFormatInstance::dateTime, RDFormatFamily::dateTime, dateTimeRecord)
+    , string(*this, &RDFieldFormatInstance::string, RDFormatFamily::string, stringRecord)
+    , m_values(std::move(values))
+{
+}
+
+RDFieldFormat::RDFieldFormat(const RDFieldFormat& other)
+    : RDFieldFormat(other.m_values)
+{
+    *this = other;
+}
+
+RDFieldFormat& RDFieldFormat::operator=(const RDFieldFormat& other)
+{
+    m_values = other.m_values;
+    std::array<RDFieldFormatPart*, 8> parts = getParts();
+    std::array<const RDFieldFormatPart*, 8> otherParts = other.getParts();
+    for (std::size_t i = 0; i < parts.size(); ++i)
+        parts[i]->copyFormulas(*otherParts[i]);
+    return *this;
+}
+
+RDFieldFormatInstance& RDFieldFormat::change()
+{
+    if (m_values.use_count() > 1)
+        m_values = std::make_shared<RDFieldFormatInstance>(*m_values);
+    return const_cast<RDFieldFormatInstance&>(*m_values); // made here, and nobody else's
+}
+
+void RDFieldFormat::markCustomised(RDValueType type)
+{
+    common.change().useSystemDefaults = false;
+    if (type == RDValueType::date || type == RDValueType::time || type == RDValueType::dateTime)
+        date.change().windowsDefaultType = vxNotUsingWindowsDefaults;
+}
+
+// --- Formulas
+
+static const RDDateFieldFormatInstance& followLocale(const RDDateFieldFormatInstance& date)
+{
+    const RDDefaultFieldFormats& defaults = RDDefaultFieldFormats::getInstance();
+    switch (date.windowsDefaultType) {
+    case vxUseWindowsLongDate:
+        return defaults.getLocaleLongDateFormats().date;
+    case vxUseWindowsShortDate:
+        return defaults.getLocaleFormats().date;
+    default:
+        return date;
+    }
+}
+
+KTResult<RDFieldFormat::Values> RDFieldFormat::evaluateConditionFormulas(
+    const RDEvaluation& evaluation, RDValueType type) const
+{
+    std::array<const RDFieldFormatPart*, 3> typedParts = getPartsOfType(type);
+    if (!typedParts[0])
+        return KTRStoreError(codes::notSupported);
+    if (!evaluation.record)
+        return m_values;
+
+    std::shared_ptr<RDFieldFormatInstance> changed;
+    auto change = [&]() -> RDFieldFormatInstance& {
+        if (!changed)
+            changed = std::make_shared<RDFieldFormatInstance>(*m_values);
+        return *changed;
+    };
+    auto evaluate = [&](const RDFieldFormatPart& part) -> KTCode {
+        const RDConditionFormulas& formulas = part.getFormulas();
+        if (formulas.isEmpty())
+            return success;
+        RDFormatChanges changes;
+        TRY(formulas.evaluate(evaluation, part.getPlainValues(), changes));
+        if (!changes.isEmpty())
+            changes.applyTo(const_cast<void*>(part.findIn(change())));
+        return success;
+    };
+    TRY(evaluate(common));
+    for (const RDFieldFormatPart* part : typedParts) {
+        if (part)
+            TRY(evaluate(*part));
+    }
+
+    // A formula that asks for a date of the locale gets it whole.
+    const RDFormulaFieldDefinition* dateOfLocale = date.getFormulas().get(dateOfLocaleKind);
+    bool hasDate = type == RDValueType::date || type == RDValueType::dateTime;
+    if (hasDate && dateOfLocale && dateOfLocale->hasCode()) {
+        const RDDateFieldFormatInstance& current = changed ? changed->date : m_values->date;
+        const RDDateFieldFormatInstance& wanted = followLocale(current);
+        if (current != wanted)
+            change().date = wanted;
+    }
+    return changed ? Values(std::move(changed)) : m_values;
+}
+
+KTCode RDFieldFormat::attachConditionFormulas(RDFieldDefinition* formattedField)
+{
+    return doWithAll(
+        getParts(), [&](RDFieldFormatPart* part) { return part->attachConditionFormulas(formattedField); });
+}
+
+KTCode RDFieldFormat::attachConditionFormulasToObject(void* owner, RDFieldDefinition* formattedField)
+{
+    return doWithAll(getParts(),
+        [&](RDFieldFormatPart* part) { return part->attachConditionFormulasToObject(owner, formattedField); });
+}
+
+void RDFieldFormat::visitConditionFormulas(RDFieldVisit& visit) const
+{
+    for (const RDFieldFormatPart* part : getParts())
+        part->visitConditionFormulas(visit);
+}
+
+// --- Storage
+
+static constexpr std::uint16_t beginType = 234;
+static constexpr std::uint16_t endType = 235;
+
+// Nothing but the mark that the parts follow, or have ended.
+static constexpr KTRecordLayout markLayout(std::uint16_t type) { return {.type = type, .version = 0x0700, .level = 0}; }
+
+KTCode RDFieldFormat::store(KTRecordArchive& archive, const RDFieldFormatInstance& inPlaceOfItsOwn) const
+{
+    TRY(storeRecord(archive, markLayout(beginType), this));
+    for (const RDFieldFormatPart* part : getParts())
+        TRY(part->storeWith(archive, part->findIn(inPlaceOfItsOwn)));
+    return storeRecord(archive, markLayout(endType), this);
+}
+
+KTCode RDFieldFormat::load(KTRecordArchive& archive)
+{
+    TRY(loadRecord(archive, markLayout(beginType), this));
+    for (RDFieldFormatPart* part : getParts())
+        TRY(part->load(archive));
+    return loadRecord(archive, markLayout(endType), this);
+}
+
+void RDFieldFormat::dump(KTString& out) const
+{
+    static constexpr const char16_t* names[] = {
+        u"common", u"currency", u"number", u"boolean", u"date", u"time", u"dateTime", u"string"};
+    std::array<const RDFieldFormatPart*, 8> parts = getParts();
+    for (std::size_t i = 0; i < parts.size(); ++i) {
+        out += names[i] + std::u16string(u" format:\n");
+        parts[i]->dump(out);
+    }
+}

@@ -1,0 +1,133 @@
+#pragma once
+
+#include "ktlib/base/KTResult.h"
+#include "reportdef/format/RDFormatOptionsBase.h"
+#include "reportdef/format/instances/RDFieldFormatInstance.h"
+
+#include <memory>
+
+class RDFieldFormat;
+
+// One part of a field's format. It looks into the values of the whole.
+class RDFieldFormatPart : public RDFormatOptionsBase {
+public:
+    const void* getPlainValues() const override;
+    void* changePlainValues() override;
+
+protected:
+    RDFieldFormatPart(RDFieldFormat& whole, RDFormatFamily family, std::span<const RDFormatProperty> properties,
+        const RDFormatRecord& record)
+        : RDFormatOptionsBase(family, properties, record)
+        , m_whole(whole)
+    {
+    }
+
+    RDFieldFormat& m_whole;
+
+private:
+    friend class RDFieldFormat;
+    virtual const void* findIn(const RDFieldFormatInstance&) const = 0;
+};
+
+template <typename Instance>
+class RDFieldSubFormat final : public RDFieldFormatPart {
+public:
+    const Instance& get() const;
+    const Instance* operator->() const { return &get(); }
+    Instance& change();
+    void assign(const RDFieldSubFormat& other) // with its formulas
+    {
+        if (this == &other)
+            return;
+        change() = other.get();
+        copyFormulas(other);
+    }
+
+private:
+    friend class RDFieldFormat;
+    RDFieldSubFormat(RDFieldFormat& whole, Instance RDFieldFormatInstance::*part, RDFormatFamily family,
+        const RDFormatRecord& record)
+        : RDFieldFormatPart(whole, family, Instance::getProperties(), record)
+        , m_part(part)
+    {
+    }
+    const void* findIn(const RDFieldFormatInstance& values) const override { return &(values.*m_part); }
+
+    Instance RDFieldFormatInstance::*m_part;
+};
+using RDCommonFieldFormat = RDFieldSubFormat<RDCommonFieldFormatInstance>;
+using RDNumericFieldFormat = RDFieldSubFormat<RDNumericFieldFormatInstance>;
+using RDBooleanFieldFormat = RDFieldSubFormat<RDBooleanFieldFormatInstance>;
+using RDDateFieldFormat = RDFieldSubFormat<RDDateFieldFormatInstance>;
+using RDTimeFieldFormat = RDFieldSubFormat<RDTimeFieldFormatInstance>;
+using RDDateTimeFieldFormat = RDFieldSubFormat<RDDateTimeFieldFormatInstance>;
+using RDStringFieldFormat = RDFieldSubFormat<RDStringFieldFormatInstance>;
+
+// How the values of a field are turned into text, for every type that they may have.
+//
+//   format.number->decimalPlaces              reads
+//   format.number.change().setDecimalPlaces(2) writes
+class RDFieldFormat final {
+public:
+    using Values = std::shared_ptr<const RDFieldFormatInstance>;
+
+    RDFieldFormat();
+    explicit RDFieldFormat(const RDFieldFormatInstance& values)
+        : RDFieldFormat(std::make_shared<RDFieldFormatInstance>(values))
+    {
+    }
+    RDFieldFormat(const RDFieldFormat&); // with clones of the formulas
+    RDFieldFormat& operator=(const RDFieldFormat&);
+
+    RDCommonFieldFormat common;
+    RDNumericFieldFormat number;
+    RDNumericFieldFormat currency;
+    RDBooleanFieldFormat boolean;
+    RDDateFieldFormat date;
+    RDTimeFieldFormat time;
+    RDDateTimeFieldFormat dateTime;
+    RDStringFieldFormat string;
+
+    const RDFieldFormatInstance& get() const { return *m_values; }
+    const Values& getValues() const { return m_values; }
+    RDFieldFormatInstance& change();
+    // The part that formulas of the kind belong to; null for kinds of other formats.
+    RDFormatOptionsBase* getPart(std::uint32_t formattingKind, RDValueType);
+
+    // The values for one value of the type. Without a formula that has something new to say they are the format's own.
+    KTResult<Values> evaluateConditionFormulas(const RDEvaluation&, RDValueType) const;
+
+    KTCode attachConditionFormulas(RDFieldDefinition* formattedField);
+    KTCode attachConditionFormulasToObject(void* owner, RDFieldDefinition* formattedField);
+    void visitConditionFormulas(RDFieldVisit&) const;
+
+    // A host or a user has changed something: the format no longer follows the locale.
+    void markCustomised(RDValueType);
+
+    KTCode store(KTRecordArchive& archive) const { return store(archive, get()); }
+    KTCode store(KTRecordArchive&, const RDFieldFormatInstance& inPlaceOfItsOwn) const; // with the same formulas
+    KTCode load(KTRecordArchive&);
+    void dump(KTString& out) const;
+
+private:
+    explicit RDFieldFormat(Values);
+    std::array<RDFieldFormatPart*, 8> getParts(); // in the order of their records
+    std::array<const RDFieldFormatPart*, 8> getParts() const;
+    std::array<const RDFieldFormatPart*, 3> getPartsOfType(RDValueType) const; // filled with null
+
+    Values m_values;
+};
+
+// For readers of pages. Without the parts of the types they get only how texts are laid out.
+KTCode storeEncapsulated(KTRecordArchive&, const RDFieldFormatInstance&, bool withTypedParts);
+
+template <typename Instance>
+const Instance& RDFieldSubFormat<Instance>::get() const
+{
+    return m_whole.get().*m_part;
+}
+template <typename Instance>
+Instance& RDFieldSubFormat<Instance>::change()
+{
+    return m_whole.change().*m_part;
+}

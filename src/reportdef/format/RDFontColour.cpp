@@ -1,0 +1,257 @@
+#include "reportdef/format/RDFontColour.h"
+
+#include "ktlib/base/KTError.h"
+#include "ktlib/drawing/FontManager.h"
+#include "messages/ktlib.h"
+#include "reportdef/fieldmgr/RDEvaluation.h"
+#include "reportdef/format/RDHighlightingFormulas.h"
+#include "reportdef/format/instances/RDFormatProperty.h"
+#include "reportdef/report/RDRecordFields.h"
+#include "reportdef/report/RDReport.h"
+
+using Attributes = RDFontAttributes;
+
+static constexpr std::uint32_t boldStyle = 1; // bits of the style number
+static constexpr std::uint32_t italicStyle = 2;
+static constexpr std::uint32_t styleCount = 4;
+
+// --- Plain values
+
+const KTFontDesc& RDFontColourInstance::getDescription() const
+{
+    static const KTFontDesc none;
+    return font ? font->getFontDesc() : none;
+}
+
+std::uint32_t RDFontColourInstance::getStyleNumber() const
+{
+    const KTFontDesc& description = getDescription();
+    return (description.isBold() ? boldStyle : 0) | ((description.style & KTFontDesc::italic) != 0 ? italicStyle : 0);
+}
+
+bool RDFontColourInstance::isSameFontColour(const RDFontColourInstance& other) const
+{
+    return colour == other.colour && changedByFormulas == other.changedByFormulas
+        && (font == other.font || getDescription() == other.getDescription());
+}
+
+const KTRecordLayout& RDFontColourInstance::pageLayout()
+{
+    using Font = RDFontColourInstance;
+    static constexpr KTRecordField fields[] = {
+        written<&Font::getMask>("mask"),
+        written<&Font::getFace>("face"),
+        reservedText(),
+        reserved<std::uint8_t {1}>(),
+        written<&Font::getCharacterSet>("characterSet"),
+        written<&Font::getCarriedValue>("value"),
+        writtenCompressed<&Font::getSize>("size"),
+        writtenCompressed<&Font::getSize>("sizeValue"),
+        written<&Font::getStyle>("style"),
+        written<&Font::getWeight>("weight"),
+        stored<&Font::colour>("colour"),
+        flagBits<Font, &Font::isVertical>("flags"),
+        stored<&Font::changedByFormulas>("changedByFormulas"),
+    };
+    static constexpr KTRecordLayout layout {.type = 13, .version = 0x0550, .level = 2, .fields = fields};
+    return layout;
+}
+
+// --- What formulas may change
+
+// In the order in which the formulas are evaluated.
+static constexpr RDFormatProperty properties[] = {
+    property<&Attributes::colour>("colour", 0, {69, 0x200000, 1, 0, UINT32_MAX}),
+    property<&Attributes::size>("size", 0, {81, 0x10000, 31}),
+    property<&Attributes::strikeOut>("strikeOut", 0, {82, 0x20000, 32, 0, 1}),
+    property<&Attributes::underline>("underline", 0, {83, 0x40000, 33, 0, 1}),
+    property<&Attributes::style>("style", 0, {84, 0x80000, 34, 0, UINT32_MAX}),
+    property<&Attributes::name>("name", 0, {85, 0x100000, 35}),
+};
+
+std::span<const RDFormatProperty> Attributes::getProperties() { return properties; }
+
+const KTRecordLayout& Attributes::layout()
+{
+    static constexpr KTRecordField fields[] = {stored<&Attributes::colour>("colour")};
+    static constexpr KTRecordLayout layout {.type = 256, .version = 0x0700, .level = 1, .fields = fields};
+    return layout;
+}
+
+static constexpr std::uint16_t references[] = {69, 81, 82, 83, 84, 85};
+static constexpr RDFormatRecord record {257, 1, &Attributes::layout, references};
+static constexpr KTRecordLayout closingRecord {.type = 258, .version = 0x0700, .level = 0};
+
+// --- The format
+
+RDFontColour::RDFontColour(LogicalFont* font, std::uint32_t colour)
+    : RDHighlightedFormat(properties, RDFormatFamily::fontColour, properties, record)
+    , m_values(std::make_shared<RDFontColourInstance>())
+{
+    setFont(font);
+    setColour(colour);
+}
+
+RDFontColour::RDFontColour(const RDFontColour& other)
+    : RDHighlightedFormat(properties, RDFormatFamily::fontColour, properties, record)
+    , m_values(other.m_values)
+    , m_attributes(other.m_attributes)
+{
+    copyFormulas(other);
+}
+
+RDFontColour& RDFontColour::operator=(const RDFontColour& other)
+{
+    m_values = other.m_values;
+    m_attributes = other.m_attributes;
+    copyFormulas(other);
+    return *this;
+}
+
+RDFontColourInstance& RDFontColour::changeValues()
+{
+    if (m_values.use_count() > 1)
+        m_values = std::make_shared<RDFontColourInstance>(*m_values);
+    return const_cast<RDFontColourInstance&>(*m_values); // made here, and nobody else's
+}
+
+void RDFontColour::setFont(LogicalFont* font)
+{
+    changeValues().font = font;
+    m_attributes.style = m_values->getStyleNumber();
+    m_attributes.size = font ? font->getFontDesc().size * 5.0 : 0; // a twip is 1/20 of a point
+    m_attributes.strikeOut = font && (font->getFontDesc().style & KTFontDesc::strikeOut) != 0;
+    m_attributes.underline = font && (font->getFontDesc().style & KTFontDesc::underline) != 0;
+}
+
+void RDFontColour::setColour(std::uint32_t colour)
+{
+    changeValues().colour = colour;
+    m_attributes.colour = colour;
+}
+
+// --- Formulas
+
+KTResult<RDFontColour::Values> RDFontColour::evaluateConditionFormulas(
+    const RDEvaluation& evaluation, FontManager& fonts) const
+{
+    if (!evaluation.record)
+        return m_values;
+    // Highlighting decides last, and by default keeps what the format's own formulas have given.
+    std::optional<Attributes> changed;
+    for (const RDConditionFormulas* formulas : {&m_formulas, &m_highlighting}) {
+        if (formulas->isEmpty())
+            continue;
+        RDFormatChanges changes;
+        TRY(formulas->evaluate(evaluation, changed ? &*changed : &m_attributes, changes));
+        if (changes.isEmpty())
+            continue;
+        if (!changed)
+            changed = m_attributes;
+        changes.applyTo(&*changed);
+    }
+    return changed ? makeValues(*changed, fonts) : m_values;
+}
+
+// By its exact name; null when no font bears it.
+static const KTFontDesc* findFace(const KTString& name)
+{
+    static const std::unordered_map<KTString, KTFontDesc> faces = [] {
+        std::unordered_map<KTString, KTFontDesc> result;
+        for (KTFontDesc& face : listFontFaces())
+            result.emplace(face.face, std::move(face));
+        return result;
+    }();
+    auto found = faces.find(name);
+    return found == faces.end() ? nullptr : &found->second;
+}
+
+RDFontColour::Values RDFontColour::makeValues(const Attributes& wanted, FontManager& fonts) const
+{
+    auto result = std::make_shared<RDFontColourInstance>(*m_values);
+    result->colour = wanted.colour;
+
+    KTFontDesc difference;
+    if (wanted.name != m_attributes.name) {
+        if (const KTFontDesc* face = findFace(wanted.name))
+            difference.merge(*face, KTFontDesc::faceName | KTFontDesc::characters);
+    }
+    if (wanted.size != m_attributes.size) {
+        constexpr double smallest = 20;
+        constexpr double largest = 0x7FF8;
+        difference.mask |= KTFontDesc::fontSize;
+        difference.size = static_cast<Twips>(std::clamp(wanted.size / 5, smallest, largest));
+    }
+    auto setStyle = [&](std::uint32_t bit, bool isOn) {
+        difference.mask |= bit;
+        difference.style |= isOn ? bit : 0;
+    };
+    if (wanted.strikeOut != m_attributes.strikeOut)
+        setStyle(KTFontDesc::strikeOut, wanted.strikeOut);
+    if (wanted.underline != m_attributes.underline)
+        setStyle(KTFontDesc::underline, wanted.underline);
+    if (wanted.style != m_attributes.style && wanted.style < styleCount) {
+        setStyle(KTFontDesc::italic, (wanted.style & italicStyle) != 0);
+        setStyle(KTFontDesc::bold, (wanted.style & boldStyle) != 0);
+        difference.weight = (wanted.style & boldStyle) != 0 ? KTFontDesc::boldWeight : KTFontDesc::normalWeight;
+    }
+    if (result->font && difference.mask != 0)
+        result->font = fonts.findFont(difference, result->font);
+
+    if (result->colour != m_values->colour)
+        result->changedByFormulas |= RDFontColourInstance::colourChanged;
+    if (result->font != m_values->font)
+        result->changedByFormulas |= RDFontColourInstance::fontChanged;
+    return result;
+}
+
+KTCode RDFontColour::buildHighlightingFormulas(RDFieldManager& manager,
+    std::span<const std::unique_ptr<HighlightingItem>> items, void* owner, RDFieldDefinition* shownField)
+{
+    m_highlighting.clear();
+    RDHighlightingFormulas formulas {m_highlighting, manager, items, owner, shownField};
+    TRY(formulas.add(69, 1, [](const HighlightingItem& item) { return colourToFormulaText(item.fontColour); }));
+    return formulas.add(84, 34, [](const HighlightingItem& item) -> std::optional<KTString> {
+        static constexpr const char16_t* styles[] = {u"vxRegular", u"vxItalic", u"vxBold", u"vxBoldItalic"};
+        bool isKnown = item.fontStyle >= 1 && item.fontStyle <= std::ssize(styles);
+        return isKnown ? std::optional<KTString>(styles[item.fontStyle - 1]) : std::nullopt;
+    });
+}
+
+// --- Storage
+
+KTCode RDFontColour::store(KTRecordArchive& archive) const
+{
+    RDReport* report = RDReport::of(archive);
+    if (!report)
+        return KTRStoreError(codes::notSupported);
+    TRY(RDFormatOptionsBase::store(archive));
+    TRY(report->getFontManager().storeFont(archive, getFont()));
+    return storeRecord(archive, closingRecord, this);
+}
+
+KTCode RDFontColour::load(KTRecordArchive& archive)
+{
+    RDReport* report = RDReport::of(archive);
+    if (!report)
+        return KTRStoreError(codes::notSupported);
+    TRY(RDFormatOptionsBase::load(archive));
+    setColour(m_attributes.colour);
+    LogicalFont* font = nullptr;
+    TRY(report->getFontManager().loadFont(archive, font));
+    setFont(font);
+    return loadRecord(archive, closingRecord, this);
+}
+
+void RDFontColour::dump(KTString& out) const
+{
+    if (const LogicalFont* font = getFont()) {
+        const KTFontDesc& description = font->getFontDesc();
+        out += u"font: " + description.face + u", ";
+        dumpValue(out, std::int64_t {description.size});
+        out += u" twips, style ";
+        dumpValue(out, std::int64_t {m_values->getStyleNumber()});
+        out += u"\n";
+    }
+    RDFormatOptionsBase::dump(out);
+}

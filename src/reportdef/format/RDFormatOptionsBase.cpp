@@ -1,0 +1,163 @@
+#include "reportdef/format/RDFormatOptionsBase.h"
+
+#include "reportdef/fieldmgr/RDFieldReferences.h"
+
+RDFormatOptionsBase::RDFormatOptionsBase(
+    RDFormatFamily family, std::span<const RDFormatProperty> properties, const RDFormatRecord& record)
+    : m_formulas(properties)
+    , m_properties(properties)
+    , m_record(record)
+    , m_family(family)
+    , m_mask(0)
+{
+    for (const RDFormatProperty& property : properties)
+        m_mask |= property.bit | property.formula.bit;
+}
+
+void RDFormatOptionsBase::copyFormulas(const RDFormatOptionsBase& other)
+{
+    m_formulas.copyFrom(other.m_formulas);
+    m_mask = other.m_mask;
+}
+
+void RDFormatOptionsBase::takeFormulas(RDFormatOptionsBase& other)
+{
+    m_formulas = std::move(other.m_formulas);
+    m_mask = other.m_mask;
+}
+
+// --- Formulas by kind
+
+bool RDFormatOptionsBase::isReachable(std::uint32_t formattingKind) const
+{
+    constexpr std::uint32_t lineWidth = 50;
+    constexpr std::uint32_t fillStyle = 51;
+    if (getFormattingFormulaFamily(formattingKind) != m_family || formattingKind == lineWidth
+        || formattingKind == fillStyle)
+        return false;
+    return std::ranges::any_of(m_properties, [&](const RDFormatProperty& property) {
+        return property.formula.kind == formattingKind && property.formula.bit != 0;
+    });
+}
+
+RDFormulaFieldDefinition* RDFormatOptionsBase::getConditionFormula(std::uint32_t formattingKind) const
+{
+    return isReachable(formattingKind) ? m_formulas.get(formattingKind) : nullptr;
+}
+
+void RDFormatOptionsBase::setConditionFormula(RDFormulaFieldDefinition* formula, std::uint32_t formattingKind)
+{
+    if (isReachable(formattingKind))
+        m_formulas.set(formattingKind, formula);
+}
+
+KTCode RDFormatOptionsBase::attachConditionFormulas(RDFieldDefinition* formattedField)
+{
+    return m_formulas.attach(formattedField);
+}
+
+KTCode RDFormatOptionsBase::attachConditionFormulasToObject(void* owner, RDFieldDefinition* formattedField)
+{
+    return m_formulas.attachToObject(owner, formattedField);
+}
+
+void RDFormatOptionsBase::visitConditionFormulas(RDFieldVisit& visit) const { m_formulas.visitFields(visit); }
+
+// --- Properties in common
+
+static bool valuesDiffer(const RDFormatProperty& property, const void* a, const void* b)
+{
+    if (property.getNumber)
+        return property.getNumber(a) != property.getNumber(b);
+    auto textOf = [&](const void* values) -> const KTString& {
+        return *static_cast<const KTString*>(property.field.find(const_cast<void*>(values)));
+    };
+    return textOf(a) != textOf(b);
+}
+
+bool RDFormatOptionsBase::compareProperty(std::uint32_t bit, const RDFormatOptionsBase& other) const
+{
+    if (m_properties.data() != other.m_properties.data())
+        return true;
+    for (const RDFormatProperty& property : m_properties) {
+        if (property.bit == bit && valuesDiffer(property, getPlainValues(), other.getPlainValues()))
+            return true;
+        std::uint16_t kind = property.formula.kind;
+        if (property.formula.bit == bit
+            && RDFormulaFieldDefinition::formulasDiffer(m_formulas.get(kind), other.m_formulas.get(kind)))
+            return true;
+    }
+    return false;
+}
+
+bool RDFormatOptionsBase::differsFrom(std::uint32_t bit, const RDFormatOptionsBase& other) const
+{
+    return hasProperty(bit) && compareProperty(bit, other);
+}
+
+bool RDFormatOptionsBase::keepCommon(std::uint32_t bit, const RDFormatOptionsBase& other)
+{
+    if (!hasProperty(bit) || (other.hasProperty(bit) && !compareProperty(bit, other)))
+        return false;
+    m_mask &= ~bit;
+    for (const RDFormatProperty& property : m_properties) {
+        if (property.formula.bit == bit)
+            m_formulas.set(property.formula.kind, nullptr);
+    }
+    return true;
+}
+
+// --- Storage
+
+static constexpr std::uint16_t recordVersion = 0x0700;
+
+KTCode RDFormatOptionsBase::store(KTRecordArchive& archive) const { return storeWith(archive, getPlainValues()); }
+
+KTCode RDFormatOptionsBase::storeWith(KTRecordArchive& archive, const void* plainValues) const
+{
+    TRY(archive.startRecord(m_record.type, recordVersion, m_record.level));
+    TRY(storeRecord(archive, m_record.values(), plainValues));
+    for (std::uint16_t kind : m_record.references)
+        TRY(storeFieldRef(archive, m_formulas.get(kind)));
+    return archive.endRecord();
+}
+
+// Only formulas of formats that give what the property takes. Others would be renamed, or fail with every record.
+static bool fits(const RDFormulaFieldDefinition& formula, const RDFormatProperty& property)
+{
+    RDValueType type = formula.getValueType();
+    bool isFlag = property.formula.lowest == 0 && property.formula.highest == 1;
+    bool isOfType = property.getNumber ? type == RDValueType::number || (type == RDValueType::boolean && isFlag)
+                                       : type == RDValueType::string;
+    return formula.isFormattingFormula() && isOfType;
+}
+
+KTCode RDFormatOptionsBase::load(KTRecordArchive& archive)
+{
+    std::uint16_t version = recordVersion;
+    std::uint32_t length = 0;
+    TRY(archive.loadNextRecordHeader(m_record.type, version, KTRecordLayout::endOfDocument, length));
+    TRY(loadRecord(archive, m_record.values(), changePlainValues()));
+    for (std::uint16_t kind : m_record.references) {
+        if (archive.getNBytesLeftInRecord() == 0)
+            break; // an older file
+        RDFieldUse<RDFormulaFieldDefinition> formula;
+        TRY(loadFieldRef(archive, formula, RDFormulaFieldDefinition::runtimeClass));
+        auto property = std::ranges::find(
+            m_properties, kind, [](const RDFormatProperty& candidate) { return candidate.formula.kind; });
+        if (property == m_properties.end())
+            continue;
+        if (formula && fits(*formula, *property))
+            formula->setNameFromFormattingFormulaKind(kind);
+        else
+            formula.set(nullptr);
+        m_formulas.set(kind, formula.get());
+    }
+    return archive.skipRestOfRecord();
+}
+
+void RDFormatOptionsBase::dump(KTString& out) const
+{
+    dumpRecord(out, m_record.values(), getPlainValues());
+    m_formulas.dump(out);
+}

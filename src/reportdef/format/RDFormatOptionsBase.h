@@ -1,0 +1,69 @@
+#pragma once
+
+#include "reportdef/format/RDConditionFormulas.h"
+
+// How a family of conditional formats is stored: the record of the plain values, then a reference for each formula.
+struct RDFormatRecord {
+    std::uint16_t type;
+    std::uint16_t level;
+    const KTRecordLayout& (*values)();
+    // Formatting-formula kinds in the order of the references. A kind that the table of properties doesn't have is a
+    // place that stays empty.
+    std::span<const std::uint16_t> references;
+};
+
+// A format whose properties may each have a formula that decides anew for every record: the plain values, and the
+// formulas. This is what all families share; callers that know a formula only by its kind use it as it is.
+//
+// A property is named by its bit in the table: the low half for plain values, the high half for formulas. The mask
+// tells which of them this format has, so that what several formats have in common can be gathered.
+class RDFormatOptionsBase {
+public:
+    virtual ~RDFormatOptionsBase() = default;
+    RDFormatOptionsBase& operator=(const RDFormatOptionsBase&) = delete;
+
+    RDFormatFamily getFamily() const { return m_family; }
+    virtual const void* getPlainValues() const = 0; // the plain struct that the table of properties describes
+    virtual void* changePlainValues() = 0;
+
+    // --- Formulas. Kinds of other families, and those that nobody may set by kind: null, and nothing happens.
+    RDFormulaFieldDefinition* getConditionFormula(std::uint32_t formattingKind) const;
+    virtual void setConditionFormula(RDFormulaFieldDefinition*, std::uint32_t formattingKind);
+    const RDConditionFormulas& getFormulas() const { return m_formulas; }
+    virtual KTCode attachConditionFormulas(RDFieldDefinition* formattedField);
+    virtual KTCode attachConditionFormulasToObject(void* owner, RDFieldDefinition* formattedField);
+    virtual void visitConditionFormulas(RDFieldVisit&) const;
+    // Of a format of the same family: clones of its formulas, or the very same ones, which it loses.
+    void copyFormulas(const RDFormatOptionsBase&);
+    void takeFormulas(RDFormatOptionsBase&);
+
+    // --- Properties in common
+    std::uint32_t getMask() const { return m_mask; }
+    bool hasProperty(std::uint32_t bit) const { return (m_mask & bit) != 0; }
+    bool compareProperty(std::uint32_t bit, const RDFormatOptionsBase& other) const; // true: they differ
+    bool differsFrom(std::uint32_t bit, const RDFormatOptionsBase& other) const; // false when it isn't held here
+    bool differsInOther(std::uint32_t bit, const RDFormatOptionsBase& other) const
+    {
+        return other.differsFrom(bit, *this);
+    }
+    bool keepCommon(std::uint32_t bit, const RDFormatOptionsBase& other); // drops what differs, and tells so
+
+    // --- Storage
+    virtual KTCode store(KTRecordArchive&) const;
+    virtual KTCode load(KTRecordArchive&);
+    KTCode storeWith(KTRecordArchive&, const void* plainValues) const; // in place of its own
+    virtual void dump(KTString& out) const; // values, then formulas
+
+protected:
+    RDFormatOptionsBase(RDFormatFamily, std::span<const RDFormatProperty>, const RDFormatRecord&);
+
+    RDConditionFormulas m_formulas;
+
+private:
+    bool isReachable(std::uint32_t formattingKind) const;
+
+    std::span<const RDFormatProperty> m_properties;
+    const RDFormatRecord& m_record;
+    RDFormatFamily m_family;
+    std::uint32_t m_mask; // all bits of the table in a new format
+};

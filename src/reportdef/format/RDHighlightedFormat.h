@@ -1,0 +1,42 @@
+#pragma once
+
+#include "reportdef/format/RDFormatOptionsBase.h"
+
+#include <memory>
+
+// A conditional format that highlighting changes, too: with formulas made from the highlighting of the field object
+// whose format this is. They decide last, and are neither stored nor copied.
+template <typename Format>
+class RDHighlightedFormat : public Format {
+public:
+    KTCode attachConditionFormulas(RDFieldDefinition* formattedField) override
+    {
+        return doWithAll(bothLists(), [&](RDConditionFormulas* list) { return list->attach(formattedField); });
+    }
+    KTCode attachConditionFormulasToObject(void* owner, RDFieldDefinition* formattedField) override
+    {
+        return doWithAll(
+            bothLists(), [&](RDConditionFormulas* list) { return list->attachToObject(owner, formattedField); });
+    }
+    void visitConditionFormulas(RDFieldVisit& visit) const override
+    {
+        Format::visitConditionFormulas(visit);
+        m_highlighting.visitFields(visit);
+    }
+
+    void clearHighlightingFormulas() { m_highlighting.clear(); }
+    void discardHighlightingCompiledState() { m_highlighting.discardCompiledState(); }
+
+protected:
+    template <typename... Arguments>
+    explicit RDHighlightedFormat(std::span<const RDFormatProperty> properties, Arguments&&... arguments)
+        : Format(std::forward<Arguments>(arguments)...)
+        , m_highlighting(properties)
+    {
+    }
+
+    RDConditionFormulas m_highlighting;
+
+private:
+    std::array<RDConditionFormulas*, 2> bothLists() { return {&this->m_formulas, &m_highlighting}; }
+};

@@ -1,0 +1,181 @@
+#include "reportdef/format/RDReportObjectFormat.h"
+
+#include "reportdef/format/RDPageTexts.h"
+#include "reportdef/format/instances/RDFormatProperty.h"
+#include "reportdef/report/RDRecordFields.h"
+
+using Format = RDReportObjectFormatInstance;
+
+// --- Properties
+
+static std::int64_t negate(std::int64_t flag) { return 1 - flag; }
+
+static constexpr RDConditionFormula flagFormula(
+    std::uint16_t kind, std::uint32_t bit, std::int64_t (*convert)(std::int64_t) = nullptr)
+{
+    return {kind, bit, 22, 0, 1, convert};
+}
+
+static constexpr RDConditionFormula textFormula(std::uint16_t kind, std::uint32_t bit) { return {kind, bit, 23}; }
+
+// Formulas give it with decimals, in hundredths.
+static constexpr RDFormatProperty rotationProperty()
+{
+    RDFormatProperty result = property<&Format::textRotation>("textRotation", 0x80, {80, 0x800000, 24});
+    result.getNumber = [](const void* format) -> std::int64_t {
+        return static_cast<const Format*>(format)->textRotation * 100;
+    };
+    result.setNumber = [](void* format, std::int64_t hundredths) {
+        static_cast<Format*>(format)->textRotation = static_cast<std::uint16_t>(hundredths / 100);
+    };
+    return result;
+}
+
+// In the order in which the formulas are evaluated.
+static constexpr RDFormatProperty properties[] = {
+    property<&Format::visible>("visible", 0x1, flagFormula(52, 0x10000, &negate)),
+    property<&Format::horizontalAlignment>("horizontalAlignment", 0x2, {53, 0x20000, 3, 0, 8}),
+    property<&Format::keepTogether>("keepTogether", 0x8, flagFormula(55, 0x80000)),
+    property<&Format::splitAdornment>("splitAdornment", 0x10, flagFormula(56, 0x100000, &negate)),
+    property<&Format::canGrow>("canGrow", 0x20, flagFormula(57, 0x200000)),
+    property<&Format::evaluatedToolTipText>("evaluatedToolTipText", 0, textFormula(58, 0x400000)),
+    property<&Format::toolTipText>("toolTipText", 0x800),
+    property<&Format::hyperlinkText>("hyperlinkText", 0x40, textFormula(76, 0x1000000)),
+    property<&Format::hyperlinkType>("hyperlinkType", 0x40),
+    rotationProperty(),
+    property<&Format::cssClass>("cssClass", 0x100, textFormula(87, 0x2000000)),
+    property<&Format::displayString>("displayString", 0, textFormula(89, 0x4000000)),
+    property<&Format::deltaX>("deltaX", 0, {91, 0x8000000, 24}),
+    property<&Format::deltaWidth>("deltaWidth", 0, {92, 0x10000000, 24}),
+    property<&Format::graphicLocation>("graphicLocation", 0, textFormula(93, 0x20000000)),
+    property<&Format::auxFlag1>("auxFlag1", 0x200),
+    property<&Format::auxFlag2>("auxFlag2", 0x400),
+    property<&Format::auxFlag3>("auxFlag3", 0x1000),
+};
+
+std::span<const RDFormatProperty> Format::getProperties() { return properties; }
+
+void Format::formulasApplied(const Format& plain)
+{
+    if (textRotation != 0)
+        canGrow = false;
+    auto mark = [&](auto member, Change change) {
+        if (this->*member != plain.*member)
+            changedByFormulas |= change;
+    };
+    mark(&Format::visible, visibleChanged);
+    mark(&Format::splitAdornment, splitAdornmentChanged);
+    mark(&Format::canGrow, canGrowChanged);
+    mark(&Format::horizontalAlignment, alignmentChanged);
+    mark(&Format::textRotation, rotationChanged);
+    mark(&Format::cssClass, cssClassChanged);
+}
+
+// --- Storage
+
+void Format::setStoredAlignment(VXAlignment alignment)
+{
+    horizontalAlignment = alignment < vxDefaultAlign || alignment > vxJustified ? vxDefaultAlign : alignment;
+}
+
+const KTRecordLayout& Format::layout()
+{
+    constexpr std::int32_t noVerticalAlignment = 6;
+    static constexpr KTRecordField fields[] = {
+        stored<&Format::visible>("visible"),
+        exchanged<&Format::getStoredAlignment, &Format::setStoredAlignment>("horizontalAlignment"),
+        reserved<noVerticalAlignment>("verticalAlignment"),
+        stored<&Format::keepTogether>("keepTogether"),
+        stored<&Format::splitAdornment>("splitAdornment"),
+        stored<&Format::canGrow>("canGrow"),
+        reservedText("evaluatedToolTipText"),
+        stored<&Format::hyperlinkText>("hyperlinkText"),
+        stored<&Format::textRotation>("textRotation"),
+        stored<&Format::cssClass>("cssClass"),
+        stored<&Format::auxWord1>("auxWord1"),
+        stored<&Format::auxWord2>("auxWord2"),
+        stored<&Format::toolTipText>("toolTipText"),
+        stored<&Format::hyperlinkType>("hyperlinkType"),
+        stored<&Format::auxValue>("auxValue"),
+        stored<&Format::auxFlag3>("auxFlag3"),
+    };
+    static constexpr KTRecordLayout layout {.type = 252, .version = 0x0700, .level = 4, .fields = fields};
+    return layout;
+}
+
+const KTRecordLayout& Format::pageLayout()
+{
+    static constexpr KTRecordField fields[] = {
+        flagBits<Format, &Format::visible, &Format::splitAdornment, &Format::canGrow, &Format::auxFlag1,
+            &Format::auxFlag2>("flags"),
+        stored<&Format::horizontalAlignment>("horizontalAlignment"),
+        compressed<&Format::textRotation>("textRotation"),
+        sharedText<&Format::cssClass>("cssClass"),
+        stored<&Format::changedByFormulas>("changedByFormulas"),
+    };
+    static constexpr KTRecordLayout layout {.type = 14, .version = 0x0550, .level = 2, .fields = fields};
+    return layout;
+}
+
+// 54 was a vertical alignment once; its place stays empty.
+static constexpr std::uint16_t references[] = {52, 53, 54, 55, 56, 57, 58, 76, 80, 87, 89, 91, 92, 93};
+static constexpr RDFormatRecord record {253, 4, &Format::layout, references};
+
+// --- The format
+
+RDReportObjectFormat::RDReportObjectFormat()
+    : RDConditionalFormat(RDFormatFamily::objectFormat, record)
+{
+}
+
+RDReportObjectFormat::RDReportObjectFormat(const RDReportObjectFormat& other)
+    : RDConditionalFormat(other, record)
+{
+}
+
+RDReportObjectFormat& RDReportObjectFormat::operator=(const RDReportObjectFormat& other)
+{
+    assign(other);
+    return *this;
+}
+
+void RDReportObjectFormat::setHyperlinkType(VXHyperlinkType type)
+{
+    constexpr std::uint32_t hyperlinkTextKind = 76;
+    change().hyperlinkType = type;
+    if (type == vxHyperlinkUndefined) {
+        change().hyperlinkText.clear();
+        m_formulas.set(hyperlinkTextKind, nullptr);
+    }
+}
+
+void RDReportObjectFormat::setFormula(RDFormulaFieldDefinition* formula, std::uint32_t formattingKind)
+{
+    m_formulas.set(formattingKind, formula);
+}
+
+bool RDReportObjectFormat::hasFormula(std::uint32_t formattingKind) const
+{
+    const RDFormulaFieldDefinition* formula = m_formulas.get(formattingKind);
+    return formula && formula->hasCode();
+}
+
+bool RDReportObjectFormat::hasValueDependentConditions() const
+{
+    return std::ranges::any_of(properties, [&](const RDFormatProperty& property) {
+        const RDFormulaFieldDefinition* formula = m_formulas.get(property.formula.kind);
+        return formula && formula->hasCode() && formula->has(FLDependency::currentFieldValue);
+    });
+}
+
+KTResult<RDReportObjectFormat::Values> RDReportObjectFormat::evaluateConditionFormulas(
+    const RDEvaluation& evaluation) const
+{
+    Values values = TRY(RDConditionalFormat::evaluateConditionFormulas(evaluation));
+    bool mayStayAsItIs = values->textRotation == 0 || !values->canGrow || !evaluation.record || !m_formulas.hasCode();
+    if (mayStayAsItIs)
+        return values;
+    auto changed = std::make_shared<Format>(*values);
+    changed->formulasApplied(get());
+    return Values(std::move(changed));
+}

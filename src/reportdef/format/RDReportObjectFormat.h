@@ -1,0 +1,66 @@
+#pragma once
+
+#include "interfaces/Enumerations.h"
+#include "reportdef/format/RDConditionalFormat.h"
+
+// What every report object has, whatever its kind.
+struct RDReportObjectFormatInstance {
+    enum Change : std::uint32_t {
+        visibleChanged = 0x1,
+        splitAdornmentChanged = 0x2,
+        canGrowChanged = 0x4,
+        alignmentChanged = 0x8,
+        rotationChanged = 0x10,
+        cssClassChanged = 0x20,
+    };
+
+    bool visible = true; // hosts set Suppress, its opposite
+    VXAlignment horizontalAlignment = vxDefaultAlign;
+    bool keepTogether = true;
+    bool splitAdornment = false; // at a page break; hosts set CloseAtPageBreak, its opposite
+    bool canGrow = false; // never while the text is rotated
+    KTString evaluatedToolTipText; // what the formula gave; shown in place of the tool tip. Not stored
+    KTString toolTipText;
+    KTString hyperlinkText;
+    VXHyperlinkType hyperlinkType = vxHyperlinkUndefined;
+    std::uint16_t textRotation = 0; // 0, 90 or 270 degrees
+    KTString cssClass;
+    double deltaX = 0; // hundredths of a twip: adjustments that only formulas make. Not stored
+    double deltaWidth = 0;
+    KTString graphicLocation;
+    KTString displayString;
+    bool auxFlag1 = false; // kept for pages
+    bool auxFlag2 = false;
+    bool auxFlag3 = false; // read by lines and boxes; kept as stored, as the next three
+    std::int16_t auxWord1 = 0;
+    std::int16_t auxWord2 = 0;
+    std::uint32_t auxValue = 0;
+    std::uint32_t changedByFormulas = 0;
+
+    void formulasApplied(const RDReportObjectFormatInstance& plain);
+
+    static std::span<const RDFormatProperty> getProperties();
+    static const KTRecordLayout& layout();
+    static const KTRecordLayout& pageLayout();
+    bool operator==(const RDReportObjectFormatInstance&) const = default;
+
+private:
+    VXAlignment getStoredAlignment() const { return horizontalAlignment; }
+    void setStoredAlignment(VXAlignment); // unknown ones become the default
+};
+
+class RDReportObjectFormat final : public RDConditionalFormat<RDReportObjectFormatInstance> {
+public:
+    RDReportObjectFormat();
+    RDReportObjectFormat(const RDReportObjectFormat&); // with clones of the formulas
+    RDReportObjectFormat& operator=(const RDReportObjectFormat&);
+
+    void setHyperlinkType(VXHyperlinkType); // undefined also drops the text and its formula
+    // Of any kind that this format has, also of those that setConditionFormula doesn't take.
+    void setFormula(RDFormulaFieldDefinition*, std::uint32_t formattingKind);
+    bool hasConditionFormulas() const { return m_formulas.hasCode(); }
+    bool hasFormula(std::uint32_t formattingKind) const; // with code
+    bool hasValueDependentConditions() const; // they ask for the value that is shown
+
+    KTResult<Values> evaluateConditionFormulas(const RDEvaluation&) const override;
+};

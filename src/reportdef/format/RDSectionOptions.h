@@ -1,0 +1,99 @@
+#pragma once
+
+#include "reportdef/format/RDConditionalFormat.h"
+#include "reportdef/report/RDAreaPair.h"
+
+// How an area or a section flows from page to page, and how it looks.
+struct RDSectionOptionsInstance {
+    static constexpr std::uint32_t noColour = 0xFFFFFFFF;
+    enum Change : std::uint32_t {
+        visibleChanged = 0x1,
+        newPageBeforeChanged = 0x2,
+        newPageAfterChanged = 0x4,
+        keepTogetherChanged = 0x8,
+        suppressIfBlankChanged = 0x10,
+        resetPageNumberChanged = 0x20,
+        printAtBottomChanged = 0x40,
+        underlayChanged = 0x80,
+        backgroundColourChanged = 0x100,
+        areaNumberChanged = 0x200,
+        cssClassChanged = 0x400,
+        auxFlagCChanged = 0x800,
+    };
+
+    RDAreaPairKind areaKind = RDAreaPairKind::detail;
+    bool isHeader = true;
+    bool isSection = true; // else of a whole area
+    bool visible = true; // hosts set Suppress, its opposite
+    bool showArea = true; // hosts set HideForDrillDown, its opposite
+    bool newPageBefore = false;
+    bool newPageAfter = false;
+    bool keepTogether = false;
+    bool suppressIfBlank = false;
+    bool resetPageNumberAfter = false;
+    bool printAtBottomOfPage = false;
+    bool underlaySection = false;
+    std::uint32_t backgroundColour = noColour;
+    std::int32_t areaNumber = 0;
+    std::int16_t sectionWord = 0; // kept as stored, as the three flags below
+    std::int16_t auxFlagA = 0;
+    std::int16_t auxFlagB = 0;
+    std::int16_t auxFlagC = 0;
+    bool areaRestriction = false; // of an area: most of its options don't apply. Not stored, as the next one
+    bool inheritedRestriction = false; // of a section in such an area
+    KTString cssClass;
+    std::uint32_t changedByFormulas = 0;
+
+    void formulasApplied(const RDSectionOptionsInstance& plain);
+
+    static std::span<const RDFormatProperty> getProperties();
+    static const KTRecordLayout& layout();
+    static const KTRecordLayout& pageLayout();
+    bool operator==(const RDSectionOptionsInstance&) const = default;
+
+private:
+    std::uint32_t getStoredBackground() const { return backgroundColour; }
+    void setStoredBackground(std::uint32_t); // colours in files may have a fourth byte
+};
+
+class RDSectionOptions : public RDConditionalFormat<RDSectionOptionsInstance> {
+public:
+    static constexpr std::uint16_t areaNumberKind = 94; // its formula has no name and no number of its own elsewhere
+    static constexpr std::uint16_t cssClassKind = 87;
+
+    enum class Option : std::uint8_t {
+        suppress,
+        hideForDrillDown,
+        newPageBefore,
+        newPageAfter,
+        keepTogether,
+        suppressIfBlank,
+        resetPageNumberAfter,
+        printAtBottomOfPage,
+        underlay,
+        backgroundColour,
+        areaNumber,
+        cssClass,
+        sectionWord,
+        areaRestriction,
+    };
+
+    RDSectionOptions(RDAreaPairKind, bool isHeader, bool isSection, bool inheritedRestriction = false);
+    RDSectionOptions(const RDSectionOptions&); // with clones of the formulas
+    RDSectionOptions& operator=(const RDSectionOptions&);
+
+    // Of any kind that the options have, also of those that setConditionFormula doesn't take.
+    void setFormula(RDFormulaFieldDefinition*, std::uint32_t formattingKind);
+
+    bool isOptionApplicable(Option) const;
+    virtual bool isMergedOptions() const { return false; }
+};
+
+// Those of an area and of its only section, together.
+class RDMergedSectionOptions final : public RDSectionOptions {
+public:
+    RDMergedSectionOptions(RDAreaPairKind, bool isHeader, bool isSection);
+    RDMergedSectionOptions(const RDSectionOptions& area, const RDSectionOptions& section);
+
+    bool isMergedOptions() const override { return true; }
+};

@@ -1,0 +1,255 @@
+#include "reportdef/paragraphs/RDParagraph.h"
+
+#include "ktlib/base/KTError.h"
+#include "ktlib/base/KTText.h"
+#include "messages/ktlib.h"
+
+const KTRuntimeClass RDParagraph::runtimeClass {
+    "RDParagraph", sizeof(RDParagraph), 0, &KTObjectWithDependencies::runtimeClass, &createObject<RDParagraph>};
+
+// --- Format
+
+std::size_t RDParagraphFormat::addTabStop(RDTabStop stop)
+{
+    auto place = std::ranges::lower_bound(tabStops, stop.position, {}, &RDTabStop::position);
+    auto index = static_cast<std::size_t>(place - tabStops.begin());
+    tabStops.insert(place, stop);
+    return index;
+}
+
+std::optional<RDTabStop> RDParagraphFormat::getNextTabStop(Twips x, Twips limit) const
+{
+    auto found = std::ranges::upper_bound(tabStops, x, {}, &RDTabStop::position);
+    if (found != tabStops.end() && found->position <= limit)
+        return *found;
+    std::int64_t position = (std::int64_t {x} / defaultTabWidth + 1) * defaultTabWidth;
+    return position <= limit ? std::optional(RDTabStop {static_cast<Twips>(position)}) : std::nullopt;
+}
+
+RDParagraphProperties RDParagraphProperties::of(const RDParagraphFormat& format)
+{
+    return {format.alignment, format.indents, format.readingOrder, format.lineSpacing};
+}
+
+bool RDParagraphProperties::applyTo(RDParagraphFormat& format) const
+{
+    bool hasChanged = false;
+    auto apply = [&](const auto& property, auto& target) {
+        if (!property || *property == target)
+            return;
+        target = *property;
+        hasChanged = true;
+    };
+    apply(alignment, format.alignment);
+    apply(indents, format.indents);
+    apply(readingOrder, format.readingOrder);
+    apply(lineSpacing, format.lineSpacing);
+    return hasChanged;
+}
+
+void RDParagraphProperties::keepCommon(const RDParagraphProperties& other)
+{
+    auto keep = [](auto& property, const auto& theirs) {
+        if (property != theirs)
+            property.reset();
+    };
+    keep(alignment, other.alignment);
+    keep(indents, other.indents);
+    keep(readingOrder, other.readingOrder);
+    keep(lineSpacing, other.lineSpacing);
+}
+
+// --- Elements
+
+// Elements tell of their own end otherwise, which would pass for that of their fields.
+RDParagraph::~RDParagraph()
+{
+    for (const std::unique_ptr<RDParagraphElement>& element : m_elements)
+        element->removeDependent(*this);
+}
+
+void RDParagraph::addElement(std::unique_ptr<RDParagraphElement> element)
+{
+    if (m_elements.empty() || !m_elements.back()->absorbs(*element))
+        appendElement(std::move(element));
+}
+
+void RDParagraph::appendElement(std::unique_ptr<RDParagraphElement> element)
+{
+    insertElementAt(std::move(element), m_elements.size());
+}
+
+void RDParagraph::insertElementAt(std::unique_ptr<RDParagraphElement> element, std::size_t index)
+{
+    element->addDependent(*this);
+    m_elements.insert(m_elements.begin() + static_cast<std::ptrdiff_t>(index), std::move(element));
+}
+
+std::size_t RDParagraph::indexOfElement(const RDParagraphElement& element) const
+{
+    auto found = std::ranges::find(m_elements, &element, [](const auto& candidate) { return candidate.get(); });
+    return static_cast<std::size_t>(found - m_elements.begin());
+}
+
+std::unique_ptr<RDParagraphElement> RDParagraph::detachElement(const RDParagraphElement& element)
+{
+    auto place = m_elements.begin() + static_cast<std::ptrdiff_t>(indexOfElement(element));
+    if (place == m_elements.end())
+        return nullptr;
+    std::unique_ptr<RDParagraphElement> detached = std::move(*place);
+    m_elements.erase(place);
+    detached->removeDependent(*this);
+    return detached;
+}
+
+void RDParagraph::removeElement(const RDParagraphElement& element)
+{
+    if (m_elements.size() == 1 && m_elements.front().get() == &element && element.isTextElement()) {
+        static_cast<RDTextElement&>(*m_elements.front()).text = {};
+        return;
+    }
+    std::unique_ptr<RDParagraphElement> removed = detachElement(element);
+    if (removed && m_elements.empty())
+        appendElement(std::make_unique<RDTextElement>(KTString(), removed->fontColour));
+}
+
+bool RDParagraph::hasFieldElement() const
+{
+    return std::ranges::any_of(m_elements, [](const auto& element) { return element->isFieldElement(); });
+}
+
+std::int32_t RDParagraph::getCharCount() const
+{
+    std::int32_t count = 0;
+    for (const std::unique_ptr<RDParagraphElement>& element : m_elements)
+        count += element->getCharCount();
+    return count;
+}
+
+KTString RDParagraph::getText() const
+{
+    KTString text;
+    for (const std::unique_ptr<RDParagraphElement>& element : m_elements)
+        text += element->getText();
+    return text;
+}
+
+void RDParagraph::visitFields(RDFieldVisit& visit) const
+{
+    for (const std::unique_ptr<RDParagraphElement>& element : m_elements)
+        element->visitFields(visit);
+}
+
+KTCode RDParagraph::moveToSection(RDSection& section)
+{
+    for (const std::unique_ptr<RDParagraphElement>& element : m_elements)
+        TRY(element->moveToSection(section));
+    return success;
+}
+
+std::unique_ptr<RDParagraph> RDParagraph::clone() const
+{
+    auto copy = std::make_unique<RDParagraph>();
+    copy->format = format;
+    for (const std::unique_ptr<RDParagraphElement>& element : m_elements)
+        copy->appendElement(element->clone());
+    return copy;
+}
+
+void RDParagraph::dependeeChanged(KTObject& sender, std::uint16_t code, void* data)
+{
+    ElementChange change {static_cast<RDParagraphElement&>(sender), code, data};
+    changed(elementChanged, &change);
+}
+
+// --- Editing
+
+RDParagraph::Place RDParagraph::getElementAtCharOffset(std::int32_t offset) const
+{
+    for (const std::unique_ptr<RDParagraphElement>& element : m_elements) {
+        std::int32_t count = element->getCharCount();
+        if (offset < count)
+            return {element.get(), offset};
+        offset -= count;
+    }
+    RDParagraphElement* last = m_elements.empty() ? nullptr : m_elements.back().get();
+    return {last, last ? last->getCharCount() : 0};
+}
+
+void RDParagraph::insertFieldAtCharOffset(std::unique_ptr<RDFieldElement> field, std::int32_t offset)
+{
+    std::size_t index = 0;
+    for (; index < m_elements.size(); ++index) {
+        std::int32_t count = m_elements[index]->getCharCount();
+        if (offset <= count || index + 1 == m_elements.size())
+            break;
+        offset -= count;
+    }
+    if (offset > 0 && index < m_elements.size()) {
+        RDParagraphElement& element = *m_elements[index++];
+        if (element.isTextElement() && offset < element.getCharCount()) {
+            auto& head = static_cast<RDTextElement&>(element);
+            std::unique_ptr<RDParagraphElement> tail = head.clone();
+            static_cast<RDTextElement&>(*tail).text = head.text.mid(offset);
+            head.text = head.text.left(offset);
+            insertElementAt(std::move(tail), index);
+        }
+    }
+    insertElementAt(std::move(field), index);
+}
+
+void RDParagraph::deleteCharRange(RDParagraphElement& element, std::int32_t first, std::int32_t last)
+{
+    if (!element.isTextElement()) {
+        removeElement(element);
+        return;
+    }
+    KTString& text = static_cast<RDTextElement&>(element).text;
+    auto isSecondHalf = [&](std::int32_t index) {
+        return index < text.getCharCount() && text.view()[static_cast<std::size_t>(index)] >= 0xDC00
+            && text.view()[static_cast<std::size_t>(index)] <= 0xDFFF;
+    };
+    KTString head, tail;
+    if (first > 0)
+        head = text.left(isSecondHalf(first) ? first + 1 : first);
+    if (last >= 0 && last < text.getCharCount())
+        tail = text.mid(isSecondHalf(last + 1) ? last + 2 : last + 1);
+    text = head + tail;
+}
+
+KTCode RDParagraph::applyFontColourToRange(
+    RDParagraphElement& element, const RDFontColour& fontColour, std::int32_t first, std::int32_t last)
+{
+    if (element.isFieldElement() || first == last) {
+        element.fontColour = fontColour;
+        return success;
+    }
+    std::size_t index = indexOfElement(element);
+    if (!element.isTextElement() || index == m_elements.size())
+        return KTRStoreError(codes::notSupported);
+
+    KTString& text = static_cast<RDTextElement&>(element).text;
+    std::int32_t count = CSGetCodePointCount(text.view());
+    first = std::clamp(first, 0, count);
+    std::int32_t end = last < 0 || last >= count ? count : last + 1;
+    KTString head(CSCodePointLeft(text.view(), first));
+    KTString middle(CSCodePointMid(text.view(), first, std::max(end - first, 0)));
+    KTString tail(CSCodePointMid(text.view(), end));
+    if (middle.isEmpty())
+        return success;
+    if (head.isEmpty() && tail.isEmpty()) {
+        element.fontColour = fontColour;
+        return success;
+    }
+    auto coloured = std::make_unique<RDTextElement>(middle, fontColour, element.characterSpacing);
+    if (head.isEmpty()) {
+        text = tail;
+        insertElementAt(std::move(coloured), index);
+        return success;
+    }
+    text = head;
+    if (!tail.isEmpty())
+        insertElementAt(std::make_unique<RDTextElement>(tail, element.fontColour, element.characterSpacing), index + 1);
+    insertElementAt(std::move(coloured), index + 1);
+    return success;
+}

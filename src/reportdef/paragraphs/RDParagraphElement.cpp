@@ -1,0 +1,324 @@
+#include "reportdef/paragraphs/RDParagraphElement.h"
+
+#include "ktlib/base/KTError.h"
+#include "ktlib/drawing/FontManager.h"
+#include "messages/ktlib.h"
+#include "reportdef/fieldmgr/RDFieldManager.h"
+#include "reportdef/fieldmgr/RDFieldReferences.h"
+#include "reportdef/fieldmgr/RDSummaryFieldDefinition.h"
+#include "reportdef/format/instances/RDDefaultFieldFormats.h"
+#include "reportdef/report/RDAreaPair.h"
+#include "reportdef/report/RDRecordFields.h"
+#include "reportdef/report/RDReport.h"
+#include "reportdef/report/RDSection.h"
+
+const KTRuntimeClass RDParagraphElement::runtimeClass {
+    "RDParagraphElement", sizeof(RDParagraphElement), 0, &KTObjectWithDependencies::runtimeClass, nullptr};
+const KTRuntimeClass RDTextElement::runtimeClass {
+    "RDTextElement", sizeof(RDTextElement), 0, &RDParagraphElement::runtimeClass, &createObject<RDTextElement>};
+const KTRuntimeClass RDFieldElement::runtimeClass {
+    "RDFieldElement", sizeof(RDFieldElement), 0, &RDParagraphElement::runtimeClass, &createObject<RDFieldElement>};
+const KTRuntimeClass RDTagElement::runtimeClass {
+    "RDTagElement", sizeof(RDTagElement), KTRuntimeClass::notArchived, &RDParagraphElement::runtimeClass, nullptr};
+
+RDParagraphElement::RDParagraphElement(const RDFontColour& fontColour, Twips characterSpacing)
+    : fontColour(fontColour)
+    , characterSpacing(characterSpacing)
+{
+}
+
+static bool isEmptyText(const RDParagraphElement& element)
+{
+    return element.isTextElement() && element.getCharCount() == 0;
+}
+
+bool RDParagraphElement::absorbs(RDParagraphElement& next) { return isEmptyText(next); }
+
+void RDParagraphElement::visitFields(RDFieldVisit& visit) const { fontColour.visitConditionFormulas(visit); }
+
+// --- Text
+
+RDTextElement::RDTextElement(KTString text, const RDFontColour& fontColour, Twips characterSpacing)
+    : RDParagraphElement(fontColour, characterSpacing)
+    , text(std::move(text))
+{
+}
+
+// Runs that formulas colour stay apart, as one of them would lose its own.
+static bool looksAlike(const RDParagraphElement& a, const RDParagraphElement& b)
+{
+    return a.fontColour.getFont() == b.fontColour.getFont() && a.fontColour.getColour() == b.fontColour.getColour()
+        && a.characterSpacing == b.characterSpacing && a.fontColour.getFormulas().isEmpty()
+        && b.fontColour.getFormulas().isEmpty();
+}
+
+bool RDTextElement::absorbs(RDParagraphElement& next)
+{
+    if (!next.isTextElement())
+        return false;
+    if (isEmptyText(next))
+        return true;
+    auto& nextText = static_cast<RDTextElement&>(next);
+    if (text.isEmpty()) {
+        fontColour.setFont(next.fontColour.getFont());
+        fontColour.setColour(next.fontColour.getColour());
+        fontColour.takeFormulas(next.fontColour); // no clones, as formulas aren't removed while a report is loaded
+        characterSpacing = next.characterSpacing;
+    } else if (!looksAlike(*this, next)) {
+        return false;
+    }
+    text += nextText.text;
+    return true;
+}
+
+std::unique_ptr<RDParagraphElement> RDTextElement::clone() const
+{
+    return std::make_unique<RDTextElement>(text, fontColour, characterSpacing);
+}
+
+void RDTextElement::onLoaded()
+{
+    constexpr std::u16string_view breaks = u"\r\n";
+    std::u16string rest(text.view());
+    for (std::size_t i = 0; (i = rest.find_first_of(breaks, i)) != std::u16string::npos;) {
+        if (i + 1 == rest.size()) {
+            rest.pop_back();
+            break;
+        }
+        char16_t next = rest[i + 1];
+        if (next != rest[i] && breaks.find(next) != breaks.npos)
+            rest.erase(i + 1, 1);
+        rest[i] = u' ';
+    }
+    text = KTString(rest);
+}
+
+// --- Fields
+
+RDFieldElement::RDFieldElement()
+    : RDParagraphElement(RDFontColour(), 0)
+{
+}
+
+static RDFieldFormat getDefaultFormat(const RDFieldDefinition* field)
+{
+    const RDFieldFormatInstance* format =
+        field ? RDDefaultFieldFormats::getInstance().getFieldFormatForValueType(field->getValueType()) : nullptr;
+    return format ? RDFieldFormat(*format) : RDFieldFormat();
+}
+
+RDFieldElement::RDFieldElement(RDFieldDefinition* field, const RDFontColour& fontColour)
+    : RDFieldElement(field, fontColour, getDefaultFormat(field))
+{
+}
+
+RDFieldElement::RDFieldElement(
+    RDFieldDefinition* field, const RDFontColour& fontColour, const RDFieldFormat& fieldFormat)
+    : RDParagraphElement(fontColour, 0)
+    , fieldFormat(fieldFormat)
+{
+    (void)setField(field); // conditions that don't compile are kept
+}
+
+KTCode RDFieldElement::setField(RDFieldDefinition* field)
+{
+    m_field.set(field);
+    return attachFormulas();
+}
+
+KTCode RDFieldElement::attachFormulas()
+{
+    KTCode ofFont = fontColour.attachConditionFormulas(m_field.get());
+    KTCode ofFormat = fieldFormat.attachConditionFormulas(m_field.get());
+    return ofFormat.failed() ? ofFormat : ofFont;
+}
+
+void RDFieldElement::visitFields(RDFieldVisit& visit) const
+{
+    RDParagraphElement::visitFields(visit);
+    fieldFormat.visitConditionFormulas(visit);
+    if (m_field)
+        m_field->visitFields(visit);
+}
+
+std::unique_ptr<RDParagraphElement> RDFieldElement::clone() const
+{
+    auto copy = std::make_unique<RDFieldElement>(m_field.get(), fontColour, fieldFormat);
+    copy->characterSpacing = characterSpacing;
+    return copy;
+}
+
+void RDFieldElement::dependeeChanged(KTObject& sender, std::uint16_t code, void* data)
+{
+    if (code == goingAway && &sender == m_field.get())
+        m_field.set(nullptr);
+    changed(code, data); // the text may remove this element
+}
+
+KTResult<RDFieldDefinition*> findFieldForSection(RDFieldDefinition& field, RDSection& section)
+{
+    auto* summary = castTo<RDSummaryFieldDefinition>(&field);
+    bool isOfGroup = summary && summary->getGroup() && summary->getSettings().field;
+    if (!isOfGroup || section.getAreaPair().getGroupLevel() == RDAreaPair::noLevel)
+        return &field;
+    RDReport* report = section.getReport();
+    if (!report)
+        return KTRStoreError(codes::notSupported);
+    RDSummarySettings settings = summary->getSettings();
+    settings.group = &section.getAreaPair();
+    return TRY(report->getFieldManager().getOrCreateSummaryField(settings));
+}
+
+KTCode RDFieldElement::moveToSection(RDSection& section)
+{
+    if (!m_field)
+        return success;
+    RDFieldDefinition* field = TRY(findFieldForSection(*m_field, section));
+    return field == m_field.get() ? success : setField(field);
+}
+
+// --- Tags
+
+RDTagElement::RDTagElement(Kind kind, const RDFieldElement& field)
+    : RDParagraphElement(field.fontColour, field.characterSpacing)
+    , kind(kind)
+    , field(field)
+{
+}
+
+std::unique_ptr<RDParagraphElement> RDTagElement::clone() const { return std::make_unique<RDTagElement>(kind, field); }
+
+// --- Records
+
+static constexpr std::uint16_t version = 0x0700;
+static constexpr std::uint16_t textRecord = 194;
+static constexpr std::uint16_t fieldRecord = 196;
+
+// A format that stores and shows itself.
+template <typename Format>
+static constexpr KTRecordKind formatKind {
+    [](KTRecordArchive& archive, const void* format) { return static_cast<const Format*>(format)->store(archive); },
+    [](KTRecordArchive& archive, void* format) { return static_cast<Format*>(format)->load(archive); },
+    [](KTString& out, const void* format) {
+        out += u'\n';
+        static_cast<const Format*>(format)->dump(out);
+    },
+};
+template <auto member>
+static constexpr KTRecordField format(const char* name)
+{
+    return {name, &formatKind<KTMemberType<member>>, &findMember<member>};
+}
+
+const KTRecordLayout* RDTextElement::getLayout() const
+{
+    static constexpr KTRecordField fields[] = {
+        stored<&RDTextElement::text>("text"),
+        stored<&RDTextElement::characterSpacing>("characterSpacing"),
+    };
+    static constexpr KTRecordField parts[] = {format<&RDTextElement::fontColour>("font")};
+    static constexpr KTRecordLayout layout {
+        .type = textRecord, .version = version, .level = 4, .fields = fields, .parts = parts, .end = 195};
+    return &layout;
+}
+
+const KTRecordLayout* RDFieldElement::getLayout() const
+{
+    static constexpr KTRecordField fields[] = {
+        fieldReference<&RDFieldElement::m_field>("field"),
+        reserved<std::int32_t {0}>(),
+        stored<&RDFieldElement::characterSpacing>("characterSpacing"),
+        byHand<&RDFieldElement::storeField, &RDFieldElement::loadField>("fieldAgain"),
+    };
+    static constexpr KTRecordField parts[] = {
+        format<&RDFieldElement::fontColour>("font"), format<&RDFieldElement::fieldFormat>("format")};
+    static constexpr KTRecordLayout layout {
+        .type = fieldRecord, .version = version, .level = 1, .fields = fields, .parts = parts, .end = 197};
+    return &layout;
+}
+
+KTCode storeTrueFieldPlace(KTRecordArchive& archive, const RDFieldDefinition* field)
+{
+    const RDFieldManager* manager = field ? field->getFieldManager() : nullptr;
+    bool isExtended = field && RDFieldManager::isExtendedSpecialVarField(*field);
+    std::uint16_t index = RDFieldManager::noIndex;
+    if (manager) {
+        // The file counts no such fields; every reader that knows them has them all, in the same order.
+        using enum RDFieldManager::Indexing;
+        index = TRY(manager->getFieldIndex(*field, isExtended ? inMemory : stored));
+    }
+    TRY(archive.store(isExtended));
+    TRY(archive.store(index));
+    return archive.storeEnum(field ? field->getFieldKindCode() : RDFieldKind());
+}
+
+KTCode RDFieldElement::storeField(KTRecordArchive& archive) const
+{
+    return storeTrueFieldPlace(archive, m_field.get());
+}
+
+KTCode RDFieldElement::loadField(KTRecordArchive& archive)
+{
+    bool counts = false;
+    std::uint16_t index = RDFieldManager::noIndex;
+    RDFieldKind kind {};
+    TRY(archive.load(counts));
+    TRY(archive.load(index));
+    TRY(archive.loadEnum(kind));
+    RDReport* report = counts ? RDReport::of(archive) : nullptr;
+    if (RDFieldDefinition* field = report ? report->getFieldManager().getFieldByKindAndIndex(kind, index) : nullptr)
+        m_field.set(field);
+    return success;
+}
+
+void RDFieldElement::onLoaded()
+{
+    if (m_field && fieldFormat.common->useSystemDefaults)
+        RDDefaultFieldFormats::getInstance().applyUserDefaultFormat(fieldFormat.change(), m_field->getValueType());
+    (void)attachFormulas(); // conditions that don't compile are kept
+}
+
+KTCode RDParagraphElement::store(KTRecordArchive& archive)
+{
+    const KTRecordLayout* layout = getLayout();
+    return layout ? storeRecord(archive, *layout, this) : success;
+}
+
+KTResult<std::unique_ptr<RDParagraphElement>> RDParagraphElement::loadNext(KTRecordArchive& archive)
+{
+    std::uint16_t type = 0;
+    std::uint16_t storedVersion = 0;
+    std::uint32_t length = 0;
+    TRY(archive.loadTSLVHeader(type, storedVersion, length));
+    std::unique_ptr<RDParagraphElement> element;
+    if (type == textRecord)
+        element = std::make_unique<RDTextElement>();
+    else if (type == fieldRecord)
+        element = std::make_unique<RDFieldElement>();
+    else
+        return KTRStoreError(codes::notSupported);
+    TRY(loadRecord(archive, *element->getLayout(), element.get()));
+    element->fitFontToFile(archive);
+    element->onLoaded();
+    if (element->isFieldElement() && !static_cast<RDFieldElement&>(*element).getField())
+        element.reset();
+    return element;
+}
+
+void RDParagraphElement::fitFontToFile(KTRecordArchive& archive)
+{
+    RDReport* report = RDReport::of(archive);
+    LogicalFont* font = fontColour.getFont();
+    std::int32_t percent = report ? report->getFontSizePercent() : 100;
+    if (!font || percent == 100)
+        return;
+    KTFontDesc description = font->getFontDesc();
+    description.size = static_cast<Twips>(std::int64_t {description.size} * percent / 100);
+    fontColour.setFont(report->getFontManager().findFont(description));
+}
+
+void RDParagraphElement::dump(KTString& out) const
+{
+    if (const KTRecordLayout* layout = getLayout())
+        dumpRecord(out, *layout, this);
+}

@@ -1,0 +1,286 @@
+#include "reportdef/paragraphs/RDTextContent.h"
+
+#include "ktlib/base/KTError.h"
+#include "messages/definition.h"
+#include "messages/ktlib.h"
+
+const KTRuntimeClass RDTextContent::runtimeClass {"RDTextContent", sizeof(RDTextContent), KTRuntimeClass::notArchived,
+    &KTObjectWithDependencies::runtimeClass, nullptr};
+
+// --- Paragraphs
+
+RDParagraph& RDTextContent::insertParagraph(std::unique_ptr<RDParagraph> paragraph, std::size_t index)
+{
+    paragraph->addDependent(*this);
+    auto place = m_paragraphs.begin() + static_cast<std::ptrdiff_t>(std::min(index, m_paragraphs.size()));
+    return **m_paragraphs.insert(place, std::move(paragraph));
+}
+
+std::unique_ptr<RDParagraph> RDTextContent::removeParagraph(std::size_t index)
+{
+    if (index >= m_paragraphs.size())
+        return nullptr;
+    std::unique_ptr<RDParagraph> removed = std::move(m_paragraphs[index]);
+    m_paragraphs.erase(m_paragraphs.begin() + static_cast<std::ptrdiff_t>(index));
+    removed->removeDependent(*this);
+    return removed;
+}
+
+void RDTextContent::takeParagraphs(RDTextContent& other)
+{
+    if (&other == this)
+        return;
+    m_paragraphs.clear();
+    while (std::unique_ptr<RDParagraph> paragraph = other.removeParagraph(0))
+        insertParagraph(std::move(paragraph));
+}
+
+// --- Text
+
+KTString RDTextContent::getText(bool separateParagraphs) const
+{
+    constexpr std::u16string_view noBreakSpace = u"\u00A0";
+    KTString text;
+    for (const std::unique_ptr<RDParagraph>& paragraph : m_paragraphs) {
+        if (separateParagraphs && paragraph != m_paragraphs.front())
+            text += u"\r\n";
+        text += paragraph->getText();
+    }
+    text.replace(noBreakSpace, u" ");
+    return text;
+}
+
+bool RDTextContent::hasFieldElement() const
+{
+    return std::ranges::any_of(m_paragraphs, [](const auto& paragraph) { return paragraph->hasFieldElement(); });
+}
+
+RDParagraphElement* RDTextContent::getFirstElement() const
+{
+    if (m_paragraphs.empty() || m_paragraphs.front()->getElements().empty())
+        return nullptr;
+    return m_paragraphs.front()->getElements().front().get();
+}
+
+RDParagraphElement* RDTextContent::getLastElement() const
+{
+    if (m_paragraphs.empty() || m_paragraphs.back()->getElements().empty())
+        return nullptr;
+    return m_paragraphs.back()->getElements().back().get();
+}
+
+void RDTextContent::visitFields(RDFieldVisit& visit) const
+{
+    for (const std::unique_ptr<RDParagraph>& paragraph : m_paragraphs)
+        paragraph->visitFields(visit);
+}
+
+KTCode RDTextContent::moveToSection(RDSection& section)
+{
+    for (const std::unique_ptr<RDParagraph>& paragraph : m_paragraphs)
+        TRY(paragraph->moveToSection(section));
+    return success;
+}
+
+bool RDTextContent::findText(
+    std::u16string_view pattern, std::int32_t& position, KTCase letterCase, bool wholeWord) const
+{
+    std::int32_t found = getText(false).search(pattern, position, letterCase, wholeWord);
+    if (found == KTString::notFound)
+        return false;
+    position = found;
+    return true;
+}
+
+void RDTextContent::dependeeChanged(KTObject&, std::uint16_t code, void* data)
+{
+    if (code == RDParagraph::elementChanged)
+        changed(code, data);
+}
+
+// --- Appending
+
+KTCode RDTextContent::appendText(
+    const KTString& text, const RDFontColour& fontColour, Twips characterSpacing, LastBreak lastBreak)
+{
+    if (m_paragraphs.empty())
+        return KTRStoreError(codes::notSupported);
+    RDFontColour ownFontColour = fontColour; // that of an element here may change on the way
+    std::u16string_view rest = text.view();
+    for (;;) {
+        std::size_t lineEnd = std::min(rest.find_first_of(u"\r\n"), rest.size());
+        m_paragraphs.back()->addElement(
+            std::make_unique<RDTextElement>(KTString(rest.substr(0, lineEnd)), ownFontColour, characterSpacing));
+        if (lineEnd == rest.size())
+            return success;
+        rest.remove_prefix(lineEnd);
+        rest.remove_prefix(rest.starts_with(u"\r\n") ? 2 : 1);
+        if (rest.empty() && lastBreak == LastBreak::isIgnored)
+            return success;
+        auto next = std::make_unique<RDParagraph>();
+        next->format = m_paragraphs.back()->format;
+        insertParagraph(std::move(next));
+    }
+}
+
+KTCode RDTextContent::appendTextWithLastFont(const KTString& text, LastBreak lastBreak)
+{
+    const RDParagraphElement* last = getLastElement();
+    if (!last)
+        return KTRStoreError(codes::notSupported);
+    return appendText(text, last->fontColour, last->characterSpacing, lastBreak);
+}
+
+KTCode RDTextContent::appendElement(std::unique_ptr<RDParagraphElement> element)
+{
+    if (m_paragraphs.empty())
+        return KTRStoreError(codes::notSupported);
+    m_paragraphs.back()->addElement(std::move(element));
+    return success;
+}
+
+KTCode RDTextContent::appendRange(const RDTextContent& source, std::int32_t from, std::int32_t to)
+{
+    assert(&source != this);
+    if (to < from || m_paragraphs.empty())
+        return KTRStoreError(codes::notSupported);
+    if (to == from)
+        return success;
+
+    std::int32_t end = 0; // of the element
+    bool hasBegun = false;
+    for (const std::unique_ptr<RDParagraph>& paragraph : source.m_paragraphs) {
+        if (hasBegun) {
+            auto next = std::make_unique<RDParagraph>();
+            next->format = paragraph->format;
+            insertParagraph(std::move(next));
+        }
+        for (const std::unique_ptr<RDParagraphElement>& element : paragraph->getElements()) {
+            std::int32_t start = end;
+            end += element->getCharCount();
+            if (!hasBegun && end <= from)
+                continue;
+            hasBegun = true;
+            bool isCutField = !element->isTextElement() && start < from;
+            if (!isCutField) {
+                std::unique_ptr<RDParagraphElement> copy = element->clone();
+                if (copy->isTextElement() && (start < from || end > to)) {
+                    KTString& text = static_cast<RDTextElement&>(*copy).text;
+                    std::int32_t first = std::max(from - start, 0);
+                    text = text.mid(first, std::min(to, end) - start - first);
+                }
+                m_paragraphs.back()->addElement(std::move(copy));
+            }
+            if (end >= to)
+                return success;
+        }
+    }
+    return success;
+}
+
+// --- Places
+
+KTResult<RDTextContent::Place> RDTextContent::findPlace(std::int32_t offset) const
+{
+    for (std::size_t i = 0; i < m_paragraphs.size(); ++i) {
+        const RDParagraph& paragraph = *m_paragraphs[i];
+        std::int32_t count = paragraph.getCharCount();
+        bool isLast = i + 1 == m_paragraphs.size();
+        if (offset >= count && !isLast) {
+            offset -= count;
+            continue;
+        }
+        auto [element, offsetInElement] = paragraph.getElementAtCharOffset(offset);
+        if (element)
+            return Place {i, paragraph.indexOfElement(*element), offsetInElement};
+    }
+    return KTRStoreError(codes::textRangeInvalid);
+}
+
+KTResult<std::pair<RDTextContent::Place, RDTextContent::Place>> RDTextContent::findRange(
+    std::int32_t from, std::int32_t to) const
+{
+    Place first = TRY(findPlace(std::max(std::min(from, to), 0)));
+    Place last = TRY(findPlace(std::max({from, to, 0})));
+    return std::pair(first, last);
+}
+
+RDParagraphElement& RDTextContent::getElement(const Place& place) const
+{
+    return *m_paragraphs[place.paragraph]->getElements()[place.element];
+}
+
+// --- Editing
+
+void RDTextContent::insertFieldAtCharOffset(std::unique_ptr<RDFieldElement> field, std::int32_t offset)
+{
+    if (m_paragraphs.empty())
+        insertParagraph(std::make_unique<RDParagraph>());
+    for (const std::unique_ptr<RDParagraph>& paragraph : m_paragraphs) {
+        std::int32_t count = paragraph->getCharCount();
+        if (offset <= count || paragraph == m_paragraphs.back()) {
+            paragraph->insertFieldAtCharOffset(std::move(field), offset);
+            return;
+        }
+        offset -= count;
+    }
+}
+
+KTCode RDTextContent::deleteRange(std::int32_t from, std::int32_t to)
+{
+    auto [first, last] = TRY(findRange(from, to));
+    RDParagraph& paragraph = *m_paragraphs[first.paragraph];
+    RDParagraphElement& firstElement = getElement(first);
+    RDParagraphElement& lastElement = getElement(last);
+    if (&firstElement == &lastElement) {
+        paragraph.deleteCharRange(firstElement, first.offset, last.offset);
+        return success;
+    }
+
+    // All paragraphs of the range become one.
+    for (std::size_t i = first.paragraph; i < last.paragraph; ++i) {
+        std::unique_ptr<RDParagraph> next = removeParagraph(first.paragraph + 1);
+        while (!next->getElements().empty())
+            paragraph.appendElement(next->detachElement(*next->getElements().front()));
+    }
+    for (std::size_t next = first.element + 1; paragraph.getElements()[next].get() != &lastElement;)
+        paragraph.removeElement(*paragraph.getElements()[next]);
+    paragraph.deleteCharRange(firstElement, first.offset, RDParagraph::open);
+    paragraph.deleteCharRange(lastElement, RDParagraph::open, last.offset);
+    return success;
+}
+
+KTCode RDTextContent::applyFontColourToRange(const RDFontColour& fontColour, std::int32_t from, std::int32_t to)
+{
+    auto [first, last] = TRY(findRange(from, to));
+    RDFontColour newFontColour = fontColour; // which may be that of an element here
+    RDParagraphElement& firstElement = getElement(first);
+    RDParagraphElement& lastElement = getElement(last);
+    if (&firstElement == &lastElement)
+        return m_paragraphs[first.paragraph]->applyFontColourToRange(
+            firstElement, newFontColour, first.offset, last.offset);
+
+    for (std::size_t i = first.paragraph; i <= last.paragraph; ++i) {
+        auto elements = m_paragraphs[i]->getElements();
+        std::size_t begin = i == first.paragraph ? first.element + 1 : 0;
+        std::size_t end = i == last.paragraph ? last.element : elements.size();
+        for (std::size_t element = begin; element < end; ++element)
+            elements[element]->fontColour = newFontColour;
+    }
+    // The last one first, as both may split their element.
+    TRY(m_paragraphs[last.paragraph]->applyFontColourToRange(
+        lastElement, newFontColour, RDParagraph::open, last.offset));
+    return m_paragraphs[first.paragraph]->applyFontColourToRange(
+        firstElement, newFontColour, first.offset, RDParagraph::open);
+}
+
+bool RDTextContent::removeElement(const RDParagraphElement& element)
+{
+    for (const std::unique_ptr<RDParagraph>& paragraph : m_paragraphs) {
+        if (paragraph->indexOfElement(element) < paragraph->getElements().size()) {
+            paragraph->removeElement(element);
+            return true;
+        }
+    }
+    return false;
+}

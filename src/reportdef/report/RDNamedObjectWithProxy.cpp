@@ -1,0 +1,55 @@
+#include "reportdef/report/RDNamedObjectWithProxy.h"
+
+#include "reportdef/report/RDMakers.h"
+#include "reportdef/report/RDReport.h"
+#include "reportdef/report/RDSection.h"
+
+const KTRuntimeClass RDNamedObjectWithProxy::runtimeClass {"RDNamedObjectWithProxy", sizeof(RDNamedObjectWithProxy),
+    KTRuntimeClass::notArchived, &KTNamedObjectWithProxy::runtimeClass, nullptr};
+const KTRuntimeClass RDSection::runtimeClass {
+    "RDSection", sizeof(RDSection), KTRuntimeClass::notArchived, &RDNamedObjectWithProxy::runtimeClass, nullptr};
+
+KTDoc* RDNamedObjectWithProxy::getDocument() const
+{
+    RDReport* report = getReport();
+    return report ? report->getDocument() : nullptr;
+}
+
+KTObjectNameManager* RDNamedObjectWithProxy::getNameManager() const
+{
+    RDReport* report = getReport();
+    return report ? &report->getNameManager() : nullptr;
+}
+
+Ref<KTProxy> RDNamedObjectWithProxy::createProxy() { return makeProxy(*this); }
+
+bool RDNamedObjectWithProxy::setName(std::u16string_view name)
+{
+    RDReport* report = getReport();
+    return !(report && report->isMemberName(name, m_id)) && KTObjectName::setName(name);
+}
+
+// The object comes as it lies in memory: named objects are the first base of all that derives from them.
+const KTRecordKind RDNamedObjectWithProxy::nameKind {
+    .store =
+        [](KTRecordArchive& archive, const void* value) {
+            auto* object = static_cast<RDNamedObjectWithProxy*>(const_cast<void*>(value));
+            TRY(archive.store(object->getName()));
+            return archive.store(object->m_id);
+        },
+    .load =
+        [](KTRecordArchive& archive, void* value) {
+            auto* object = static_cast<RDNamedObjectWithProxy*>(value);
+            KTString name;
+            TRY(archive.load(name));
+            TRY(archive.load(object->m_id));
+            object->internalSetName(std::move(name));
+            RDReport* report = RDReport::of(archive);
+            object->enlist(report ? &report->getNameManager() : nullptr);
+            return success;
+        },
+    .dump =
+        [](KTString& out, const void* value) {
+            dumpValue(out, static_cast<RDNamedObjectWithProxy*>(const_cast<void*>(value))->getName());
+        },
+};

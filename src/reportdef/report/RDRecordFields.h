@@ -1,0 +1,150 @@
+#pragma once
+
+#include "ktlib/archive/KTRecordLayout.h"
+
+// Fields for the records of the definition, beside those of KTRecordLayout.h.
+
+template <typename>
+struct RDGetter;
+template <typename C, typename T>
+struct RDGetter<T (C::*)() const> {
+    using Class = C;
+    using Type = std::remove_cvref_t<T>;
+};
+template <auto get>
+using RDGetterClass = typename RDGetter<decltype(get)>::Class;
+template <auto get>
+using RDGetterType = typename RDGetter<decltype(get)>::Type;
+
+// What a member function without arguments gives. `As` is the stored type.
+template <auto get>
+RDGetterType<get> callGetter(const void* object)
+{
+    return (static_cast<const RDGetterClass<get>*>(object)->*get)();
+}
+template <auto get, typename As>
+KTCode storeGiven(KTRecordArchive& archive, const void* object)
+{
+    return storeValue<As>(archive, callGetter<get>(object));
+}
+template <auto get>
+void dumpGiven(KTString& out, const void* object)
+{
+    dumpValue(out, callGetter<get>(object));
+}
+constexpr void* findWhole(void* object) { return object; }
+
+// A value that passes through two functions of the class, so that whatever a file holds is corrected on the way in.
+template <auto get, auto set, typename As>
+inline constexpr KTRecordKind exchangedKind {
+    &storeGiven<get, As>,
+    [](KTRecordArchive& archive, void* object) {
+        RDGetterType<get> value {};
+        TRY(loadValue<As>(archive, value));
+        (static_cast<RDGetterClass<get>*>(object)->*set)(std::move(value));
+        return success;
+    },
+    &dumpGiven<get>,
+};
+template <auto get, auto set, typename As = RDGetterType<get>>
+constexpr KTRecordField exchanged(const char* name)
+{
+    return {name, &exchangedKind<get, set, As>, &findWhole};
+}
+
+// A value that is only written, for readers that have no definition at hand. Loading passes over it.
+template <auto get, typename As>
+inline constexpr KTRecordKind writtenKind {
+    &storeGiven<get, As>,
+    [](KTRecordArchive& archive, void*) {
+        RDGetterType<get> value {};
+        return loadValue<As>(archive, value);
+    },
+    &dumpGiven<get>,
+};
+template <auto get, typename As = RDGetterType<get>>
+constexpr KTRecordField written(const char* name)
+{
+    return {name, &writtenKind<get, As>, &findWhole};
+}
+// The same in one to five bytes.
+template <auto get>
+inline constexpr KTRecordKind writtenCompressedKind {
+    [](KTRecordArchive& archive, const void* object) { return archive.storeCompressed(callGetter<get>(object)); },
+    [](KTRecordArchive& archive, void*) {
+        RDGetterType<get> value {};
+        return archive.loadCompressed(value);
+    },
+    &dumpGiven<get>,
+};
+template <auto get>
+constexpr KTRecordField writtenCompressed(const char* name)
+{
+    return {name, &writtenCompressedKind<get>, &findWhole};
+}
+
+// One byte that is only written: its bits, from the lowest, are what the queries and members say.
+template <typename C, auto... flags>
+std::uint8_t gatherBits(const void* object)
+{
+    std::uint8_t bits = 0;
+    int bit = 0;
+    ((bits |=
+         static_cast<std::uint8_t>(static_cast<bool>(std::invoke(flags, *static_cast<const C*>(object))) << bit++)),
+        ...);
+    return bits;
+}
+template <typename C, auto... flags>
+inline constexpr KTRecordKind flagBitsKind {
+    [](KTRecordArchive& archive, const void* object) { return archive.store(gatherBits<C, flags...>(object)); },
+    [](KTRecordArchive& archive, void*) {
+        std::uint8_t bits = 0;
+        return archive.load(bits);
+    },
+    [](KTString& out, const void* object) { dumpValue(out, std::int64_t {gatherBits<C, flags...>(object)}); },
+};
+template <typename C, auto... flags>
+constexpr KTRecordField flagBits(const char* name)
+{
+    static_assert(sizeof...(flags) <= 8);
+    return {name, &flagBitsKind<C, flags...>, &findWhole};
+}
+
+// A record inside the record, with values of the same object.
+template <const KTRecordLayout& (*layout)()>
+inline constexpr KTRecordKind innerRecordKind {
+    [](KTRecordArchive& archive, const void* object) { return storeRecord(archive, layout(), object); },
+    [](KTRecordArchive& archive, void* object) { return loadRecord(archive, layout(), object); },
+    [](KTString& out, const void* object) { dumpInnerRecord(out, layout(), object); },
+};
+template <const KTRecordLayout& (*layout)()>
+constexpr KTRecordField innerRecord(const char* name)
+{
+    return {name, &innerRecordKind<layout>, &findWhole};
+}
+
+// A place that nothing stands in any more: written as the constant, passed over when reading.
+template <auto constant>
+inline constexpr KTRecordKind reservedKind {
+    [](KTRecordArchive& archive, const void*) { return archive.store(constant); },
+    [](KTRecordArchive& archive, void*) {
+        auto value = constant;
+        return archive.load(value);
+    },
+    [](KTString& out, const void*) { dumpValue(out, static_cast<std::int64_t>(constant)); },
+};
+template <auto constant>
+constexpr KTRecordField reserved(const char* name = "reserved")
+{
+    return {name, &reservedKind<constant>, &findWhole};
+}
+// The same for a text, which older writers may have filled.
+inline constexpr KTRecordKind reservedTextKind {
+    [](KTRecordArchive& archive, const void*) { return archive.store(std::u16string_view()); },
+    [](KTRecordArchive& archive, void*) {
+        KTString text;
+        return archive.load(text);
+    },
+    [](KTString& out, const void*) { dumpValue(out, KTString()); },
+};
+constexpr KTRecordField reservedText(const char* name = "reserved") { return {name, &reservedTextKind, &findWhole}; }

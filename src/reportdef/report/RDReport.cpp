@@ -1,0 +1,63 @@
+#include "reportdef/report/RDReport.h"
+
+#include "ktlib/archive/KTRecordArchive.h"
+#include "ktlib/documents/KTDoc.h"
+#include "reportdef/report/RDAreaPair.h"
+
+const KTRuntimeClass RDAreaPair::runtimeClass {
+    "RDAreaPair", sizeof(RDAreaPair), KTRuntimeClass::notArchived, &KTObjectWithDependencies::runtimeClass, nullptr};
+
+std::uint16_t RDAreaPair::getGroupLevel() const
+{
+    switch (getKind()) {
+    case RDAreaPairKind::report:
+        return 0;
+    case RDAreaPairKind::group:
+        return static_cast<std::uint16_t>(getGroupIndex() + 1);
+    case RDAreaPairKind::page:
+    case RDAreaPairKind::detail:
+        break;
+    }
+    return noLevel;
+}
+
+RDReport* RDReport::of(const KTRecordArchive& archive)
+{
+    auto* holder = dynamic_cast<RDReportHolder*>(archive.getDocument());
+    return holder ? &holder->getReport() : nullptr;
+}
+
+static RDAreaPair* findAreaPair(const RDReport& report, RDAreaPairKind kind)
+{
+    auto pairs = report.getAreaPairs();
+    auto found = std::ranges::find(pairs, kind, &RDAreaPair::getKind);
+    return found == pairs.end() ? nullptr : *found;
+}
+
+RDAreaPair* RDReport::getPageAreaPair() const { return findAreaPair(*this, RDAreaPairKind::page); }
+
+RDAreaPair* RDReport::getReportAreaPair() const { return findAreaPair(*this, RDAreaPairKind::report); }
+
+RDAreaPair* RDReport::getDetailAreaPair() const { return findAreaPair(*this, RDAreaPairKind::detail); }
+
+RDAreaPair* RDReport::getGroupAreaPair(std::size_t index) const
+{
+    for (RDAreaPair* pair : getAreaPairs()) {
+        if (pair->isGroup() && index-- == 0)
+            return pair;
+    }
+    return nullptr;
+}
+
+RDAreaPair* RDReport::getAreaPairByLevel(std::size_t level) const
+{
+    if (level == 0)
+        return getReportAreaPair();
+    RDAreaPair* group = getGroupAreaPair(level - 1);
+    return group ? group : getDetailAreaPair();
+}
+
+std::size_t RDReport::getNGroups() const
+{
+    return static_cast<std::size_t>(std::ranges::count_if(getAreaPairs(), &RDAreaPair::isGroup));
+}

@@ -1,0 +1,36 @@
+#pragma once
+
+#include "ktlib/base/Geometry.h"
+#include "reportdef/report/RDNamedObjectWithProxy.h"
+
+#include <memory>
+#include <span>
+
+// One band of the page, as the objects placed in it see it. It owns them.
+class RDSection : public RDNamedObjectWithProxy {
+public:
+    static const KTRuntimeClass runtimeClass;
+
+    const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
+
+    virtual RDAreaPair& getAreaPair() const = 0;
+    virtual bool isHeader() const = 0; // also true for the details
+    // The host handles the section's format event: setters write values for the run and leave the design alone.
+    virtual bool isFormatting() const = 0;
+
+    virtual Twips getHeight() const = 0;
+    // Tells the listeners. Unless forced, the section stays high enough for what lies in it.
+    virtual KTCode setHeight(Twips, bool force) = 0;
+    virtual Twips getWidth() const = 0; // of the page without its margins, or of one column
+
+    virtual const RDSectionOptions& getSectionOptions() const = 0; // those in force
+    virtual const RDSectionOptions& getAreaOptions() const = 0; // of the area that it belongs to
+
+    virtual std::span<const std::unique_ptr<RDReportObject>> getObjects() const = 0; // in drawing order
+    virtual RDVerticalRulerDefinition* getRuler() const = 0; // null until the section gets guidelines
+
+    // Lines and boxes that begin elsewhere or here, and end here.
+    virtual std::span<RDDrawingObject* const> getEndingObjects() const = 0;
+    virtual void addEndingObject(RDDrawingObject&) = 0;
+    virtual void removeEndingObject(RDDrawingObject&) = 0;
+};

@@ -1,0 +1,78 @@
+#include "reportdef/report/RDXmlTag.h"
+
+#include "ktlib/base/KTText.h"
+#include "reportdef/report/RDRecordFields.h"
+
+#include <ranges>
+#include <unordered_set>
+
+const KTRecordLayout& RDXmlAttribute::layout()
+{
+    static constexpr KTRecordField fields[] = {
+        stored<&RDXmlAttribute::name>("name"),
+        stored<&RDXmlAttribute::valueKind>("valueKind"),
+        stored<&RDXmlAttribute::text>("text"),
+        stored<&RDXmlAttribute::secondText>("secondText"),
+        stored<&RDXmlAttribute::option>("option"),
+    };
+    static constexpr KTRecordLayout layout {.type = 339, .version = 0x0700, .level = 1, .fields = fields};
+    return layout;
+}
+
+const KTRecordLayout& RDXmlTag::layout()
+{
+    static constexpr KTRecordField fields[] = {
+        stored<&RDXmlTag::name>("name"),
+        reserved<std::int32_t {0}>(),
+        stored<&RDXmlTag::flag>("flag"),
+        countOf<&RDXmlTag::attributes>("count"),
+    };
+    static constexpr KTRecordField parts[] = {elementsOf<&RDXmlTag::attributes>("attributes")};
+    static constexpr KTRecordLayout layout {
+        .type = 337, .version = 0x0700, .level = 2, .fields = fields, .parts = parts, .end = 338};
+    return layout;
+}
+
+KTCode RDXmlTag::store(KTRecordArchive& archive) const
+{
+    if (isNamed && !name.isEmpty())
+        return storeRecord(archive, layout(), this);
+    TRY(archive.startRecord(layout().type, layout().version, 0));
+    return archive.endRecord();
+}
+
+KTCode RDXmlTag::load(KTRecordArchive& archive)
+{
+    if (archive.isTSLVRecordOfType(layout().type)) {
+        std::uint16_t type = 0;
+        std::uint16_t version = 0;
+        std::uint32_t length = 0;
+        TRY(archive.loadTSLVHeader(type, version, length));
+        if (length == 0)
+            return archive.skipRestOfRecord();
+    }
+    TRY(loadRecord(archive, layout(), this));
+    isNamed = !name.isEmpty();
+
+    // Of attributes with the same name the last one counts.
+    std::unordered_set<KTString> names;
+    std::vector<RDXmlAttribute> unique;
+    for (RDXmlAttribute& attribute : attributes | std::views::reverse) {
+        if (names.insert(attribute.name).second)
+            unique.push_back(std::move(attribute));
+    }
+    std::ranges::reverse(unique);
+    attributes = std::move(unique);
+    return success;
+}
+
+void RDXmlTag::addAttribute(RDXmlAttribute attribute)
+{
+    std::erase_if(attributes, [&](const RDXmlAttribute& present) { return present.name == attribute.name; });
+    attributes.push_back(std::move(attribute));
+}
+
+bool isXmlNameChar(char16_t unit)
+{
+    return KTIsAlphaDigit(unit) || unit == u'_' || unit == u'-' || unit == u':' || unit == u'.';
+}

@@ -1,0 +1,43 @@
+#pragma once
+
+#include "ktlib/base/KTCode.h"
+#include "ktlib/base/KTString.h"
+#include "reportdef/Forward.h"
+
+#include <vector>
+
+class KTRecordArchive;
+struct KTRecordLayout;
+
+// An attribute that the user gave to an element of the XML output.
+struct RDXmlAttribute {
+    enum class ValueKind : std::int32_t { fieldObject = 0, text = 1 };
+
+    KTString name; // unique in its tag
+    KTString text; // the value, or the name of the field that gives it
+    KTString secondText;
+    ValueKind valueKind = ValueKind::text;
+    std::int32_t option = 0;
+    RDReportObject* boundObject = nullptr; // found by resolveAttributes; not stored
+
+    static const KTRecordLayout& layout();
+};
+
+// The name and the attributes that an element of the report has in XML output.
+class RDXmlTag {
+public:
+    KTString name;
+    bool isNamed = false; // else the name isn't stored
+    std::uint16_t flag = 0; // set for what stands on every page
+    std::vector<RDXmlAttribute> attributes;
+
+    KTCode store(KTRecordArchive&) const;
+    KTCode load(KTRecordArchive&); // an empty record leaves the tag as it is
+    static const KTRecordLayout& layout(); // of a tag with a name
+
+    void addAttribute(RDXmlAttribute); // in place of the one with the same name
+    // Finds the objects that give their values. Attributes without one become texts.
+    void resolveAttributes(RDReport&);
+};
+
+bool isXmlNameChar(char16_t);

@@ -1,0 +1,271 @@
+#include "reportdef/reportobj/RDDrawingObject.h"
+
+#include "ktlib/base/KTError.h"
+#include "messages/definition.h"
+#include "messages/ktlib.h"
+#include "reportdef/report/RDRecordFields.h"
+#include "reportdef/report/RDReport.h"
+#include "reportdef/report/RDSection.h"
+#include "reportdef/reportobj/RDTwips.h"
+
+const KTRuntimeClass RDDrawingObject::runtimeClass {
+    "RDDrawingObject", sizeof(RDDrawingObject), KTRuntimeClass::notArchived, &RDReportObject::runtimeClass, nullptr};
+const KTRuntimeClass RDLineObject::runtimeClass {
+    "RDLineObject", sizeof(RDLineObject), 0, &RDDrawingObject::runtimeClass, &createObject<RDLineObject>};
+const KTRuntimeClass RDBoxObject::runtimeClass {
+    "RDBoxObject", sizeof(RDBoxObject), 0, &RDDrawingObject::runtimeClass, &createObject<RDBoxObject>};
+
+RDDrawingObject::RDDrawingObject(RDSection& section, const Shape& shape)
+    : RDReportObject(&section)
+    , endPoint(shape.end)
+    , extendsToBottomOfSection(shape.extendsToBottomOfSection)
+{
+    setEndSection(shape.endSection ? shape.endSection : &section);
+    setPosition(shape.start);
+    RDAdornmentTypeInstance& border = m_adornment.change();
+    border.gapEnabled = false;
+    border.lineWidth = shape.lineWidth;
+    border.borderColour = shape.lineColour;
+    measureWidth();
+    if (endsInOwnSection())
+        measureHeight();
+}
+
+RDDrawingObject::~RDDrawingObject() { RDDrawingObject::setEndSection(nullptr); }
+
+KTString RDDrawingObject::getToolTipText() const
+{
+    KTString text = getDesignedObjectFormat()->toolTipText;
+    if (text.isEmpty())
+        text.loadString(codes::drawingObject);
+    return text;
+}
+
+void RDDrawingObject::changeBorder(const std::function<void(RDAdornmentTypeInstance&)>& change)
+{
+    RDAdornmentType border = getAdornment();
+    change(border.change());
+    (void)setAdornment(border); // can't fail
+}
+
+// --- The end section
+
+void RDDrawingObject::setEndSection(RDSection* section)
+{
+    if (section == m_endSection)
+        return;
+    if (m_endSection) {
+        m_endSection->removeDependent(*this);
+        m_endSection->removeEndingObject(*this);
+    }
+    m_endSection = section;
+    if (m_endSection) {
+        m_endSection->addEndingObject(*this);
+        m_endSection->addDependent(*this);
+    }
+}
+
+void RDDrawingObject::dependeeChanged(KTObject& sender, std::uint16_t code, void* data)
+{
+    if (code == goingAway && &sender == m_endSection)
+        m_endSection = nullptr; // together with its list
+    else
+        RDReportObject::dependeeChanged(sender, code, data);
+}
+
+KTCode RDDrawingObject::resolveEndSection()
+{
+    RDSection* own = getSection();
+    if (!own)
+        return KTRStoreError(codes::notSupported);
+    if (m_endSection)
+        return success;
+    RDSection* end = own;
+    if (RDReport* report = own->getReport(); report && m_endSectionIndex > 0) {
+        std::span<RDSection* const> sections = report->getSections();
+        if (static_cast<std::size_t>(m_endSectionIndex) < sections.size())
+            end = sections[static_cast<std::size_t>(m_endSectionIndex)];
+    }
+    setEndSection(end);
+    return success;
+}
+
+std::int16_t RDDrawingObject::getEndSectionIndex() const
+{
+    RDReport* report = m_endSection ? m_endSection->getReport() : nullptr;
+    if (!report)
+        return m_endSectionIndex;
+    std::span<RDSection* const> sections = report->getSections();
+    auto found = std::ranges::find(sections, m_endSection);
+    return found == sections.end() ? std::int16_t {-1} : static_cast<std::int16_t>(found - sections.begin());
+}
+
+// --- Ends in order
+
+void RDDrawingObject::orderHorizontally()
+{
+    Twips left = getPosition().x;
+    if (endPoint.x < left) {
+        setLeft(endPoint.x);
+        endPoint.x = left;
+    }
+}
+
+void RDDrawingObject::orderVertically()
+{
+    Twips top = getPosition().y;
+    Twips height = getSection()->getHeight();
+    if (endsInOwnSection()) {
+        if (endPoint.y < top) {
+            setTop(endPoint.y);
+            std::swap(endPoint.y, top);
+        }
+        if (top <= height)
+            return;
+    }
+    setTop(std::min(top, height));
+    endPoint.y = std::min(endPoint.y, m_endSection->getHeight());
+}
+
+void RDDrawingObject::measureWidth() { setWidth(toTwips(std::int64_t {endPoint.x} - getPosition().x)); }
+
+void RDDrawingObject::measureHeight() { setHeight(toTwips(std::int64_t {endPoint.y} - getPosition().y)); }
+
+// --- Lines
+
+RDLineObject::RDLineObject(RDSection& section, const Shape& shape)
+    : RDDrawingObject(section, shape)
+    , m_isHorizontal(endsInOwnSection() && shape.start.y == shape.end.y)
+{
+    setLineStyle(shape.lineStyle);
+    m_adornment.change().placement = RDAdornmentTypeInstance::Placement::outsideExchanged;
+    getName(); // gives it its default one
+}
+
+VXLineStyle RDLineObject::getLineStyle() const
+{
+    return m_isHorizontal ? getAdornment()->topLineStyle : getAdornment()->leftLineStyle;
+}
+
+void RDLineObject::setLineStyle(VXLineStyle style)
+{
+    changeBorder([&](RDAdornmentTypeInstance& border) {
+        (m_isHorizontal ? border.topLineStyle : border.leftLineStyle) = style;
+    });
+}
+
+KTCode RDLineObject::finishLoading()
+{
+    TRY(resolveEndSection());
+    if (m_isHorizontal) {
+        endPoint.y = getPosition().y;
+        setEndSection(getSection());
+        orderHorizontally();
+        measureWidth();
+        return success;
+    }
+    endPoint.x = getPosition().x;
+    orderVertically();
+    if (endsInOwnSection())
+        measureHeight();
+    return success;
+}
+
+// --- Boxes
+
+RDBoxObject::RDBoxObject(
+    RDSection& section, const Shape& shape, std::uint32_t fillColour, bool hasDropShadow, bool closesAtPageBreak)
+    : RDDrawingObject(section, shape)
+    , closesAtPageBreak(closesAtPageBreak)
+{
+    setLineStyle(shape.lineStyle);
+    RDAdornmentTypeInstance& border = m_adornment.change();
+    border.placement = RDAdornmentTypeInstance::Placement::inside;
+    border.hasDropShadow = hasDropShadow;
+    border.fillStyle = RDAdornmentTypeInstance::FillStyle::solid;
+    border.backgroundColour = fillColour;
+    getName(); // gives it its default one
+}
+
+VXLineStyle RDBoxObject::getLineStyle() const { return getAdornment()->leftLineStyle; }
+
+void RDBoxObject::setLineStyle(VXLineStyle style)
+{
+    changeBorder([&](RDAdornmentTypeInstance& border) {
+        border.leftLineStyle = border.rightLineStyle = border.topLineStyle = border.bottomLineStyle = style;
+    });
+}
+
+KTCode RDBoxObject::finishLoading()
+{
+    TRY(resolveEndSection());
+    orderHorizontally();
+    orderVertically();
+    if (endsInOwnSection()) {
+        measureWidth();
+        measureHeight();
+    }
+    return success;
+}
+
+// --- Records
+
+static constexpr std::uint16_t version = 0x0700;
+
+const KTRecordLayout& RDDrawingObject::layout()
+{
+    static constexpr KTRecordField fields[] = {
+        baseRecord<RDDrawingObject, RDReportObject>("object"),
+        exchanged<&RDDrawingObject::getEndSectionIndex, &RDDrawingObject::setEndSectionIndex>("endSection"),
+        stored<&RDDrawingObject::endPoint>("end"),
+        stored<&RDDrawingObject::extendsToBottomOfSection>("extendsToBottomOfSection"),
+    };
+    static constexpr KTRecordLayout layout {.type = 169, .version = version, .level = 1, .fields = fields};
+    return layout;
+}
+
+const KTRecordLayout& RDLineObject::layout()
+{
+    static constexpr KTRecordField fields[] = {
+        baseRecord<RDLineObject, RDDrawingObject>("drawing"),
+        stored<&RDLineObject::m_isHorizontal>("isHorizontal"),
+    };
+    static constexpr KTRecordField parts[] = {componentsField()};
+    static constexpr KTRecordLayout layout {
+        .type = 170, .version = version, .level = 1, .fields = fields, .parts = parts, .end = 171};
+    return layout;
+}
+
+const KTRecordLayout& RDBoxObject::layout()
+{
+    static constexpr KTRecordField fields[] = {
+        baseRecord<RDBoxObject, RDDrawingObject>("drawing"),
+        stored<&RDBoxObject::closesAtPageBreak>("closesAtPageBreak"),
+    };
+    static constexpr KTRecordField parts[] = {componentsField()};
+    static constexpr KTRecordLayout layout {
+        .type = 172, .version = version, .level = 1, .fields = fields, .parts = parts, .end = 173};
+    return layout;
+}
+
+const KTRecordLayout* RDLineObject::getPageLayout() const
+{
+    static constexpr KTRecordField fields[] = {
+        boundsField(),
+        flagBits<RDLineObject, &RDLineObject::m_isHorizontal>("isHorizontal"),
+        written<&RDLineObject::getPageName>("name"),
+    };
+    static constexpr KTRecordLayout layout {.type = 43, .version = 0x0550, .level = 2, .fields = fields};
+    return &layout;
+}
+
+const KTRecordLayout* RDBoxObject::getPageLayout() const
+{
+    static constexpr KTRecordField fields[] = {
+        boundsField(),
+        flagBits<RDBoxObject, &RDBoxObject::closesAtPageBreak>("closesAtPageBreak"),
+        written<&RDBoxObject::getPageName>("name"),
+    };
+    static constexpr KTRecordLayout layout {.type = 44, .version = 0x0550, .level = 2, .fields = fields};
+    return &layout;
+}

@@ -1,0 +1,526 @@
+#include "reportdef/reportobj/RDFieldObject.h"
+
+#include "ktlib/base/KTError.h"
+#include "ktlib/base/KTText.h"
+#include "messages/definition.h"
+#include "messages/ktlib.h"
+#include "platform/files/Settings.h"
+#include "reportdef/fieldmgr/RDFieldManager.h"
+#include "reportdef/fieldmgr/RDValueTypes.h"
+#include "reportdef/format/instances/RDDefaultFieldFormats.h"
+#include "reportdef/paragraphs/RDParagraphElement.h"
+#include "reportdef/report/RDSection.h"
+#include "reportdef/reportobj/RDTextObject.h"
+
+#include <unordered_set>
+
+const KTRuntimeClass RDFieldObject::runtimeClass {
+    "RDFieldObject", sizeof(RDFieldObject), 0, &RDReportObject::runtimeClass, &createObject<RDFieldObject>};
+const KTRuntimeClass RDFieldObjectInCrossTab::runtimeClass {"RDFieldObjectInCrossTab", sizeof(RDFieldObjectInCrossTab),
+    KTRuntimeClass::notArchived, &RDFieldObject::runtimeClass, nullptr};
+
+// Formatting-formula kinds
+static constexpr std::uint32_t textInterpretationKind = 77;
+
+RDFieldObject::RDFieldObject() = default;
+
+RDFieldObject::RDFieldObject(RDSection& section, RDFieldDefinition& field, LogicalFont* font, std::uint32_t colour)
+    : RDFieldObject(section, field, nullptr, nullptr, nullptr, font, colour)
+{
+}
+
+RDFieldObject::RDFieldObject(RDSection& section, RDFieldDefinition& field, const RDReportObjectFormat* objectFormat,
+    const RDAdornmentType* adornment, const RDFieldFormat* fieldFormat, LogicalFont* font, std::uint32_t colour)
+    : RDReportObject(&section, objectFormat, adornment)
+    , m_fontColour(font, colour)
+{
+    m_field.set(&field);
+    if (fieldFormat)
+        m_fieldFormat = *fieldFormat;
+    else
+        applyDefaultFormat(field.getSourceValueType());
+    if (objectFormat && isMemoType(field.getValueType()))
+        m_objectFormat.change().canGrow = true;
+    (void)attachAllFormulas(); // what doesn't compile is kept
+    getName(); // which gives it one at once
+}
+
+RDFieldObject::~RDFieldObject() { followHighlighting(false); }
+
+// The name of the field from its first letter on: "CustomerName" for Customer.Name.
+KTString RDFieldObject::getKindName() const
+{
+    static const bool isAlwaysField = [] {
+        auto text = plat::readSetting(plat::SettingsRoot::machine, u"Objects", u"Use80BaseNamingConvention");
+        return text && StrToInt(*text) != 0;
+    }();
+    KTString name;
+    if (m_field && !isAlwaysField) {
+        KTString displayName = m_field->getDisplayName();
+        for (char16_t unit : displayName.view()) {
+            if (name.isEmpty() ? KTIsAlpha(unit) : KTIsAlphaDigit(unit))
+                name += unit;
+        }
+    }
+    return name.isEmpty() ? KTString(u"Field") : name;
+}
+
+// --- The field
+
+KTCode RDFieldObject::setFieldDefinition(RDFieldDefinition* field)
+{
+    m_unresolved.reset();
+    bool isOther = field != m_field.get();
+    m_field.set(field);
+    if (!field)
+        return success;
+    if (isOther && !m_highlighting.empty()) { // some of which may not fit the type
+        updateHighlighting(*field, RDFieldDefinition::valueTypeChanged);
+        rebuildHighlighting();
+    }
+    return attachAllFormulas();
+}
+
+KTCode RDFieldObject::attachAllFormulas()
+{
+    KTCode last;
+    auto attach = [&](auto& format) {
+        if (KTCode code = attachFormulas(format); code.failed())
+            last = code;
+    };
+    attach(m_fontColour);
+    attach(m_fieldFormat);
+    attach(m_objectFormat);
+    attach(m_adornment);
+    return last;
+}
+
+KTCode RDFieldObject::setSection(RDSection* section)
+{
+    if (section == getSection())
+        return success;
+    TRY(RDReportObject::setSection(section));
+
+    if (!section || !m_field)
+        return success;
+    RDFieldDefinition* field = TRY(findFieldForSection(*m_field, *section));
+    return field == m_field.get() ? success : setFieldDefinition(field);
+}
+
+namespace {
+
+// Knows whether an object outlives what its listeners do.
+class LifeWatch final : public KTObject {
+public:
+    explicit LifeWatch(KTObjectWithDependencies& object) { object.addDependent(*this); }
+    void dependeeChanged(KTObject&, std::uint16_t code, void*) override
+    {
+        m_isGone |= code == KTObjectWithDependencies::goingAway;
+    }
+    bool isGone() const { return m_isGone; }
+
+private:
+    bool m_isGone = false;
+};
+
+} // namespace
+
+void RDFieldObject::dependeeChanged(KTObject& sender, std::uint16_t code, void* data)
+{
+    RDReportObject::dependeeChanged(sender, code, data);
+    auto* field = castTo<RDFieldDefinition>(&sender);
+    if (!field)
+        return;
+    bool isShown = field == m_field.get();
+    bool hasOtherHighlighting = updateHighlighting(*field, code);
+    if (isShown && (code == goingAway || code == RDFieldDefinition::fieldRemoved)) {
+        m_field.set(nullptr);
+        goWithField();
+        return;
+    }
+
+    bool isOfOtherType = isShown && code == RDFieldDefinition::valueTypeChanged;
+    bool looksOther = isOfOtherType
+        || (isShown && (code == RDFieldDefinition::valueSizeChanged || code == RDFieldDefinition::promptingChanged));
+    if (isOfOtherType)
+        fitFormatToType(*static_cast<const RDValueType*>(data));
+    if (hasOtherHighlighting || (isOfOtherType && !m_highlighting.empty())) // whose values are of the new type now
+        rebuildHighlighting();
+    if (looksOther)
+        (void)attachAllFormulas(); // what doesn't compile is kept
+
+    RDReport* report = getReport();
+    if (!report)
+        return;
+    LifeWatch watch(*this);
+    if (hasOtherHighlighting)
+        report->sendChangeHint(RDChange::conditionalFormats, {.object = this});
+    if (looksOther && !watch.isGone())
+        report->sendChangeHint(RDChange::objectChanged, {.object = this});
+}
+
+void RDFieldObject::goWithField()
+{
+    RDReport* report = getReport();
+    if (!report)
+        return;
+    LifeWatch watch(*this);
+    if (RDReportObject* heading = findFieldHeading(*report, isNamed({}) ? KTString() : getName()))
+        report->deleteReportObject(*heading);
+    if (!watch.isGone())
+        report->deleteReportObject(*this);
+}
+
+// --- Highlighting
+
+void RDFieldObject::followHighlighting(bool follow)
+{
+    std::unordered_set<RDFieldDefinition*> fields;
+    for (const std::unique_ptr<HighlightingItem>& item : m_highlighting) {
+        RDFieldDefinition* field = item->field.get();
+        if (!field || !fields.insert(field).second)
+            continue;
+        if (follow)
+            field->addDependent(*this);
+        else
+            field->removeDependent(*this);
+    }
+}
+
+bool RDFieldObject::updateHighlighting(const RDFieldDefinition& changed, std::uint16_t code)
+{
+    if (m_highlighting.empty())
+        return false;
+    followHighlighting(false);
+    bool isOther = false;
+    std::vector<std::unique_ptr<HighlightingItem>> dropped; // with the last holds of fields, perhaps
+    std::erase_if(m_highlighting, [&](std::unique_ptr<HighlightingItem>& item) {
+        HighlightingItem::Reaction reaction = item->onFieldChanged(changed, code, m_field.get());
+        isOther |= reaction != HighlightingItem::Reaction::keep;
+        if (reaction != HighlightingItem::Reaction::drop)
+            return false;
+        dropped.push_back(std::move(item));
+        return true;
+    });
+    followHighlighting(true);
+    return isOther;
+}
+
+void RDFieldObject::rebuildHighlighting()
+{
+    RDReport* report = getReport();
+    if (m_highlighting.empty() || !report) {
+        m_fontColour.clearHighlightingFormulas();
+        m_adornment.clearHighlightingFormulas();
+        return;
+    }
+    RDFieldManager& manager = report->getFieldManager();
+    RDReportObject* owner = this;
+    KTCode font = m_fontColour.buildHighlightingFormulas(manager, m_highlighting, owner, m_field.get());
+    KTCode border = m_adornment.buildHighlightingFormulas(manager, m_highlighting, owner, m_field.get());
+    if (font.failed() || border.failed())
+        report->reportError(font.failed() ? font : border);
+}
+
+KTCode RDFieldObject::setHighlightingItems(std::span<const std::unique_ptr<HighlightingItem>> items)
+{
+    std::vector<std::unique_ptr<HighlightingItem>> clones;
+    clones.reserve(items.size());
+    for (const std::unique_ptr<HighlightingItem>& item : items)
+        clones.push_back(item->clone());
+    followHighlighting(false);
+    m_highlighting.swap(clones);
+    followHighlighting(true);
+    rebuildHighlighting();
+    return success;
+}
+
+bool RDFieldObject::swapHighlightingItems(std::size_t first, std::size_t second)
+{
+    if (first >= m_highlighting.size() || second >= m_highlighting.size())
+        return false;
+    m_highlighting[first].swap(m_highlighting[second]);
+    rebuildHighlighting();
+    return true;
+}
+
+// --- Formats
+
+const RDFontColour* RDFieldObject::getFontColour() const
+{
+    return m_formattingFontColour ? m_formattingFontColour.get() : &m_fontColour;
+}
+
+const RDFieldFormat* RDFieldObject::getFieldFormat() const
+{
+    return m_formattingFieldFormat ? m_formattingFieldFormat.get() : &m_fieldFormat;
+}
+
+KTCode RDFieldObject::setFontColour(const RDFontColour& fontColour)
+{
+    if (!getSection())
+        return KTRStoreError(codes::notSupported);
+    applyFormat(fontColour, m_fontColour, m_formattingFontColour);
+    return success;
+}
+
+KTCode RDFieldObject::setFieldFormat(const RDFieldFormat& format)
+{
+    if (!getSection())
+        return KTRStoreError(codes::notSupported);
+    applyFormat(format, m_fieldFormat, m_formattingFieldFormat);
+    return success;
+}
+
+void RDFieldObject::beginFormatsForRun()
+{
+    RDReportObject::beginFormatsForRun();
+    if (!m_formattingFontColour)
+        (void)setFontColour(m_fontColour);
+    if (!m_formattingFieldFormat)
+        (void)setFieldFormat(m_fieldFormat);
+}
+
+void RDFieldObject::clearRuntimeOverrides()
+{
+    RDReportObject::clearRuntimeOverrides();
+    m_formattingFontColour.reset();
+    m_formattingFieldFormat.reset();
+}
+
+bool RDFieldObject::hasRuntimeState() const
+{
+    return RDReportObject::hasRuntimeState() || m_formattingFontColour || m_formattingFieldFormat;
+}
+
+// --- Formats that come by themselves
+
+// Default formats may have 1 here, objects have 2.
+void RDFieldObject::raiseAuxiliaryOptions()
+{
+    for (RDNumericFieldFormat* part : {&m_fieldFormat.number, &m_fieldFormat.currency}) {
+        if (part->get().auxiliaryOption == 1)
+            part->change().auxiliaryOption = 2;
+    }
+}
+
+void RDFieldObject::applyDefaultFormat(RDValueType type)
+{
+    const RDDefaultFieldFormats& defaults = RDDefaultFieldFormats::getInstance();
+    if (!defaults.getFieldFormatForValueType(type))
+        return;
+    defaults.applyDefaultFormat(m_fieldFormat.change(), type);
+    raiseAuxiliaryOptions();
+}
+
+KTCode RDFieldObject::applyDefaultFormats()
+{
+    if (m_field)
+        applyDefaultFormat(m_field->getSourceValueType());
+    return success;
+}
+
+void RDFieldObject::fitFormatToType(RDValueType oldType)
+{
+    if (m_field->isTemplateField())
+        return;
+    RDValueType type = m_field->getSourceValueType();
+    const RDDefaultFieldFormats& defaults = RDDefaultFieldFormats::getInstance();
+    if (oldType == type || (isTextType(oldType) && isTextType(type)))
+        return;
+    using enum RDValueType;
+    bool isCompatible = (isNumericType(oldType) && isNumericType(type))
+        || ((oldType == date || oldType == time) && type == dateTime)
+        || (oldType == dateTime && (type == date || type == time));
+    if (isCompatible && defaults.adaptFormatToValueTypeChange(m_fieldFormat.change(), oldType, type).succeeded())
+        raiseAuxiliaryOptions();
+    else
+        applyDefaultFormat(type);
+}
+
+KTCode RDFieldObject::finishLoading()
+{
+    const RDDefaultFieldFormats& defaults = RDDefaultFieldFormats::getInstance();
+    if (m_field && m_fieldFormat.common->useSystemDefaults) {
+        RDValueType type = m_field->getSourceValueType();
+        if (defaults.getFieldFormatForValueType(type)) {
+            defaults.applyUserDefaultFormat(m_fieldFormat.change(), type);
+            raiseAuxiliaryOptions();
+        }
+    }
+    rebuildHighlighting();
+    return success;
+}
+
+void RDFieldObject::applySystemDefaultFormats()
+{
+    if (m_field && m_fieldFormat.common->useSystemDefaults) {
+        const RDDefaultFieldFormats& defaults = RDDefaultFieldFormats::getInstance();
+        RDValueType type = m_field->getValueType();
+        RDValueType sourceType = m_field->getSourceValueType();
+        defaults.applyUserDefaultFormat(m_fieldFormat.change(), type);
+        if (sourceType != type)
+            defaults.applyUserDefaultFormat(m_fieldFormat.change(), sourceType);
+    }
+    if (RDReport* report = getReport())
+        report->sendChangeHint(RDChange::objectChanged, {.object = this});
+}
+
+void RDFieldObject::applyPercentageFormat(bool asPercentage)
+{
+    RDFieldFormatInstance& format = m_fieldFormat.change();
+    if (!asPercentage) {
+        const RDDefaultFieldFormats& defaults = RDDefaultFieldFormats::getInstance();
+        format.number = defaults.getFieldFormatForValueType(RDValueType::number)->number;
+        format.currency = defaults.getFieldFormatForValueType(RDValueType::currency)->currency;
+        return;
+    }
+    for (RDNumericFieldFormatInstance* part : {&format.number, &format.currency}) {
+        part->currencySymbol = u"%";
+        part->currencyPosition = vxTrailingCurrencyOutsideNegative;
+        part->currencySymbolType = vxCSTFloatingSymbol;
+    }
+    format.common.useSystemDefaults = false;
+}
+
+// --- What it shows
+
+bool RDFieldObject::supportsCanGrow() const { return m_field && isTextType(m_field->getValueType()); }
+
+bool RDFieldObject::hasInterpretedText() const
+{
+    if (!supportsCanGrow())
+        return false;
+    const RDStringFieldFormat& format = getFieldFormat()->string;
+    return format->textInterpretation == vxRTFText || format->textInterpretation == vxHTMLText
+        || format.getFormulas().get(textInterpretationKind);
+}
+
+// Room for a usual value. Long texts break.
+std::optional<TwipSize> RDFieldObject::getPreferredSize() const
+{
+    LogicalFont* font = m_fontColour.getFont();
+    if (!font)
+        return {};
+    auto widthOf = [&](const char16_t* value) { return TwipSize {font->getWidth(value), font->getHeight()}; };
+    RDValueType type = m_field ? m_field->getValueType() : RDValueType::string;
+    switch (type) {
+    case RDValueType::int8s:
+    case RDValueType::int8u:
+        return widthOf(u"-555");
+    case RDValueType::int16s:
+    case RDValueType::int16u:
+        return widthOf(u"-55,555");
+    case RDValueType::int32s:
+    case RDValueType::int32u:
+        return widthOf(u"-5,555,555,555");
+    case RDValueType::number:
+        return widthOf(u"-55,555,555.56");
+    case RDValueType::currency:
+        return widthOf(u"($55,555,555.56)");
+    case RDValueType::boolean:
+        return widthOf(u"False");
+    case RDValueType::date:
+        return widthOf(u"12/30/1999");
+    case RDValueType::time:
+        return widthOf(u"12:55:55 AM");
+    case RDValueType::dateTime:
+        return widthOf(u"12/30/1999  12:55:55 AM");
+    default:
+        break;
+    }
+    std::uint32_t mostCharacters = isInCrossTab() ? 12 : 40;
+    std::uint32_t characters = mostCharacters;
+    if (m_field && type == RDValueType::string)
+        characters = std::min<std::uint32_t>(m_field->getValueSize() / sizeof(char16_t), mostCharacters);
+    return TwipSize {font->getAverageWidth() * static_cast<Twips>(characters), font->getHeight()};
+}
+
+std::optional<Twips> RDFieldObject::getBaseline() const
+{
+    LogicalFont* font = m_fontColour.getFont();
+    return font ? std::optional(font->getAscent()) : std::nullopt;
+}
+
+void RDFieldObject::raiseMinimumExtent(Twips& width, Twips& height) const
+{
+    if (!supportsCanGrow())
+        return;
+    const RDStringFieldFormatInstance& format = getFieldFormat()->string.get();
+    std::int64_t indents = std::int64_t {format.firstLineIndent} + format.leftIndent + std::max(format.rightIndent, 0);
+    Twips& extent = getObjectFormat()->textRotation != 0 ? height : width;
+    extent = static_cast<Twips>(std::clamp<std::int64_t>(indents, extent, INT32_MAX));
+}
+
+static KTCode typeText(RDValueType type)
+{
+    using enum RDValueType;
+    if (type == currency)
+        return codes::typeCurrency;
+    if (isNumericType(type))
+        return codes::typeNumber;
+    if (isMemoType(type))
+        return codes::typeMemo;
+    switch (type) {
+    case boolean:
+        return codes::typeBoolean;
+    case date:
+        return codes::typeDate;
+    case time:
+        return codes::typeTime;
+    case string:
+        return codes::typeString;
+    case dateTime:
+        return codes::typeDateTime;
+    default:
+        return success;
+    }
+}
+
+KTString RDFieldObject::getToolTipText() const
+{
+    if (!m_objectFormat->toolTipText.isEmpty())
+        return m_objectFormat->toolTipText;
+    KTString name, type;
+    if (m_field && isResolved())
+        name = m_field->getDisplayName();
+    else
+        name.loadString(codes::unknownFieldObject);
+    if (KTCode text = typeText(m_field ? m_field->getValueType() : RDValueType::string); text.failed())
+        type.loadString(text);
+    return name + u" (" + type + u")";
+}
+
+void RDFieldObject::visitConditionFormulas(RDFieldVisit& visit) const
+{
+    RDReportObject::visitConditionFormulas(visit);
+    m_fontColour.visitConditionFormulas(visit);
+    m_fieldFormat.visitConditionFormulas(visit);
+    if (m_field)
+        m_field->visitFields(visit);
+}
+
+bool RDFieldObject::isSingleUseField() const { return m_field && m_field->isSingleUseField(); }
+
+bool RDFieldObject::hasPrintTimeSpecialDependency() const
+{
+    return m_field && m_field->hasPrintTimeSpecialDependency();
+}
+
+bool RDFieldObject::hasSecondarySpecialDependency() const
+{
+    return m_field && m_field->hasSecondarySpecialDependency();
+}
+
+// --- In a cross-tab
+
+RDFieldObjectInCrossTab::RDFieldObjectInCrossTab(RDReportObject& grid)
+    : m_grid(grid)
+{
+}
+
+void RDFieldObjectInCrossTab::goWithField()
+{
+    if (RDReport* report = m_grid.getReport())
+        report->deleteReportObject(m_grid);
+}

@@ -1,0 +1,136 @@
+#pragma once
+
+#include "reportdef/fieldmgr/RDFieldUse.h"
+#include "reportdef/format/HighlightingItem.h"
+#include "reportdef/format/RDFieldFormat.h"
+#include "reportdef/format/RDFontColour.h"
+#include "reportdef/reportobj/RDReportObject.h"
+
+// Shows the value of a field. Its formats, their formulas and its highlighting follow the field's changes; when the
+// field goes, so do the object and its heading.
+//
+// A file may name a field that isn't there. The object then shows nothing, and is stored as it came until somebody
+// gives it another field.
+class RDFieldObject : public RDReportObject {
+public:
+    static const KTRuntimeClass runtimeClass;
+
+    RDFieldObject(); // to be loaded
+    RDFieldObject(RDSection&, RDFieldDefinition&, LogicalFont*, std::uint32_t colour);
+    RDFieldObject(RDSection&, RDFieldDefinition&, const RDReportObjectFormat*, const RDAdornmentType*,
+        const RDFieldFormat*, LogicalFont*, std::uint32_t colour);
+    ~RDFieldObject() override;
+
+    const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
+    RDReportObjectType getObjectTypeCode() const override { return RDReportObjectType::field; }
+    bool isFieldObject() const override { return true; }
+    KTString getKindName() const override; // from the field: "CustomerName"
+
+    RDFieldDefinition* getFieldDefinition() const override { return m_field.get(); }
+    KTCode setFieldDefinition(RDFieldDefinition*);
+    bool isResolved() const { return !m_unresolved; }
+
+    // --- Highlighting
+    std::span<const std::unique_ptr<HighlightingItem>> getHighlightingItems() const { return m_highlighting; }
+    KTCode setHighlightingItems(std::span<const std::unique_ptr<HighlightingItem>>); // clones; may be its own list
+    bool swapHighlightingItems(std::size_t, std::size_t);
+
+    // --- Formats in effect
+    const RDFontColour* getFontColour() const override;
+    const RDFieldFormat* getFieldFormat() const override;
+    LogicalFont* getFont() const { return getFontColour()->getFont(); }
+    KTCode setFontColour(const RDFontColour&);
+    KTCode setFieldFormat(const RDFieldFormat&);
+    void applyPercentageFormat(bool asPercentage); // of the number and currency parts
+
+    bool supportsCanGrow() const override;
+    bool hasInterpretedText() const override;
+    std::optional<TwipSize> getPreferredSize() const override;
+    std::optional<Twips> getBaseline() const override;
+    void raiseMinimumExtent(Twips& width, Twips& height) const override;
+    KTString getToolTipText() const override;
+    void visitConditionFormulas(RDFieldVisit&) const override;
+    bool isSingleUseField() const override;
+    bool hasPrintTimeSpecialDependency() const override;
+    bool hasSecondarySpecialDependency() const override;
+
+    KTCode setSection(RDSection*) override;
+    KTCode applyDefaultFormats() override;
+    void applySystemDefaultFormats() override;
+    bool hasRuntimeState() const override;
+    void dependeeChanged(KTObject& sender, std::uint16_t code, void* data) override;
+
+    const KTRecordLayout& getLayout() const override { return layout(); }
+    const KTRecordLayout* getPageLayout() const override;
+    KTCode finishLoading() override;
+    static const KTRecordLayout& layout();
+
+protected:
+    KTCode storeComponents(KTRecordArchive&) const override;
+    KTCode loadComponents(KTRecordArchive&) override;
+    void dumpComponents(KTString& out) const override;
+    void beginFormatsForRun() override;
+    void clearRuntimeOverrides() override;
+    virtual void goWithField(); // after the field has gone. It destroys the object
+
+private:
+    // What the record said of a field that isn't there.
+    struct Unresolved {
+        RDFieldKind kind;
+        std::uint16_t index;
+        std::vector<std::byte> tail; // the unread rest of the record
+    };
+    KTCode storeField(KTRecordArchive&) const;
+    KTCode loadField(KTRecordArchive&);
+    KTCode storePageSummary(KTRecordArchive&) const;
+    KTCode passPageSummary(KTRecordArchive&);
+    KTString getPageFieldName() const;
+    RDValueType getPageValueType() const;
+    std::uint8_t getPageKind() const;
+    bool showsSummary() const;
+
+    KTCode attachAllFormulas();
+    void followHighlighting(bool follow);
+    bool updateHighlighting(const RDFieldDefinition& changed, std::uint16_t code); // true: something changed
+    void rebuildHighlighting();
+    void fitFormatToType(RDValueType oldType);
+    void applyDefaultFormat(RDValueType);
+    void raiseAuxiliaryOptions();
+
+    RDFieldUse<> m_field {*this}; // a stand-in while the object is unresolved
+    RDFontColour m_fontColour;
+    RDFieldFormat m_fieldFormat;
+    std::vector<std::unique_ptr<HighlightingItem>> m_highlighting;
+    std::unique_ptr<RDFontColour> m_formattingFontColour; // while the section is being formatted
+    std::unique_ptr<RDFieldFormat> m_formattingFieldFormat;
+    std::optional<Unresolved> m_unresolved;
+    std::uint16_t m_storedItemCount = 0; // while loading
+};
+
+// The value of a cell, row or column in a cross-tab. The grid that holds it decides on its size and life.
+class RDFieldObjectInCrossTab : public RDFieldObject {
+public:
+    static const KTRuntimeClass runtimeClass;
+
+    explicit RDFieldObjectInCrossTab(RDReportObject& grid);
+
+    const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
+    RDReportObjectType getObjectTypeCode() const override { return RDReportObjectType::fieldInCrossTab; }
+    bool isInCrossTab() const override { return true; }
+    bool isFreelyPlaced() const override { return false; }
+    bool supportsCanGrow() const override { return false; }
+    bool isSingleUseField() const override { return true; }
+    KTString getKindName() const override { return {}; }
+    RDReportObject& getGrid() const { return m_grid; }
+    const KTRecordLayout& getLayout() const override { return layout(); }
+    static const KTRecordLayout& layout();
+
+protected:
+    KTCode loadComponents(KTRecordArchive&) override;
+    void goWithField() override;
+
+private:
+    static const KTRecordLayout& fieldLayout(); // of the record inside
+
+    RDReportObject& m_grid;
+};

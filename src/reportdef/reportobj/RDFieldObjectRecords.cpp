@@ -1,0 +1,249 @@
+#include "ktlib/base/KTError.h"
+#include "messages/ktlib.h"
+#include "reportdef/fieldmgr/RDFieldManager.h"
+#include "reportdef/fieldmgr/RDFieldReferences.h"
+#include "reportdef/fieldmgr/RDSummaryFieldDefinition.h"
+#include "reportdef/format/instances/RDDefaultFieldFormats.h"
+#include "reportdef/paragraphs/RDParagraphElement.h"
+#include "reportdef/report/RDRecordFields.h"
+#include "reportdef/reportobj/RDFieldObject.h"
+
+// --- The record
+
+// Old readers know only items that compare the field with two numbers.
+static bool isPlainItem(const std::unique_ptr<HighlightingItem>& item)
+{
+    return item->tested == HighlightingItem::Tested::ownField && item->value1.isNumeric() && item->value2.isNumeric();
+}
+
+KTCode RDFieldObject::storeField(KTRecordArchive& archive) const
+{
+    const RDFieldDefinition* field = m_field.get();
+    TRY(storeFieldRef(archive, field));
+    auto plainItems = static_cast<std::size_t>(std::ranges::count_if(m_highlighting, &isPlainItem));
+    TRY(storeCount(archive, plainItems, UINT16_MAX));
+    TRY(storeCount(archive, m_highlighting.size(), UINT16_MAX));
+
+    // Again, for fields that the reference doesn't tell to old readers.
+    if (m_unresolved) {
+        TRY(archive.store(true));
+        TRY(archive.store(m_unresolved->index));
+        TRY(archive.storeEnum(m_unresolved->kind));
+        return archive.storeBlock(m_unresolved->tail.data(), m_unresolved->tail.size());
+    }
+    return storeTrueFieldPlace(archive, field);
+}
+
+KTCode RDFieldObject::loadField(KTRecordArchive& archive)
+{
+    TRY(loadFieldRef(archive, m_field, RDFieldDefinition::runtimeClass));
+    TRY(archive.loadCountOfRecords(m_storedItemCount));
+    if (archive.getNBytesLeftInRecord() == 0)
+        return success;
+    TRY(archive.loadCountOfRecords(m_storedItemCount));
+    if (archive.getNBytesLeftInRecord() == 0)
+        return success;
+
+    bool isNamedAgain = false;
+    Unresolved reference {};
+    TRY(archive.load(isNamedAgain));
+    TRY(archive.load(reference.index));
+    TRY(archive.loadEnum(reference.kind));
+    RDReport* report = getReport();
+    if (!isNamedAgain || !report)
+        return success;
+    if (RDFieldDefinition* field = report->getFieldManager().getFieldByKindAndIndex(reference.kind, reference.index)) {
+        m_field.set(field);
+        return success;
+    }
+    reference.tail.resize(archive.getNBytesLeftInRecord());
+    TRY(archive.loadBlock(reference.tail.data(), reference.tail.size()));
+    m_unresolved = std::move(reference);
+    return success;
+}
+
+static constexpr std::uint16_t version = 0x0700;
+
+const KTRecordLayout& RDFieldObject::layout()
+{
+    static constexpr KTRecordField fields[] = {
+        baseRecord<RDFieldObject, RDReportObject>("object"),
+        byHand<&RDFieldObject::storeField, &RDFieldObject::loadField>("field"),
+    };
+    static constexpr KTRecordField parts[] = {componentsField()};
+    static constexpr KTRecordLayout layout {
+        .type = 159, .version = version, .level = 2, .fields = fields, .parts = parts, .end = 160};
+    return layout;
+}
+
+const KTRecordLayout& RDFieldObjectInCrossTab::fieldLayout()
+{
+    static const KTRecordLayout layout {
+        .type = 159, .version = version, .level = 2, .fields = RDFieldObject::layout().fields};
+    return layout;
+}
+
+const KTRecordLayout& RDFieldObjectInCrossTab::layout()
+{
+    static constexpr KTRecordField fields[] = {innerRecord<&RDFieldObjectInCrossTab::fieldLayout>("field")};
+    static constexpr KTRecordField parts[] = {componentsField()};
+    static constexpr KTRecordLayout layout {
+        .type = 161, .version = version, .level = 2, .fields = fields, .parts = parts, .end = 162};
+    return layout;
+}
+
+// --- Components
+
+static bool showsPercentage(const RDFieldObject& object)
+{
+    const auto* summary = castTo<RDSummaryFieldDefinition>(object.getFieldDefinition());
+    return summary && summary->isPercentage() && !object.isInCrossTab();
+}
+
+// The percent sign isn't stored; it comes back with the field.
+static RDFieldFormatInstance withoutPercentSign(const RDFieldFormatInstance& format)
+{
+    const RDDefaultFieldFormats& defaults = RDDefaultFieldFormats::getInstance();
+    auto takeBack = [](RDNumericFieldFormatInstance& part, const RDNumericFieldFormatInstance& plain) {
+        part.currencySymbol = plain.currencySymbol;
+        part.currencyPosition = plain.currencyPosition;
+        part.currencySymbolType = plain.currencySymbolType;
+    };
+    RDFieldFormatInstance result = format;
+    takeBack(result.number, defaults.getFieldFormatForValueType(RDValueType::number)->number);
+    takeBack(result.currency, defaults.getFieldFormatForValueType(RDValueType::currency)->currency);
+    return result;
+}
+
+KTCode RDFieldObject::storeComponents(KTRecordArchive& archive) const
+{
+    TRY(RDReportObject::storeComponents(archive));
+    TRY(m_fontColour.store(archive));
+    if (showsPercentage(*this))
+        TRY(m_fieldFormat.store(archive, withoutPercentSign(m_fieldFormat.get())));
+    else
+        TRY(m_fieldFormat.store(archive));
+    for (const std::unique_ptr<HighlightingItem>& item : m_highlighting)
+        TRY(item->store(archive));
+    return success;
+}
+
+KTCode RDFieldObject::loadComponents(KTRecordArchive& archive)
+{
+    TRY(RDReportObject::loadComponents(archive));
+    TRY(m_fontColour.load(archive));
+    TRY(m_fieldFormat.load(archive));
+    RDValueType type = m_field ? m_field->getValueType() : RDValueType::string;
+    if (m_field && m_fieldFormat.common->useSystemDefaults)
+        RDDefaultFieldFormats::getInstance().applyUserDefaultFormat(m_fieldFormat.change(), type);
+    (void)attachAllFormulas(); // what doesn't compile is kept
+
+    std::vector<std::unique_ptr<HighlightingItem>> items;
+    for (; m_storedItemCount > 0; --m_storedItemCount)
+        items.push_back(TRY(HighlightingItem::loadNext(archive, type)));
+    m_highlighting = std::move(items);
+    followHighlighting(true);
+    if (showsPercentage(*this))
+        applyPercentageFormat(true);
+    return success;
+}
+
+void RDFieldObject::dumpComponents(KTString& out) const
+{
+    out += u"shows ";
+    dumpFieldRef(out, m_field.get());
+    out += isResolved() ? u"\n" : u" in place of an unknown field\n";
+    RDReportObject::dumpComponents(out);
+    m_fontColour.dump(out);
+    m_fieldFormat.dump(out);
+    for (const std::unique_ptr<HighlightingItem>& item : m_highlighting)
+        out += u"highlighted when " + item->getConditionText() + u"\n";
+}
+
+// The grid decides on the size, and names its objects itself.
+KTCode RDFieldObjectInCrossTab::loadComponents(KTRecordArchive& archive)
+{
+    TRY(RDFieldObject::loadComponents(archive));
+    m_objectFormat.change().canGrow = false;
+    internalSetName({});
+    return success;
+}
+
+// --- For readers of pages
+
+static std::uint8_t pageKindOf(const RDFieldDefinition* field)
+{
+    if (!field)
+        return 0;
+    switch (field->getFieldKindCode()) {
+    case RDFieldKind::formula:
+    case RDFieldKind::promptingVar:
+    case RDFieldKind::olapDimension:
+    case RDFieldKind::olapGeneration:
+    case RDFieldKind::olapGridSummary:
+    case RDFieldKind::runningTotal:
+        return static_cast<std::uint8_t>(field->getFieldKindCode());
+    default:
+        return 0;
+    }
+}
+
+KTString RDFieldObject::getPageFieldName() const { return m_field ? m_field->getFormulaName() : KTString(); }
+
+RDValueType RDFieldObject::getPageValueType() const { return m_field ? m_field->getValueType() : RDValueType::string; }
+
+std::uint8_t RDFieldObject::getPageKind() const
+{
+    constexpr int constant = 0x10, printTime = 0x20, auxiliary = 0x40;
+    int kind = pageKindOf(m_field.get());
+    if (m_field && m_field->isConstant())
+        kind |= constant;
+    if (m_field && m_field->isPrintTime())
+        kind |= printTime;
+    if (m_objectFormat->auxFlag1)
+        kind |= auxiliary;
+    return static_cast<std::uint8_t>(kind);
+}
+
+bool RDFieldObject::showsSummary() const { return m_field && m_field->isSummaryField(); }
+
+static KTCode storePageOperand(KTRecordArchive& archive, const RDFieldDefinition* field)
+{
+    TRY(archive.store(field ? field->getFormulaName() : KTString()));
+    TRY(archive.store(pageKindOf(field)));
+    const auto* summary = castTo<RDSummaryFieldDefinition>(field);
+    return summary ? archive.storeCompressed(summary->getOperationParameter()) : success;
+}
+
+KTCode RDFieldObject::storePageSummary(KTRecordArchive& archive) const
+{
+    constexpr int hasSecondField = 0x10, withParameter = 1;
+    const auto& summary = static_cast<const RDSummaryFieldDefinition&>(*m_field);
+    const RDFieldDefinition* second = summary.getSecondField();
+    auto operation = static_cast<int>(summary.getOperation());
+    TRY(archive.store(static_cast<std::uint8_t>(operation | (second ? hasSecondField : 0))));
+    if (operation == withParameter) {
+        TRY(archive.storeEnum(summary.getOperation()));
+        TRY(archive.storeCompressed(summary.getOperationParameter()));
+    }
+    TRY(storePageOperand(archive, summary.getSummarizedField()));
+    return second ? storePageOperand(archive, second) : success;
+}
+
+KTCode RDFieldObject::passPageSummary(KTRecordArchive&) { return KTRStoreError(codes::notSupported); }
+
+const KTRecordLayout* RDFieldObject::getPageLayout() const
+{
+    static constexpr KTRecordField fields[] = {
+        boundsField(),
+        written<&RDFieldObject::getPageFieldName>("field"),
+        written<&RDFieldObject::getPageValueType>("valueType"),
+        written<&RDFieldObject::getPageKind>("kind"),
+        written<&RDFieldObject::getPageToolTip>("toolTip"),
+        written<&RDFieldObject::getPageName>("name"),
+        onlyIf<&RDFieldObject::showsSummary>(
+            byHand<&RDFieldObject::storePageSummary, &RDFieldObject::passPageSummary>("summary")),
+    };
+    static constexpr KTRecordLayout layout {.type = 26, .version = 0x0550, .level = 2, .fields = fields};
+    return &layout;
+}

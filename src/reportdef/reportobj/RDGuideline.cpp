@@ -1,0 +1,348 @@
+#include "reportdef/reportobj/RDGuideline.h"
+
+#include "ktlib/base/KTError.h"
+#include "ktlib/drawing/FontManager.h"
+#include "messages/ktlib.h"
+#include "reportdef/paragraphs/RDNewObjectFont.h"
+#include "reportdef/report/RDObjectPath.h"
+#include "reportdef/report/RDRecordFields.h"
+#include "reportdef/report/RDReport.h"
+#include "reportdef/report/RDSection.h"
+#include "reportdef/reportobj/RDReportObject.h"
+#include "reportdef/reportobj/RDRulerDefinition.h"
+#include "reportdef/reportobj/RDTwips.h"
+
+// --- Connections
+
+RDGuidelineConnection::RDGuidelineConnection(
+    RDGuideline& guideline, RDReportObject& object, RDHorizontalEdge horizontalEdge, RDVerticalEdge verticalEdge)
+    : guideline(guideline)
+    , object(object)
+    , horizontalEdge(horizontalEdge)
+    , verticalEdge(verticalEdge)
+{
+    object.addConnection(*this);
+}
+
+RDGuidelineConnection::~RDGuidelineConnection() { object.removeConnection(*this); }
+
+RDGuidelineConnection& RDGuideline::connect(
+    RDReportObject& object, RDHorizontalEdge horizontalEdge, RDVerticalEdge verticalEdge)
+{
+    return *m_connections.emplace_back(
+        std::make_unique<RDGuidelineConnection>(*this, object, horizontalEdge, verticalEdge));
+}
+
+void RDGuideline::disconnect(RDGuidelineConnection& connection)
+{
+    std::erase_if(m_connections, [&](const auto& candidate) { return candidate.get() == &connection; });
+}
+
+bool RDGuideline::attachObject(RDReportObject& object, bool makeRoom)
+{
+    if (object.isInCrossTab() || !(object.isFieldObject() || object.isTextObject()))
+        return false;
+    Twips baseline = object.getBaselineOrHeight();
+    Twips needed = toTwips(std::int64_t {object.getTopBorderExtent()} + baseline);
+    if (makeRoom && getDistanceFromPrevious() < needed)
+        setDistanceFromPrevious(needed);
+    object.setTop(toTwips(std::int64_t {position} - baseline));
+    return object.attachIfAligned(*this);
+}
+
+// --- Surroundings
+
+RDSection* RDGuideline::getSection() const { return ruler.getSection(); }
+
+std::vector<RDReportObject*> RDGuideline::collectObjects() const
+{
+    std::vector<RDReportObject*> result;
+    auto add = [&](const RDSection& section) {
+        for (const std::unique_ptr<RDReportObject>& object : section.getObjects())
+            result.push_back(object.get());
+    };
+    if (RDSection* section = getSection()) {
+        add(*section);
+    } else if (RDReport* report = ruler.getReport()) {
+        for (RDSection* each : report->getSections())
+            add(*each);
+    }
+    return result;
+}
+
+RDGuideline* RDGuideline::getPrevious() const { return ruler.getGuidelineBefore(position); }
+
+// --- Distances
+
+LogicalFont* RDGuideline::getDefaultFont() const
+{
+    RDReport* report = ruler.getReport();
+    return report ? findNewObjectFont(report->getFontManager(), RDNewObjectFont::field) : nullptr;
+}
+
+static constexpr Twips plainLineHeight = 220;
+
+Twips RDGuideline::getDefaultSpaceAbove() const
+{
+    LogicalFont* font = getDefaultFont();
+    return font ? font->getAscent() : plainLineHeight;
+}
+
+Twips RDGuideline::getDefaultSpaceBelow() const
+{
+    LogicalFont* font = getDefaultFont();
+    return font ? font->getDescent() : 0;
+}
+
+Twips RDGuideline::getMinimumDistance() const { return getDefaultSpaceAbove() + getDefaultSpaceBelow(); }
+
+Twips RDGuideline::getSpaceAbove() const
+{
+    std::int64_t space = 0;
+    for (const std::unique_ptr<RDGuidelineConnection>& connection : m_connections) {
+        const RDReportObject& object = connection->object;
+        space = std::max(space, std::int64_t {object.getTopBorderExtent()} + object.getBaselineOrHeight());
+    }
+    return space > 0 ? toTwips(space) : getDefaultSpaceAbove();
+}
+
+Twips RDGuideline::getSpaceBelow() const
+{
+    std::int64_t space = 0;
+    for (const std::unique_ptr<RDGuidelineConnection>& connection : m_connections) {
+        const RDReportObject& object = connection->object;
+        space = std::max(
+            space, std::int64_t {object.getHeight()} - object.getBaselineOrHeight() + object.getBottomBorderExtent());
+    }
+    return space > 0 ? toTwips(space) : getDefaultSpaceBelow();
+}
+
+Twips RDHorizontalGuideline::getSpaceAbove() const
+{
+    return fixedSpaceAbove != 0 ? fixedSpaceAbove : RDGuideline::getSpaceAbove();
+}
+
+Twips RDHorizontalGuideline::getSpaceBelow() const
+{
+    return fixedSpaceBelow != 0 ? fixedSpaceBelow : RDGuideline::getSpaceBelow();
+}
+
+Twips RDGuideline::getDistanceFromPrevious() const
+{
+    const RDGuideline* previous = getPrevious();
+    return previous ? toTwips(std::int64_t {position} - previous->position) : position;
+}
+
+Twips RDGuideline::getRequiredDistance() const
+{
+    const RDGuideline* previous = getPrevious();
+    return toTwips(std::int64_t {getSpaceAbove()} + (previous ? previous->getSpaceBelow() : 0));
+}
+
+void RDGuideline::setDistanceFromPrevious(Twips distance, const RDNewBaseline& newBaseline)
+{
+    RDSection* section = getSection();
+    Twips change = toTwips(std::int64_t {distance} - getDistanceFromPrevious());
+    if (change == 0 || !section)
+        return;
+    Twips height = section->getHeight();
+    Twips line = toTwips(std::int64_t {position} - 1);
+    shiftObjectsBelow(*section, line, change, RDMoving::baselineObjects, newBaseline);
+    shiftGuidelinesBelow(*section, line, change);
+    if (change < 0)
+        setSectionHeight(*section, toTwips(std::int64_t {height} + change));
+}
+
+bool RDGuideline::adjustSpacing(
+    std::optional<Twips> above, std::optional<Twips> below, const RDNewBaseline& newBaseline)
+{
+    const RDGuideline* previous = getPrevious();
+    Twips current = getDistanceFromPrevious();
+    Twips minimum = getMinimumDistance();
+    Twips spaceAbove = above ? *above : getSpaceAbove();
+    Twips spaceBelow = below ? *below : previous ? previous->getSpaceBelow() : 0;
+    Twips needed = toTwips(std::int64_t {spaceAbove} + spaceBelow);
+    if (needed > 0 && needed != current)
+        setDistanceFromPrevious(needed, newBaseline);
+    else if (needed == 0 && current < minimum)
+        setDistanceFromPrevious(minimum, newBaseline);
+    else
+        return false;
+    return true;
+}
+
+// --- Edges on the line
+
+void RDHorizontalGuideline::markAlignedEdge(const RDReportObject& object, std::array<Twips, 8>& table) const
+{
+    constexpr std::size_t top = 4, middle = 5, baseline = 6, bottom = 7;
+    TwipRect rect = object.getRect();
+    if (position == std::int64_t {rect.top} + object.getBaselineOrHeight())
+        table[baseline] = position;
+    else if (position == rect.top)
+        table[top] = position;
+    else if (position == rect.bottom)
+        table[bottom] = position;
+    else if (position == (std::int64_t {rect.top} + rect.bottom) / 2)
+        table[middle] = position;
+}
+
+void RDVerticalGuideline::markAlignedEdge(const RDReportObject& object, std::array<Twips, 8>& table) const
+{
+    constexpr std::size_t left = 0, centre = 1, right = 3;
+    TwipRect rect = object.getRect();
+    if (position == rect.left)
+        table[left] = position;
+    else if (position == rect.right)
+        table[right] = position;
+    else if (position == (std::int64_t {rect.left} + rect.right) / 2)
+        table[centre] = position;
+}
+
+// --- Records
+
+namespace {
+
+// What the file says of a connection: the object's place, which may lie inside a grid, and the edges.
+struct StoredConnection {
+    RDObjectPath path;
+    Twips firstOffset = 0;
+    Twips secondOffset = 0;
+    RDHorizontalEdge horizontalEdge = RDHorizontalEdge::centre;
+    RDVerticalEdge verticalEdge = RDVerticalEdge::middle;
+
+    static const KTRecordLayout& innerLayout();
+    static const KTRecordLayout& layout();
+};
+
+} // namespace
+
+template <auto find>
+static constexpr KTRecordField index(const char* name)
+{
+    return {name, &storedKind<std::uint16_t, std::uint16_t>,
+        [](void* connection) -> void* { return &find(static_cast<StoredConnection*>(connection)->path); }};
+}
+
+const KTRecordLayout& StoredConnection::innerLayout()
+{
+    using Path = RDObjectPath;
+    static constexpr KTRecordField fields[] = {index < [](Path & path) -> auto& {return path.section;
+}
+> ("section"), index < [](Path& path) -> auto& { return path.object; }
+> ("object"), stored<&StoredConnection::firstOffset>("firstOffset"),
+    stored<&StoredConnection::secondOffset>("secondOffset"),
+    stored<&StoredConnection::horizontalEdge>("horizontalEdge"),
+    stored<&StoredConnection::verticalEdge>("verticalEdge"), index < [](Path& path) -> auto&
+{
+    return path.inner[0];
+}
+> ("inner1"), index < [](Path& path) -> auto& { return path.inner[1]; }
+> ("inner2"), index < [](Path& path) -> auto& { return path.inner[2]; }
+> ("inner3"), index < [](Path& path) -> auto& { return path.inner[3]; }
+> ("inner4"),
+}
+;
+static constexpr KTRecordLayout layout {.type = 273, .version = 0x0700, .level = 1, .fields = fields};
+return layout;
+}
+
+const KTRecordLayout& StoredConnection::layout()
+{
+    static constexpr KTRecordField fields[] = {innerRecord<&StoredConnection::innerLayout>("connection")};
+    static constexpr KTRecordLayout layout {.type = 274, .version = 0x0700, .level = 1, .fields = fields};
+    return layout;
+}
+
+KTCode RDGuideline::storeConnection(KTRecordArchive& archive, const RDGuidelineConnection& connection) const
+{
+    RDReport* report = connection.object.getReport();
+    if (!report)
+        return KTRStoreError(codes::notSupported);
+    return storeRecord(archive,
+        StoredConnection {getObjectLocation(*report, connection.object), connection.firstOffset,
+            connection.secondOffset, connection.horizontalEdge, connection.verticalEdge});
+}
+
+KTCode RDGuideline::loadConnection(KTRecordArchive& archive)
+{
+    StoredConnection stored;
+    TRY(loadRecord(archive, stored));
+    if (stored.path.section == RDObjectPath::none && stored.path.object == RDObjectPath::none)
+        return success; // of an object that had no place
+    RDSection* section = getSection();
+    RDReport* report = ruler.getReport();
+    RDReportObject* object = nullptr;
+    if (section)
+        object = getObjectAtLocation(*section, stored.path);
+    else if (report)
+        object = getObjectAtLocation(*report, stored.path);
+    if (!object)
+        return KTRStoreError(codes::notSupported);
+    RDGuidelineConnection& connection = connect(*object, stored.horizontalEdge, stored.verticalEdge);
+    connection.firstOffset = stored.firstOffset;
+    connection.secondOffset = stored.secondOffset;
+    return success;
+}
+
+KTCode RDGuideline::storeConnectionCount(KTRecordArchive& archive) const
+{
+    return storeCount(archive, m_connections.size(), UINT16_MAX);
+}
+
+KTCode RDGuideline::loadConnectionCount(KTRecordArchive& archive)
+{
+    return archive.loadCountOfRecords(m_connectionsToLoad);
+}
+
+const KTRecordKind RDGuideline::connectionsKind {
+    .store =
+        [](KTRecordArchive& archive, const void* value) {
+            const auto& guideline = *static_cast<const RDGuideline*>(value);
+            for (const std::unique_ptr<RDGuidelineConnection>& connection : guideline.m_connections)
+                TRY(guideline.storeConnection(archive, *connection));
+            return success;
+        },
+    .load =
+        [](KTRecordArchive& archive, void* value) {
+            auto& guideline = *static_cast<RDGuideline*>(value);
+            guideline.m_connections.clear();
+            for (; guideline.m_connectionsToLoad > 0; --guideline.m_connectionsToLoad)
+                TRY(guideline.loadConnection(archive));
+            return success;
+        },
+    .dump = [](KTString& out,
+                const void* value) { dumpValue(out, static_cast<const RDGuideline*>(value)->m_connections.size()); },
+};
+
+const KTRecordLayout& RDGuideline::layout()
+{
+    static constexpr KTRecordField fields[] = {
+        stored<&RDGuideline::position>("position"),
+        byHand<&RDGuideline::storeConnectionCount, &RDGuideline::loadConnectionCount>("connectionCount"),
+    };
+    static constexpr KTRecordLayout layout {.type = 268, .version = 0x0700, .level = 1, .fields = fields};
+    return layout;
+}
+
+const KTRecordLayout& RDHorizontalGuideline::getLayout() const
+{
+    static constexpr KTRecordField fields[] = {
+        innerRecord<&RDHorizontalGuideline::layout>("guideline"),
+        stored<&RDHorizontalGuideline::fixedSpaceAbove>("fixedSpaceAbove"),
+        stored<&RDHorizontalGuideline::fixedSpaceBelow>("fixedSpaceBelow"),
+    };
+    static constexpr KTRecordField parts[] = {connectionsField()};
+    static constexpr KTRecordLayout layout {
+        .type = 269, .version = 0x0700, .level = 1, .fields = fields, .parts = parts, .end = 270};
+    return layout;
+}
+
+const KTRecordLayout& RDVerticalGuideline::getLayout() const
+{
+    static constexpr KTRecordField fields[] = {innerRecord<&RDVerticalGuideline::layout>("guideline")};
+    static constexpr KTRecordField parts[] = {connectionsField()};
+    static constexpr KTRecordLayout layout {
+        .type = 271, .version = 0x0700, .level = 1, .fields = fields, .parts = parts, .end = 272};
+    return layout;
+}

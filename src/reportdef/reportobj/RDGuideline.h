@@ -1,0 +1,130 @@
+#pragma once
+
+#include "ktlib/archive/KTRecordLayout.h"
+#include "ktlib/base/Geometry.h"
+#include "reportdef/Forward.h"
+
+#include <array>
+#include <memory>
+#include <optional>
+#include <span>
+#include <vector>
+
+class LogicalFont;
+
+// Which part of an object lies on a guideline.
+enum class RDHorizontalEdge : std::int32_t { left = 0, right = 1, centre = 2 };
+enum class RDVerticalEdge : std::int32_t { top = 0, bottom = 1, middle = 2, baseline = 3 };
+
+// A baseline that an object is about to get, while others make room for it.
+struct RDNewBaseline {
+    RDReportObject* object = nullptr; // null: there is none
+    Twips baseline = 0;
+};
+
+// One edge of an object lies on a guideline. Both know the connection, and the guideline owns it.
+class RDGuidelineConnection {
+public:
+    RDGuidelineConnection(RDGuideline&, RDReportObject&, RDHorizontalEdge, RDVerticalEdge);
+    RDGuidelineConnection(const RDGuidelineConnection&) = delete;
+    RDGuidelineConnection& operator=(const RDGuidelineConnection&) = delete;
+    ~RDGuidelineConnection();
+
+    RDGuideline& guideline;
+    RDReportObject& object;
+    RDHorizontalEdge horizontalEdge;
+    RDVerticalEdge verticalEdge;
+    Twips firstOffset = 0; // kept as stored
+    Twips secondOffset = 0;
+};
+
+// A line of the design to which objects are attached. A horizontal one belongs to a section: texts stand on it by their
+// baselines, as on ruled paper. A vertical one runs through all sections.
+class RDGuideline {
+public:
+    explicit RDGuideline(RDRulerDefinition& ruler)
+        : ruler(ruler)
+    {
+    }
+    virtual ~RDGuideline() = default;
+
+    RDRulerDefinition& ruler;
+    Twips position = 0; // attached objects don't follow
+
+    virtual bool isVertical() const = 0;
+    bool isHorizontal() const { return !isVertical(); }
+    RDSection* getSection() const; // null for a vertical one
+    std::vector<RDReportObject*> collectObjects() const; // that could be attached
+
+    // --- Attached objects
+    std::span<const std::unique_ptr<RDGuidelineConnection>> getConnections() const { return m_connections; }
+    RDGuidelineConnection& connect(RDReportObject&, RDHorizontalEdge, RDVerticalEdge);
+    void disconnect(RDGuidelineConnection&);
+    // Sets a field or text object onto the line, and moves the line down when the object needs more room above it.
+    bool attachObject(RDReportObject&, bool makeRoom);
+
+    // --- Distances between lines
+    virtual Twips getSpaceAbove() const; // that the objects on it need
+    virtual Twips getSpaceBelow() const;
+    Twips getMinimumDistance() const; // of a line in the default font
+    Twips getDistanceFromPrevious() const;
+    Twips getRequiredDistance() const;
+    // What lies below moves with the line.
+    void setDistanceFromPrevious(Twips, const RDNewBaseline& = {});
+    bool adjustSpacing(std::optional<Twips> above, std::optional<Twips> below, const RDNewBaseline& = {});
+
+    // Where an object lies on this line: an entry for left, centre, (none), right, top, middle, baseline and bottom.
+    virtual void markAlignedEdge(const RDReportObject&, std::array<Twips, 8>& table) const = 0;
+
+    KTCode store(KTRecordArchive& archive) const { return storeRecord(archive, getLayout(), this); }
+    KTCode load(KTRecordArchive& archive) { return loadRecord(archive, getLayout(), this); }
+    Twips getDefaultSpaceAbove() const; // for a line in the default font
+    Twips getDefaultSpaceBelow() const;
+
+protected:
+    static const KTRecordLayout& layout(); // of the record that both kinds have inside theirs
+    virtual const KTRecordLayout& getLayout() const = 0;
+    static constexpr KTRecordField connectionsField() // a part of the layout
+    {
+        return {"connections", &connectionsKind, [](void* guideline) { return guideline; }};
+    }
+
+private:
+    static const KTRecordKind connectionsKind;
+    LogicalFont* getDefaultFont() const;
+    RDGuideline* getPrevious() const;
+    KTCode storeConnectionCount(KTRecordArchive&) const;
+    KTCode loadConnectionCount(KTRecordArchive&);
+    KTCode storeConnection(KTRecordArchive&, const RDGuidelineConnection&) const;
+    KTCode loadConnection(KTRecordArchive&);
+
+    std::vector<std::unique_ptr<RDGuidelineConnection>> m_connections;
+    std::uint16_t m_connectionsToLoad = 0; // as the record says
+};
+
+class RDHorizontalGuideline final : public RDGuideline {
+public:
+    using RDGuideline::RDGuideline;
+
+    Twips fixedSpaceAbove = 0; // 0: what the objects need
+    Twips fixedSpaceBelow = 0;
+
+    bool isVertical() const override { return false; }
+    Twips getSpaceAbove() const override;
+    Twips getSpaceBelow() const override;
+    void markAlignedEdge(const RDReportObject&, std::array<Twips, 8>& table) const override;
+
+protected:
+    const KTRecordLayout& getLayout() const override;
+};
+
+class RDVerticalGuideline final : public RDGuideline {
+public:
+    using RDGuideline::RDGuideline;
+
+    bool isVertical() const override { return true; }
+    void markAlignedEdge(const RDReportObject&, std::array<Twips, 8>& table) const override;
+
+protected:
+    const KTRecordLayout& getLayout() const override;
+};

@@ -1,0 +1,68 @@
+#include "reportdef/reportobj/RDHyperlinkInfo.h"
+
+#include "ktlib/base/KTError.h"
+#include "reportdef/fieldmgr/RDFieldManager.h"
+#include "reportdef/reportobj/RDReportObject.h"
+
+static bool isFormula(const KTString& text)
+{
+    return !text.isEmpty() && std::u16string_view(u"{'\"@!#?%").find(text[0]) != std::u16string_view::npos;
+}
+
+// In the one syntax, else in the other. What fails is no error: the text is then taken as it stands.
+bool RDHyperlinkInfo::compile(RDFormulaFieldDefinition& formula)
+{
+    KTErrorChain errors = GetKTErrorChain();
+    bool compiles = formula.check().succeeded();
+    if (!compiles) {
+        KTString text = formula.getText();
+        formula.setFormulaText(text, formula.getSyntax() == FLSyntax::vortane ? FLSyntax::basic : FLSyntax::vortane);
+        compiles = formula.check().succeeded();
+    }
+    SetKTErrorChain(errors);
+    return compiles;
+}
+
+void RDHyperlinkInfo::setText(Part part, const KTString& text)
+{
+    RDFieldUse<RDFormulaFieldDefinition>& formula = m_formulas[part];
+    m_texts[part] = text;
+    RDReport* report = m_owner.getReport();
+    if (!isFormula(text) || !report) {
+        formula.set(nullptr);
+        return;
+    }
+    if (formula && formula->getText() == text)
+        return;
+
+    constexpr std::int32_t givesText = 23;
+    RDFormulaPurpose purpose {FLFormulaKind::formatting, givesText, 0, m_owner.getFieldDefinition(), &m_owner};
+    auto created = report->getFieldManager().createFormattingFormula(text, purpose);
+    if (created.failed()) {
+        formula.set(nullptr);
+        return;
+    }
+    RDFieldUse<RDFormulaFieldDefinition> candidate(*created);
+    formula.set(compile(*candidate) ? candidate.get() : nullptr);
+}
+
+void RDHyperlinkInfo::recheckFormulas()
+{
+    for (RDFieldUse<RDFormulaFieldDefinition>& formula : m_formulas) {
+        if (formula && !formula->hasCode() && !compile(*formula))
+            formula.set(nullptr);
+    }
+}
+
+bool RDHyperlinkInfo::isEmpty(bool needsReport) const
+{
+    return m_texts[bookmark].isEmpty() || (needsReport && m_texts[reportURI].isEmpty());
+}
+
+void RDHyperlinkInfo::visitFields(RDFieldVisit& visit) const
+{
+    for (const RDFieldUse<RDFormulaFieldDefinition>& formula : m_formulas) {
+        if (formula)
+            formula->visitFields(visit);
+    }
+}

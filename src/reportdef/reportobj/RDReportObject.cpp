@@ -1,0 +1,555 @@
+#include "reportdef/reportobj/RDReportObject.h"
+
+#include "ktlib/base/KTError.h"
+#include "messages/definition.h"
+#include "messages/ktlib.h"
+#include "reportdef/fieldmgr/RDFieldManager.h"
+#include "reportdef/format/RDFieldFormat.h"
+#include "reportdef/format/RDFontColour.h"
+#include "reportdef/format/RDSectionOptions.h"
+#include "reportdef/report/RDAreaPair.h"
+#include "reportdef/report/RDSection.h"
+#include "reportdef/reportobj/RDGuideline.h"
+
+const KTRuntimeClass RDReportObject::runtimeClass {"RDReportObject", sizeof(RDReportObject),
+    KTRuntimeClass::notArchived, &RDNamedObjectWithProxy::runtimeClass, nullptr};
+
+// Formatting-formula kinds
+static constexpr std::uint32_t keepTogetherKind = 55;
+static constexpr std::uint32_t canGrowKind = 57;
+static constexpr std::uint32_t objectVisibleKind = 52;
+static constexpr std::uint32_t sectionVisibleKind = 59;
+static constexpr std::uint32_t hyperlinkTextKind = 76;
+static constexpr std::uint32_t fontSizeKind = 81;
+static constexpr std::uint32_t fontNameKind = 85;
+
+RDReportObject::RDReportObject(RDSection* section)
+    : m_container(section ? std::make_unique<RDSectionContainerRef>(section) : nullptr)
+{
+}
+
+RDReportObject::RDReportObject(
+    RDSection* section, const RDReportObjectFormat* objectFormat, const RDAdornmentType* adornment)
+    : RDReportObject(section)
+{
+    if (objectFormat)
+        m_objectFormat = *objectFormat;
+    if (adornment)
+        m_adornment = *adornment;
+}
+
+RDReportObject::~RDReportObject()
+{
+    changed(goingAway);
+    if (RDReport* report = RDReportObject::getReport())
+        report->removeHyperlinkObject(*this);
+    while (!m_connections.empty())
+        m_connections.back()->guideline.disconnect(*m_connections.back());
+}
+
+// --- Kind
+
+bool RDReportObject::isInGridSectionHeading() const { return m_container && m_container->isGridSectionHeadingRef(); }
+
+KTString RDReportObject::getObjectKindName() const
+{
+    struct Row {
+        bool (RDReportObject::*isOfKind)() const;
+        KTCode name;
+    };
+    static constexpr Row rows[] = {
+        {&RDReportObject::isTextObject, codes::textObjectName},
+        {&RDReportObject::isSubreportObject, codes::subreportObjectName},
+        {&RDReportObject::isCrossTabObject, codes::crossTabObjectName},
+        {&RDReportObject::isOlapGridObject, codes::olapObjectName},
+        {&RDReportObject::isOleObject, codes::oleObjectName},
+        {&RDReportObject::isFieldObject, codes::fieldObjectName},
+        {&RDReportObject::isChartObject, codes::chartObjectName},
+        {&RDReportObject::isMapObject, codes::mapObjectName},
+        {&RDReportObject::isLineObject, codes::lineObjectName},
+        {&RDReportObject::isBoxObject, codes::boxObjectName},
+    };
+    auto found = std::ranges::find_if(rows, [&](const Row& row) { return (this->*row.isOfKind)(); });
+    KTString name;
+    name.loadString(found == std::end(rows) ? codes::reportObjectName : found->name);
+    return name;
+}
+
+KTString RDReportObject::getFormattedTypeName() const
+{
+    if (isTextObject())
+        return u"FormattedText";
+    if (isSubreportObject())
+        return u"FormattedSubreport";
+    if (isCrossTabObject() || isOlapGridObject())
+        return u"FormattedGrid";
+    if (isOleObject() || isChartObject() || isMapObject())
+        return u"FormattedPicture";
+    RDFieldDefinition* field = isFieldObject() ? getFieldDefinition() : nullptr;
+    if (!field)
+        return u"UnknownObject";
+    auto type = static_cast<int>(field->getValueType());
+    constexpr int blob = 14, firstPicture = 20, lastPicture = 24, dateTime = 15;
+    if (type == blob || (type >= firstPicture && type <= lastPicture))
+        return u"FormattedPicture";
+    return type >= 0 && type <= dateTime ? u"FormattedField" : u"UnknownObject";
+}
+
+// --- Place
+
+KTCode RDReportObject::setSection(RDSection* section)
+{
+    if (m_container)
+        m_container->setContainer(section);
+    else if (section)
+        m_container = std::make_unique<RDSectionContainerRef>(section);
+    return success;
+}
+
+RDReport* RDReportObject::getReport() const
+{
+    RDSection* section = getSection();
+    return section ? section->getReport() : nullptr;
+}
+
+bool RDReportObject::isFormatting() const
+{
+    RDSection* section = getSection();
+    return section && section->isFormatting();
+}
+
+TwipPoint RDReportObject::getPosition() const
+{
+    TwipPoint forRun = m_overrides.position;
+    if (forRun.x != Overrides::none && forRun.y != Overrides::none)
+        return forRun;
+    return m_container ? m_container->getPosition() : TwipPoint();
+}
+
+void RDReportObject::setPosition(TwipPoint position)
+{
+    if (isFormatting())
+        m_overrides.position = position;
+    else if (m_container)
+        m_container->setPosition(position);
+}
+
+void RDReportObject::setLeft(Twips left)
+{
+    TwipPoint now = isFormatting() || !m_container ? getPosition() : m_container->getOffset();
+    setPosition({left, now.y});
+}
+
+void RDReportObject::setTop(Twips top)
+{
+    TwipPoint now = isFormatting() || !m_container ? getPosition() : m_container->getOffset();
+    setPosition({now.x, top});
+}
+
+TwipSize RDReportObject::getSize() const
+{
+    TwipSize forRun = m_overrides.size;
+    return forRun.width != Overrides::none && forRun.height != Overrides::none ? forRun : m_size;
+}
+
+Twips RDReportObject::getWidth() const
+{
+    return m_overrides.size.width != Overrides::none ? m_overrides.size.width : m_size.width;
+}
+
+Twips RDReportObject::getHeight() const
+{
+    return m_overrides.size.height != Overrides::none ? m_overrides.size.height : m_size.height;
+}
+
+void RDReportObject::setSize(TwipSize size) { (isFormatting() ? m_overrides.size : m_size) = size; }
+
+void RDReportObject::setWidth(Twips width)
+{
+    if (isFormatting())
+        m_overrides.size = {width, getSize().height};
+    else
+        m_size.width = width;
+}
+
+void RDReportObject::setHeight(Twips height)
+{
+    if (isFormatting())
+        m_overrides.size = {getSize().width, height};
+    else
+        m_size.height = height;
+}
+
+TwipRect RDReportObject::getRect() const
+{
+    TwipPoint position = getPosition();
+    TwipSize size = getSize();
+    return TwipRect {0, 0, size.width, size.height}.offsetBy(position.x, position.y);
+}
+
+void RDReportObject::setRect(const TwipRect& rect)
+{
+    setPosition({rect.left, rect.top});
+    setSize({rect.width(), rect.height()});
+}
+
+TwipRect RDReportObject::getRectWithBorder() const { return m_adornment->getOuterBounds(getRect()); }
+
+Twips RDReportObject::getTopBorderExtent() const { return getRect().top - getRectWithBorder().top; }
+
+Twips RDReportObject::getBottomBorderExtent() const { return getRectWithBorder().bottom - getRect().bottom; }
+
+bool RDReportObject::isInPageArea() const
+{
+    RDSection* section = getSection();
+    return section && section->getAreaPair().getKind() == RDAreaPairKind::page;
+}
+
+bool RDReportObject::isGrowable() const
+{
+    return !isDrawingObject() && (getObjectFormat()->canGrow || isGridObject() || isSubreportObject());
+}
+
+bool RDReportObject::hasSizeAffectingFormulas() const
+{
+    const RDReportObjectFormat& format = getObjectFormat();
+    if (format.hasFormula(keepTogetherKind) || format.hasFormula(canGrowKind)
+        || getAdornment().hasHeightAffectingFormulas())
+        return true;
+    const RDFontColour* fontColour = isTextObject() ? nullptr : getFontColour();
+    return fontColour && (fontColour->getFormulas().get(fontNameKind) || fontColour->getFormulas().get(fontSizeKind));
+}
+
+// --- Formats
+
+const RDReportObjectFormat& RDReportObject::getObjectFormat() const
+{
+    return m_overrides.objectFormat ? *m_overrides.objectFormat : m_objectFormat;
+}
+
+const RDAdornmentType& RDReportObject::getAdornment() const
+{
+    return m_overrides.adornment ? *m_overrides.adornment : m_adornment;
+}
+
+KTCode RDReportObject::setObjectFormat(const RDReportObjectFormat& format)
+{
+    applyFormat(format, m_objectFormat, m_overrides.objectFormat);
+    return success;
+}
+
+KTCode RDReportObject::setAdornment(const RDAdornmentType& adornment)
+{
+    applyFormat(adornment, m_adornment, m_overrides.adornment);
+    return success;
+}
+
+void RDReportObject::beginFormatsForRun()
+{
+    if (!m_overrides.objectFormat)
+        (void)setObjectFormat(m_objectFormat);
+    if (!m_overrides.adornment)
+        (void)setAdornment(m_adornment);
+}
+
+bool RDReportObject::hasRuntimeState() const
+{
+    const Overrides& now = m_overrides;
+    return now.objectFormat || now.adornment || now.position != Overrides().position || now.size != Overrides().size;
+}
+
+void RDReportObject::endFormatting() { clearRuntimeOverrides(); }
+
+void RDReportObject::clearRuntimeOverrides() { m_overrides = {}; }
+
+KTResult<RDFormattedState> RDReportObject::createFormattedState(DSDataContext* context)
+{
+    return makeFormattedState(*this, GetRuntimeClass(), context);
+}
+
+KTCode RDReportObject::prepareDataSource(DSDataContext&, bool& isReady)
+{
+    isReady = true;
+    return success;
+}
+
+// --- Conditions
+
+// The formats in effect are the object's own, whatever way leads to them.
+RDFormatOptionsBase* RDReportObject::getFormatOptionsForKind(std::uint32_t kind)
+{
+    switch (getFormattingFormulaFamily(kind)) {
+    case RDFormatFamily::border:
+        return &const_cast<RDAdornmentType&>(getAdornment());
+    case RDFormatFamily::fontColour:
+        return const_cast<RDFontColour*>(getFontColour());
+    case RDFormatFamily::objectFormat:
+        return &const_cast<RDReportObjectFormat&>(getObjectFormat());
+    case RDFormatFamily::common:
+    case RDFormatFamily::string:
+    case RDFormatFamily::number:
+    case RDFormatFamily::boolean:
+    case RDFormatFamily::date:
+    case RDFormatFamily::time:
+    case RDFormatFamily::dateTime:
+        break;
+    case RDFormatFamily::none:
+    case RDFormatFamily::sectionOptions:
+    case RDFormatFamily::subreport:
+        return nullptr;
+    }
+    auto* format = const_cast<RDFieldFormat*>(getFieldFormat());
+    RDFieldDefinition* field = getFieldDefinition();
+    return format ? format->getPart(kind, field ? field->getValueType() : RDValueType::string) : nullptr;
+}
+
+RDFormulaFieldDefinition* RDReportObject::getConditionFormula(std::uint32_t kind)
+{
+    RDFormatOptionsBase* options = getFormatOptionsForKind(kind);
+    return options ? options->getConditionFormula(kind) : nullptr;
+}
+
+void RDReportObject::setConditionFormula(std::uint32_t kind, RDFormulaFieldDefinition* formula)
+{
+    if (isFormatting())
+        beginFormatsForRun();
+    if (RDFormatOptionsBase* options = getFormatOptionsForKind(kind))
+        options->setConditionFormula(formula, kind);
+}
+
+void RDReportObject::visitConditionFormulas(RDFieldVisit& visit) const
+{
+    m_objectFormat.visitConditionFormulas(visit);
+    m_adornment.visitConditionFormulas(visit);
+    if (m_hyperlink)
+        m_hyperlink->visitFields(visit);
+}
+
+bool RDReportObject::hasConditionFormulas() const
+{
+    RDFieldVisit visit;
+    visit.onlyPrintTimeFormulas = true;
+    visit.throughSummaries = true;
+    visit.withFormattingFormulas = true;
+    visitConditionFormulas(visit);
+    return !visit.fields.empty();
+}
+
+bool RDReportObject::isSuppressibleByFormula() const
+{
+    RDSection* section = getSection();
+    if (!section)
+        return false;
+    return section->getSectionOptions().getFormulas().get(sectionVisibleKind)
+        || section->getAreaOptions().getFormulas().get(sectionVisibleKind)
+        || m_objectFormat.getFormulas().get(objectVisibleKind);
+}
+
+bool RDReportObject::isSuppressibleInShownArea() const
+{
+    RDSection* section = getSection();
+    return section && section->getAreaOptions()->showArea && isSuppressibleByFormula();
+}
+
+// --- Hyperlinks
+
+static bool leadsToObject(VXHyperlinkType type)
+{
+    switch (static_cast<int>(type)) {
+    case 7: // drill-down
+    case 8: // an object of a report
+    case 10: // the same, disabled
+    case 11: // with an absolute address
+    case 12: // with a relative one
+        return true;
+    default:
+        return false;
+    }
+}
+
+KTCode RDReportObject::setHyperlinkType(VXHyperlinkType type)
+{
+    if (type == m_objectFormat->hyperlinkType)
+        return success;
+    RDReportObjectFormat format = getObjectFormat();
+    format.setHyperlinkType(type);
+    TRY(setObjectFormat(format));
+    if (isFormatting())
+        return success; // where the link leads belongs to the design
+    if (!leadsToObject(type))
+        m_hyperlink.reset();
+    else if (!m_hyperlink)
+        m_hyperlink = std::make_unique<RDHyperlinkInfo>(*this);
+    return success;
+}
+
+KTString RDReportObject::getHyperlinkText(bool& isFormula) const
+{
+    const RDFormulaFieldDefinition* formula = getObjectFormat().getFormulas().get(hyperlinkTextKind);
+    isFormula = formula;
+    return formula ? formula->getText() : getObjectFormat()->hyperlinkText;
+}
+
+bool RDReportObject::hasHyperlinkText() const
+{
+    const RDFormulaFieldDefinition* formula = getObjectFormat().getFormulas().get(hyperlinkTextKind);
+    return !getObjectFormat()->hyperlinkText.isEmpty() || (formula && !formula->getText().isEmpty());
+}
+
+bool RDReportObject::setHyperlinkText(const KTString& text, bool isFormula)
+{
+    RDReportObjectFormat format = getObjectFormat();
+    if (!isFormula) {
+        format.change().hyperlinkText = text;
+    } else if (RDFormulaFieldDefinition* formula = format.getFormulas().get(hyperlinkTextKind)) {
+        formula->setFormulaText(text, FLSyntax::vortane);
+    } else {
+        constexpr std::int32_t givesText = 23;
+        RDReport* report = getReport();
+        if (!report)
+            return false;
+        auto created = report->getFieldManager().createFormattingFormula(
+            text, {FLFormulaKind::formatting, givesText, hyperlinkTextKind});
+        if (created.failed())
+            return false;
+        format.setConditionFormula(*created, hyperlinkTextKind);
+    }
+    return setObjectFormat(format).succeeded();
+}
+
+void RDReportObject::recheckHyperlinkFormulas()
+{
+    if (m_hyperlink)
+        m_hyperlink->recheckFormulas();
+}
+
+// Of a plain address or a formula; a formula that ends with the field's name shows the field's value as address.
+static VXHyperlinkType typeOfText(
+    const KTString& text, const RDFormulaFieldDefinition* formula, const RDFieldDefinition* field)
+{
+    KTString web, mail;
+    web.loadString(codes::webAddressStart);
+    mail.loadString(codes::mailAddressStart);
+    if (!text.isEmpty()) {
+        if (text.startsWith(web, KTCase::exact))
+            return vxHyperlinkWebsite;
+        return text.startsWith(mail, KTCase::exact) ? vxHyperlinkEmail : vxHyperlinkHtml;
+    }
+    if (!formula || !field || field->getValueType() != RDValueType::string)
+        return vxHyperlinkWebsite;
+    KTString name = field->getFormulaForm();
+    if (name.isEmpty() || !formula->getText().view().ends_with(name.view()))
+        return vxHyperlinkWebsite;
+    return formula->getText().mid(1).startsWith(mail, KTCase::exact) ? vxHyperlinkEmailFieldValue
+                                                                     : vxHyperlinkWebsiteFieldValue;
+}
+
+void RDReportObject::upgradeHyperlinkType()
+{
+    if (m_objectFormat->hyperlinkType == vxHyperlinkUndefined) {
+        const RDFormulaFieldDefinition* formula = m_objectFormat.getFormulas().get(hyperlinkTextKind);
+        if (m_hyperlink) {
+            bool hasTarget = !m_hyperlink->getText(RDHyperlinkInfo::reportURI).isEmpty()
+                || !m_hyperlink->getText(RDHyperlinkInfo::dataContext).isEmpty();
+            if (hasTarget)
+                m_objectFormat.change().hyperlinkType = vxHyperlinkReportObject;
+            else if (!m_hyperlink->getText(RDHyperlinkInfo::bookmark).isEmpty())
+                m_objectFormat.change().hyperlinkType = vxHyperlinkDrilldown;
+        } else if (hasHyperlinkText()) {
+            m_objectFormat.change().hyperlinkType =
+                typeOfText(m_objectFormat->hyperlinkText, formula, isFieldObject() ? getFieldDefinition() : nullptr);
+        }
+    }
+    RDReport* report = getReport();
+    if (report && m_objectFormat->hyperlinkType != vxHyperlinkUndefined)
+        report->addHyperlinkObject(*this);
+}
+
+KTString RDReportObject::getToolTipText() const { return m_objectFormat->toolTipText; }
+
+// --- Guidelines
+
+void RDReportObject::addConnection(RDGuidelineConnection& connection) { m_connections.push_back(&connection); }
+
+void RDReportObject::removeConnection(RDGuidelineConnection& connection) { std::erase(m_connections, &connection); }
+
+bool RDReportObject::attachIfAligned(RDGuideline& guideline)
+{
+    TwipRect rect = getRect();
+    auto isOn = [&](std::int64_t position) { return position == guideline.position; };
+    auto middleOf = [](Twips a, Twips b) { return (std::int64_t {a} + b) / 2; };
+    if (guideline.isVertical()) {
+        RDHorizontalEdge edge;
+        if (isOn(rect.left))
+            edge = RDHorizontalEdge::left;
+        else if (isOn(rect.right))
+            edge = RDHorizontalEdge::right;
+        else if (isOn(middleOf(rect.left, rect.right)))
+            edge = RDHorizontalEdge::centre;
+        else
+            return false;
+        guideline.connect(*this, edge, RDVerticalEdge::middle);
+        return true;
+    }
+    if (isDrawingObject())
+        return false;
+    std::optional<Twips> baseline = getBaseline();
+    RDVerticalEdge edge;
+    if (baseline && isOn(std::int64_t {rect.top} + *baseline))
+        edge = RDVerticalEdge::baseline;
+    else if (isOn(rect.top))
+        edge = RDVerticalEdge::top;
+    else if (isOn(rect.bottom))
+        edge = RDVerticalEdge::bottom;
+    else if (isOn(middleOf(rect.top, rect.bottom)))
+        edge = RDVerticalEdge::middle;
+    else
+        return false;
+    guideline.connect(*this, RDHorizontalEdge::centre, edge);
+    return true;
+}
+
+bool RDReportObject::detachFrom(RDGuideline& guideline)
+{
+    auto found = std::ranges::find_if(
+        m_connections, [&](const RDGuidelineConnection* connection) { return &connection->guideline == &guideline; });
+    if (found == m_connections.end())
+        return false;
+    guideline.disconnect(**found);
+    return true;
+}
+
+void RDReportObject::detachFromGuidelines(bool vertical)
+{
+    for (std::size_t i = m_connections.size(); i-- > 0;) {
+        RDGuidelineConnection& connection = *m_connections[i];
+        if (connection.guideline.isVertical() == vertical)
+            connection.guideline.disconnect(connection);
+    }
+}
+
+RDGuideline* RDReportObject::getBaselineGuideline() const
+{
+    auto found = std::ranges::find(m_connections, RDVerticalEdge::baseline, &RDGuidelineConnection::verticalEdge);
+    return found == m_connections.end() ? nullptr : &(*found)->guideline;
+}
+
+// --- XML
+
+KTCode RDReportObject::assignDefaultXmlTag()
+{
+    RDReport* report = getReport();
+    if (!report)
+        return KTRStoreError(codes::notSupported);
+    if (report->usesUniqueTagNames()) {
+        RDFieldDefinition* field = isFieldObject() ? getFieldDefinition() : nullptr;
+        m_xmlTag.name = report->makeUniqueTagName(field ? field->getName() : getObjectKindName(), field);
+    } else {
+        m_xmlTag.name = getFormattedTypeName();
+    }
+    report->registerTag(m_xmlTag);
+    bool isOnEveryPage = getSection()->getAreaPair().getKind() == RDAreaPairKind::page;
+    if (isOnEveryPage || isDrawingObject() || isOleObject() || isChartObject() || isMapObject())
+        m_xmlTag.flag = 1;
+    return success;
+}

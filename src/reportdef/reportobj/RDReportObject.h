@@ -1,0 +1,283 @@
+#pragma once
+
+#include "interfaces/Enumerations.h"
+#include "reportdef/format/RDAdornmentType.h"
+#include "reportdef/format/RDReportObjectFormat.h"
+#include "reportdef/report/RDMakers.h"
+#include "reportdef/report/RDNamedObjectWithProxy.h"
+#include "reportdef/report/RDXmlTag.h"
+#include "reportdef/reportobj/RDContainerRef.h"
+#include "reportdef/reportobj/RDHyperlinkInfo.h"
+
+#include <memory>
+#include <optional>
+#include <span>
+#include <vector>
+
+struct RDObjectPath;
+
+// The numbers are those that hosts see.
+enum class RDReportObjectType : std::int32_t {
+    other = 1,
+    subreport = 2,
+    olapGrid = 3,
+    chart = 4,
+    map = 5,
+    box = 6,
+    line = 7,
+    field = 8,
+    blobField = 9,
+    ole = 10,
+    fieldInCrossTab = 11,
+    text = 12,
+    textInCrossTab = 13,
+    crossTab = 14,
+    olapGridSectionHeading = 15,
+    fieldHeading = 16,
+};
+
+// Whatever is placed in a section.
+//
+// While its section is being formatted, setters write values for the run: they stand before the designed ones until
+// endFormatting. The design never changes meanwhile, and it alone is stored.
+class RDReportObject : public RDNamedObjectWithProxy {
+public:
+    static const KTRuntimeClass runtimeClass;
+
+    explicit RDReportObject(RDSection* = nullptr); // null until it is loaded
+    RDReportObject(
+        RDSection*, const RDReportObjectFormat*, const RDAdornmentType*); // copies of the formats that are given
+    ~RDReportObject() override;
+
+    const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
+
+    // --- Kind
+    virtual RDReportObjectType getObjectTypeCode() const { return RDReportObjectType::other; }
+    virtual bool isFieldObject() const { return false; }
+    virtual bool isBlobFieldObject() const { return false; }
+    virtual bool isTextObject() const { return false; }
+    virtual bool isFieldHeadingObject() const { return false; }
+    virtual bool isDrawingObject() const { return false; } // lines and boxes
+    virtual bool isLineObject() const { return false; }
+    virtual bool isBoxObject() const { return false; }
+    virtual bool isOleObject() const { return false; }
+    virtual bool isSubreportObject() const { return false; }
+    virtual bool isGridObject() const { return false; }
+    virtual bool isCrossTabObject() const { return false; }
+    virtual bool isOlapGridObject() const { return false; }
+    virtual bool isAnalysisObject() const { return false; } // charts and maps
+    virtual bool isChartObject() const { return false; }
+    virtual bool isMapObject() const { return false; }
+    virtual bool isInCrossTab() const { return false; }
+    virtual bool isFreelyPlaced() const { return true; }
+    virtual bool supportsCanGrow() const { return false; }
+    virtual bool hasTextContent() const { return false; }
+    virtual bool hasInterpretedText() const { return false; }
+    bool isInGridSectionHeading() const;
+    KTString getObjectKindName() const; // for people: "Text", "Subreport"
+    KTString getFormattedTypeName() const; // of its element in XML output
+
+    // --- Place
+    RDSection* getSection() const { return m_container ? m_container->getSection() : nullptr; }
+    virtual KTCode setSection(RDSection*);
+    RDReport* getReport() const override;
+    void setContainerRef(std::unique_ptr<RDContainerRef> container) { m_container = std::move(container); }
+    bool isFormatting() const; // its section is
+    TwipPoint getPosition() const;
+    void setPosition(TwipPoint);
+    void setLeft(Twips);
+    void setTop(Twips);
+    TwipSize getSize() const;
+    Twips getWidth() const;
+    Twips getHeight() const;
+    virtual void setSize(TwipSize);
+    void setWidth(Twips);
+    void setHeight(Twips);
+    TwipRect getRect() const;
+    virtual void setRect(const TwipRect&);
+    TwipRect getRectWithBorder() const;
+    Twips getTopBorderExtent() const;
+    Twips getBottomBorderExtent() const;
+    const TwipSize& getDesignedSize() const { return m_size; }
+    virtual std::optional<TwipSize> getPreferredSize() const { return {}; } // by its content
+    virtual std::optional<Twips> getBaseline() const { return {}; } // below its top
+    Twips getBaselineOrHeight() const { return getBaseline().value_or(getHeight()); }
+    virtual void raiseMinimumExtent(Twips& /*width*/, Twips& /*height*/) const { }
+    virtual bool isInPageArea() const; // or is treated so
+    virtual bool isGrowable() const;
+    bool hasSizeAffectingFormulas() const;
+
+    // --- Objects inside this one
+    virtual bool containsObject(const RDReportObject&) const { return false; }
+    virtual bool getPathOfContainedObject(const RDReportObject&, RDObjectPath&) const { return false; }
+    virtual RDReportObject* getContainedObjectAt(const RDObjectPath&) const { return nullptr; }
+
+    // --- Formats in effect
+    const RDReportObjectFormat& getObjectFormat() const;
+    const RDAdornmentType& getAdornment() const;
+    const RDReportObjectFormat& getDesignedObjectFormat() const { return m_objectFormat; }
+    const RDAdornmentType& getDesignedAdornment() const { return m_adornment; }
+    KTCode setObjectFormat(const RDReportObjectFormat&);
+    KTCode setAdornment(const RDAdornmentType&);
+    virtual const RDFontColour* getFontColour() const { return nullptr; }
+    virtual const RDFieldFormat* getFieldFormat() const { return nullptr; }
+    virtual RDFieldDefinition* getFieldDefinition() const { return nullptr; } // that it shows
+
+    // --- Conditions, by formatting-formula kind
+    virtual RDFormulaFieldDefinition* getConditionFormula(std::uint32_t kind);
+    virtual void setConditionFormula(std::uint32_t kind, RDFormulaFieldDefinition*);
+    virtual void visitConditionFormulas(RDFieldVisit&) const; // and the fields that it shows
+    bool hasConditionFormulas() const;
+    bool isSuppressibleByFormula() const;
+    bool isSuppressibleInShownArea() const;
+
+    // --- Hyperlinks
+    VXHyperlinkType getHyperlinkType() const { return getObjectFormat()->hyperlinkType; }
+    KTCode setHyperlinkType(VXHyperlinkType);
+    KTString getHyperlinkText(bool& isFormula) const;
+    bool setHyperlinkText(const KTString&, bool isFormula);
+    bool hasHyperlinkText() const;
+    RDHyperlinkInfo* getHyperlinkInfo() const { return m_hyperlink.get(); }
+    virtual void recheckHyperlinkFormulas();
+    virtual void upgradeHyperlinkType(); // after loading: files of old versions don't tell the type
+
+    virtual KTString getToolTipText() const; // empty: none
+
+    // --- Formatting
+    virtual bool hasRuntimeState() const;
+    virtual void endFormatting();
+    KTResult<RDFormattedState> createFormattedState(DSDataContext*);
+    virtual KTCode prepareDataSource(DSDataContext&, bool& isReady);
+
+    // --- What decides when the object can be computed
+    virtual bool isCompositeQuery() const { return false; }
+    virtual bool isNotCompositeQuery() const { return true; }
+    virtual bool hasDataDependentContent() const { return false; }
+    virtual bool isSingleUseField() const { return true; }
+    virtual bool hasPrintTimeSpecialDependency() const { return false; }
+    virtual bool hasSecondarySpecialDependency() const { return false; }
+
+    // --- Guidelines. Both sides of a connection let go of it when they go.
+    std::span<RDGuidelineConnection* const> getConnections() const { return m_connections; }
+    void addConnection(RDGuidelineConnection&);
+    void removeConnection(RDGuidelineConnection&);
+    bool attachIfAligned(RDGuideline&);
+    bool detachFrom(RDGuideline&);
+    void detachFromGuidelines(bool vertical);
+    RDGuideline* getBaselineGuideline() const;
+
+    // --- Changes around it
+    virtual void propagateRefresh() { }
+    virtual KTCode applyDefaultFormats() { return success; }
+    virtual void applySystemDefaultFormats() { } // the user's locale or settings have changed
+    virtual bool prepareForRemoval() { return true; } // lets go of what lies in the document; false keeps the object
+
+    // --- XML
+    RDXmlTag& getXmlTag() { return m_xmlTag; }
+    KTCode assignDefaultXmlTag();
+
+    // --- Storage: the record of the kind, then the components, then whatever else belongs to it, then a closing record
+    virtual const KTRecordLayout& getLayout() const = 0;
+    virtual const KTRecordLayout* getPageLayout() const { return nullptr; } // for readers of pages; null: not written
+    KTCode store(KTRecordArchive&) override;
+    KTCode load(KTRecordArchive&, RDSection*);
+    KTCode storeEarlierFormat(KTRecordArchive&) const; // by the page layout
+    // Some kinds show what they are only at the end of their records. The answer takes the place of this object.
+    virtual std::unique_ptr<RDReportObject> replaceAfterLoading() { return nullptr; }
+    virtual KTCode finishLoading() { return success; } // when all sections and fields are there
+    KTString dump() const; // the class and all that is stored
+
+    static const KTRecordLayout& layout(); // of the record that all kinds have inside theirs
+
+protected:
+    // Place, object format and border; more in derived classes. They stand between the record and its end.
+    virtual KTCode storeComponents(KTRecordArchive&) const;
+    virtual KTCode loadComponents(KTRecordArchive&);
+    virtual void dumpComponents(KTString& out) const; // a line for each value
+    virtual void onLoaded() { } // all of it
+    static constexpr KTRecordField componentsField() // a part of the layout
+    {
+        return {"components", &componentsKind, [](void* object) { return object; }};
+    }
+    // Position, size and extra rectangle, as every record for pages begins.
+    static constexpr KTRecordField boundsField()
+    {
+        return {"bounds", &boundsKind, [](void* object) { return object; }};
+    }
+    KTString getPageToolTip() const { return m_objectFormat->toolTipText; }
+    KTString getPageName() const;
+
+    // Gives all that was loaded to an object of another class, which takes the place of this one.
+    void handOverTo(RDReportObject&);
+
+    // Formats for the run are copies that begin when they are first set.
+    template <typename Format>
+    void applyFormat(const Format& source, Format& designed, std::unique_ptr<Format>& forRun)
+    {
+        Format* target = &designed;
+        if (isFormatting()) {
+            if (!forRun)
+                forRun = std::make_unique<Format>(source);
+            else
+                *forRun = source;
+            target = forRun.get();
+        } else {
+            designed = source;
+        }
+        (void)attachFormulas(*target); // which may come from another object. One that doesn't compile is kept
+    }
+    template <typename Format>
+    KTCode attachFormulas(Format& format)
+    {
+        RDFieldDefinition* field = getFieldDefinition();
+        KTCode detached = field ? success : format.attachConditionFormulas(nullptr);
+        KTCode attached = format.attachConditionFormulasToObject(this, field);
+        return attached.failed() ? attached : detached;
+    }
+    virtual void beginFormatsForRun(); // so that a single property can be set without touching the design
+    virtual void clearRuntimeOverrides();
+    KTString getKindName() const override { return {}; }
+
+    RDReportObjectFormat m_objectFormat;
+    RDAdornmentType m_adornment;
+
+private:
+    static const KTRecordKind componentsKind;
+    static const KTRecordKind boundsKind;
+    static const KTRecordKind hyperlinkKind;
+
+    RDFormatOptionsBase* getFormatOptionsForKind(std::uint32_t kind);
+    TwipSize getStoredSize() const { return m_size; }
+    void setStoredSize(TwipSize);
+
+    std::unique_ptr<RDContainerRef> m_container;
+    std::vector<RDGuidelineConnection*> m_connections;
+    TwipSize m_size;
+    TwipRect m_extraRect; // kept as stored
+    RDXmlTag m_xmlTag;
+    std::unique_ptr<RDHyperlinkInfo> m_hyperlink;
+
+    // While the section is being formatted
+    struct Overrides {
+        static constexpr Twips none = -1;
+
+        TwipPoint position {none, none};
+        TwipSize size {none, none};
+        std::unique_ptr<RDReportObjectFormat> objectFormat;
+        std::unique_ptr<RDAdornmentType> adornment;
+    };
+    Overrides m_overrides;
+
+    // Kept as stored; no repository is ever reached.
+    KTString m_repositoryId;
+    std::uint32_t m_repositoryValue1 = 0;
+    std::uint32_t m_repositoryValue2 = 0;
+    KTString m_repositoryText;
+    std::int32_t m_repositoryResult1 = -1;
+    std::int32_t m_repositoryResult2 = -1;
+};
+
+// --- Places in the report
+RDReportObject* getObjectAtLocation(RDReport&, const RDObjectPath&); // null when there is none
+RDReportObject* getObjectAtLocation(RDSection&, const RDObjectPath&);
+RDObjectPath getObjectLocation(RDReport&, const RDReportObject&);

@@ -1,0 +1,252 @@
+#include "reportdef/reportobj/RDReportObjectRecords.h"
+
+#include "ktlib/base/KTError.h"
+#include "messages/ktlib.h"
+#include "reportdef/report/RDRecordFields.h"
+#include "reportdef/report/RDReport.h"
+#include "reportdef/reportobj/RDDrawingObject.h"
+#include "reportdef/reportobj/RDFieldObject.h"
+#include "reportdef/reportobj/RDOleObject.h"
+#include "reportdef/reportobj/RDRecordMakers.h"
+#include "reportdef/reportobj/RDSubreportObject.h"
+#include "reportdef/reportobj/RDTextObject.h"
+
+// --- What all kinds store
+
+static Twips absolute(Twips value)
+{
+    return static_cast<Twips>(std::min<std::int64_t>(std::abs(std::int64_t {value}), INT32_MAX));
+}
+
+void RDReportObject::setStoredSize(TwipSize size) { m_size = {absolute(size.width), absolute(size.height)}; }
+
+static constexpr RDHyperlinkInfo::Part linkParts[] = {
+    RDHyperlinkInfo::reportURI, RDHyperlinkInfo::bookmark, RDHyperlinkInfo::dataContext};
+
+// A record of its own that holds the texts only when they lead somewhere.
+const KTRecordKind RDReportObject::hyperlinkKind {
+    .store =
+        [](KTRecordArchive& archive, const void* value) {
+            const auto& object = *static_cast<const RDReportObject*>(value);
+            auto type = static_cast<int>(object.m_objectFormat->hyperlinkType);
+            constexpr int absoluteReport = 11, relativeReport = 12;
+            TRY(archive.startRecord(357, 0x0700, 2));
+            const RDHyperlinkInfo* link = object.m_hyperlink.get();
+            if (link && !link->isEmpty(type == absoluteReport || type == relativeReport)) {
+                for (auto part : linkParts)
+                    TRY(archive.store(link->getText(part)));
+            }
+            return archive.endRecord();
+        },
+    // An object whose link can't be read goes without.
+    .load =
+        [](KTRecordArchive& archive, void* value) {
+            auto& object = *static_cast<RDReportObject*>(value);
+            std::uint16_t version = 0x0700;
+            std::uint32_t length = 0;
+            if (archive.loadNextRecordHeader(357, version, KTRecordLayout::endOfDocument, length).failed())
+                return success;
+            if (length > 0) {
+                std::array<KTString, 3> texts;
+                auto link = std::make_unique<RDHyperlinkInfo>(object);
+                if (std::ranges::all_of(texts, [&](KTString& text) { return archive.load(text).succeeded(); })) {
+                    for (auto part : linkParts)
+                        link->setText(part, texts[part]);
+                    object.m_hyperlink = std::move(link);
+                }
+            }
+            return archive.skipRestOfRecord();
+        },
+    .dump =
+        [](KTString& out, const void* value) {
+            const RDHyperlinkInfo* link = static_cast<const RDReportObject*>(value)->m_hyperlink.get();
+            if (!link) {
+                out += u"none";
+                return;
+            }
+            const char16_t* between = u"";
+            for (auto part : linkParts) {
+                out += std::exchange(between, u", ");
+                dumpValue(out, link->getText(part));
+            }
+        },
+};
+
+const KTRecordLayout& RDReportObject::layout()
+{
+    using Object = RDReportObject;
+    static constexpr KTRecordField fields[] = {
+        exchanged<&Object::getStoredSize, &Object::setStoredSize>("size"),
+        stored<&Object::m_extraRect>("extraRect"),
+        nameField(),
+        stored<&Object::m_xmlTag>("xmlTag"),
+        {"hyperlink", &hyperlinkKind, &findWhole},
+        stored<&Object::m_repositoryId>("repositoryId"),
+        stored<&Object::m_repositoryValue1>("repositoryValue1"),
+        stored<&Object::m_repositoryValue2>("repositoryValue2"),
+        stored<&Object::m_repositoryText>("repositoryText"),
+        stored<&Object::m_repositoryResult1>("repositoryResult1"),
+        stored<&Object::m_repositoryResult2>("repositoryResult2"),
+    };
+    static constexpr KTRecordLayout layout {.type = 158, .version = 0x0700, .level = 4, .fields = fields};
+    return layout;
+}
+
+// --- Components
+
+const KTRecordKind RDReportObject::componentsKind {
+    .store = [](KTRecordArchive& archive,
+                 const void* value) { return static_cast<const RDReportObject*>(value)->storeComponents(archive); },
+    .load = [](KTRecordArchive& archive,
+                void* value) { return static_cast<RDReportObject*>(value)->loadComponents(archive); },
+    .dump =
+        [](KTString& out, const void* value) {
+            out += u'\n';
+            static_cast<const RDReportObject*>(value)->dumpComponents(out);
+        },
+};
+
+KTCode RDReportObject::storeComponents(KTRecordArchive& archive) const
+{
+    if (!m_container)
+        return KTRStoreError(codes::notSupported);
+    TRY(m_container->store(archive));
+    TRY(m_objectFormat.store(archive));
+    return m_adornment.store(archive);
+}
+
+KTCode RDReportObject::loadComponents(KTRecordArchive& archive)
+{
+    m_container = TRY(RDContainerRef::loadNext(archive, getSection()));
+    TRY(m_objectFormat.load(archive));
+    return m_adornment.load(archive);
+}
+
+void RDReportObject::dumpComponents(KTString& out) const
+{
+    out += u"position ";
+    dumpValue(out, m_container ? m_container->getOffset() : TwipPoint());
+    out += u'\n';
+    m_objectFormat.dump(out);
+    m_adornment.dump(out);
+}
+
+// --- Pages
+
+// What sticks out above the section is cut off. The design counts, also while the section is being formatted.
+const KTRecordKind RDReportObject::boundsKind {
+    .store =
+        [](KTRecordArchive& archive, const void* value) {
+            const auto& object = *static_cast<const RDReportObject*>(value);
+            TwipPoint position = object.m_container ? object.m_container->getPosition() : TwipPoint();
+            std::int64_t height = std::int64_t {object.m_size.height} + std::min(position.y, 0);
+            TRY(archive.storeCompressed(position.x));
+            TRY(archive.storeCompressed(std::max(position.y, 0)));
+            TRY(archive.store(TwipSize {object.m_size.width, static_cast<Twips>(std::max<std::int64_t>(height, 0))}));
+            return archive.store(object.m_extraRect);
+        },
+    .load = [](KTRecordArchive&, void*) { return KTRStoreError(codes::notSupported); },
+    .dump = [](KTString& out, const void* value) { dumpValue(out, static_cast<const RDReportObject*>(value)->m_size); },
+};
+
+KTString RDReportObject::getPageName() const
+{
+    return const_cast<RDReportObject*>(this)->getName(); // which gives it one, as storing does
+}
+
+KTCode RDReportObject::storeEarlierFormat(KTRecordArchive& archive) const
+{
+    const KTRecordLayout* layout = getPageLayout();
+    return layout ? storeRecord(archive, *layout, this) : KTRStoreError(codes::notSupported);
+}
+
+// --- Whole objects
+
+KTCode RDReportObject::store(KTRecordArchive& archive) { return storeRecord(archive, getLayout(), this); }
+
+KTCode RDReportObject::load(KTRecordArchive& archive, RDSection* section)
+{
+    m_container = std::make_unique<RDSectionContainerRef>(section);
+    TRY(loadRecord(archive, getLayout(), this));
+    onLoaded();
+    return success;
+}
+
+void RDReportObject::handOverTo(RDReportObject& heir)
+{
+    heir.m_container = std::move(m_container);
+    heir.m_size = m_size;
+    heir.m_extraRect = m_extraRect;
+    // The very formulas, as those that are still to be loaded are found by their places among all.
+    heir.m_objectFormat.change() = m_objectFormat.get();
+    heir.m_objectFormat.takeFormulas(m_objectFormat);
+    heir.m_adornment.change() = m_adornment.get();
+    heir.m_adornment.takeFormulas(m_adornment);
+    heir.m_xmlTag = std::move(m_xmlTag);
+    heir.m_repositoryId = std::move(m_repositoryId);
+    heir.m_repositoryValue1 = m_repositoryValue1;
+    heir.m_repositoryValue2 = m_repositoryValue2;
+    heir.m_repositoryText = std::move(m_repositoryText);
+    heir.m_repositoryResult1 = m_repositoryResult1;
+    heir.m_repositoryResult2 = m_repositoryResult2;
+    KTString name = getName();
+    internalSetName({});
+    heir.internalSetName(std::move(name));
+    heir.enlist(heir.getNameManager());
+    if (m_hyperlink) {
+        heir.m_hyperlink = std::make_unique<RDHyperlinkInfo>(heir);
+        for (auto part : linkParts)
+            heir.m_hyperlink->setText(part, m_hyperlink->getText(part));
+    }
+}
+
+KTString RDReportObject::dump() const
+{
+    KTString out = KTString::fromUtf8(GetRuntimeClass().name) + u"\n";
+    dumpRecord(out, getLayout(), this);
+    return out;
+}
+
+// --- Objects by their records
+
+template <typename T>
+static std::unique_ptr<RDReportObject> make()
+{
+    return std::make_unique<T>();
+}
+
+static RDRecordMakers<RDReportObjectMaker>& getMakers()
+{
+    static RDRecordMakers<RDReportObjectMaker> makers {
+        {159, &make<RDFieldObject>},
+        {163, &make<RDSubreportObject>},
+        {165, &make<RDTextObject>},
+        {170, &make<RDLineObject>},
+        {172, &make<RDBoxObject>},
+        {175, &make<RDOleObject>},
+        {177, &make<RDBlobFieldObject>},
+    };
+    return makers;
+}
+
+void registerReportObjectMaker(std::uint16_t recordType, RDReportObjectMaker maker)
+{
+    getMakers().add(recordType, maker);
+}
+
+KTResult<std::unique_ptr<RDReportObject>> loadReportObject(KTRecordArchive& archive, RDSection& section)
+{
+    std::uint16_t type = 0;
+    std::uint16_t version = 0;
+    std::uint32_t length = 0;
+    TRY(archive.loadTSLVHeader(type, version, length));
+    RDReportObjectMaker maker = getMakers().find(type);
+    if (!maker)
+        return KTRStoreError(codes::notSupported);
+    std::unique_ptr<RDReportObject> object = maker();
+    TRY(object->load(archive, &section));
+    if (std::unique_ptr<RDReportObject> heir = object->replaceAfterLoading())
+        object = std::move(heir);
+    object->upgradeHyperlinkType();
+    return object;
+}

@@ -1,0 +1,90 @@
+#pragma once
+
+#include "reportdef/reportobj/RDGuideline.h"
+
+// Holds guidelines, in the order of their creation.
+class RDRulerDefinition {
+public:
+    RDRulerDefinition() = default;
+    RDRulerDefinition(const RDRulerDefinition&) = delete;
+    RDRulerDefinition& operator=(const RDRulerDefinition&) = delete;
+    virtual ~RDRulerDefinition() = default;
+
+    virtual RDReport* getReport() const = 0;
+    virtual RDSection* getSection() const = 0; // null for the ruler of the whole report
+
+    std::span<const std::unique_ptr<RDGuideline>> getGuidelines() const { return m_guidelines; }
+    RDGuideline& newGuideline(Twips position, std::size_t index = SIZE_MAX); // at the end for an index beyond it
+    RDGuideline& getOrAddGuidelineAt(Twips position);
+    void removeGuideline(RDGuideline&);
+
+    // By position. Null when there is none.
+    RDGuideline* getFirstGuideline() const;
+    RDGuideline* getLastGuideline() const; // above 0
+    RDGuideline* getGuidelineBefore(Twips position) const;
+    RDGuideline* getGuidelineAfter(Twips position) const;
+    RDGuideline* getNthGuideline(std::size_t) const;
+
+    KTCode store(KTRecordArchive& archive) const { return storeRecord(archive, getLayout(), this); }
+    KTCode load(KTRecordArchive& archive) { return loadRecord(archive, getLayout(), this); }
+
+protected:
+    virtual std::unique_ptr<RDGuideline> makeGuideline() = 0;
+    virtual std::uint16_t getRecordType() const = 0;
+
+private:
+    static const KTRecordKind guidelinesKind;
+    static const KTRecordLayout& countLayout(); // of the record inside
+    KTRecordLayout getLayout() const;
+    KTCode storeCount(KTRecordArchive&) const;
+    KTCode loadCount(KTRecordArchive& archive) { return archive.loadCountOfRecords(m_guidelinesToLoad); }
+
+    std::vector<std::unique_ptr<RDGuideline>> m_guidelines;
+    std::uint16_t m_guidelinesToLoad = 0; // as the record says
+};
+
+// Along the width of the report. Its guidelines are vertical.
+class RDHorizontalRulerDefinition final : public RDRulerDefinition {
+public:
+    explicit RDHorizontalRulerDefinition(RDReport& report)
+        : m_report(report)
+    {
+    }
+    RDReport* getReport() const override { return &m_report; }
+    RDSection* getSection() const override { return nullptr; }
+
+protected:
+    std::unique_ptr<RDGuideline> makeGuideline() override;
+    std::uint16_t getRecordType() const override { return 264; }
+
+private:
+    RDReport& m_report;
+};
+
+// Down a section. Its guidelines are horizontal.
+class RDVerticalRulerDefinition final : public RDRulerDefinition {
+public:
+    explicit RDVerticalRulerDefinition(RDSection& section)
+        : m_section(section)
+    {
+    }
+    RDReport* getReport() const override;
+    RDSection* getSection() const override { return &m_section; }
+
+    // A line more among the others, counted by position. What lies below makes room. At the end for an index beyond it.
+    RDGuideline& insertGuidelineAt(std::size_t index = SIZE_MAX);
+    RDGuideline& addGuidelineAt(Twips position, bool adjustsSpacing);
+
+protected:
+    std::unique_ptr<RDGuideline> makeGuideline() override;
+    std::uint16_t getRecordType() const override { return 266; }
+
+private:
+    RDSection& m_section;
+};
+
+// --- Moving what lies below a line of a section. The section grows when that is needed.
+enum class RDMoving : std::uint8_t { everything, baselineObjects };
+void shiftObjectsBelow(RDSection&, Twips line, Twips distance, RDMoving, const RDNewBaseline& = {});
+void shiftGuidelinesBelow(RDSection&, Twips line, Twips distance);
+void setSectionHeight(RDSection&, Twips); // a failure becomes the report's

@@ -1,0 +1,128 @@
+#include "formulas/parser/FLParser.h"
+#include "ktlib/base/KTError.h"
+#include "messages/ktlib.h"
+#include "reportdef/fieldmgr/RDFieldManager.h"
+#include "reportdef/fieldmgr/RDPromptingVarFieldDefinition.h"
+#include "reportdef/fieldmgr/RDValueTypes.h"
+#include "reportdef/reportobj/RDSubreportObject.h"
+
+void RDSubreportObject::setPromptingVarLinks(std::unique_ptr<RDSubreportPromptingVarLinks> links)
+{
+    m_links.swap(links); // the old ones go last
+}
+
+bool RDSubreportObject::hasLinkToField() const
+{
+    for (std::size_t i = 0; m_links && i < m_links->getNLinks(); ++i) {
+        if (m_links->getMainReportField(i))
+            return true;
+    }
+    return false;
+}
+
+bool RDSubreportObject::hasLinkNeedingRecord() const
+{
+    for (std::size_t i = 0; m_links && i < m_links->getNLinks(); ++i) {
+        const RDFieldDefinition* field = m_links->getMainReportField(i);
+        if (field && !field->isConstant())
+            return true;
+    }
+    return false;
+}
+
+// --- Removing links
+
+// What "and" joins, from the first to the last.
+static std::vector<const FLNode*> splitAtAnd(const FLNode& whole)
+{
+    std::vector<const FLNode*> terms;
+    std::vector<const FLNode*> waiting {&whole};
+    while (!waiting.empty()) {
+        const FLNode* node = waiting.back();
+        waiting.pop_back();
+        if (node->kind == FLNodeKind::andOperator) {
+            waiting.push_back(node->second.get());
+            waiting.push_back(node->first.get());
+        } else {
+            terms.push_back(node);
+        }
+    }
+    return terms;
+}
+
+static bool comparesWith(const FLNode& term, const FLField& parameter)
+{
+    if (term.kind != FLNodeKind::equal && term.kind != FLNodeKind::in)
+        return false;
+    auto isParameter = [&](const FLNodePtr& operand) {
+        return operand && operand->kind == FLNodeKind::fieldReference && operand->field.get() == &parameter;
+    };
+    return isParameter(term.first) || isParameter(term.second);
+}
+
+// Takes the terms that compare something with the parameter out of a selection formula. A formula that doesn't parse
+// stays as it is.
+static void dropTerms(RDReport& report, RDFormulaFieldDefinition& formula, const FLField& parameter)
+{
+    KTErrorChain errors = GetKTErrorChain();
+    auto tree = parseFormula(report.getFormulaInterface(), formula);
+    SetKTErrorChain(errors);
+    if (tree.failed() || !*tree)
+        return;
+    const FLNode* whole = tree->get();
+    if (whole->kind == FLNodeKind::assign && whole->second) // formula = …
+        whole = whole->second.get();
+
+    const KTString& text = formula.getText();
+    auto textOf = [&](std::size_t start, std::size_t end) { return text.view().substr(start, end - start); };
+    std::vector<const FLNode*> terms = splitAtAnd(*whole);
+    std::size_t count = terms.size();
+    std::erase_if(terms, [&](const FLNode* term) { return comparesWith(*term, parameter); });
+    if (terms.size() == count)
+        return;
+
+    KTString rest;
+    for (const FLNode* term : terms) {
+        rest += rest.isEmpty() ? textOf(0, whole->textStart) : u" and\r\n";
+        rest += textOf(term->textStart, term->textEnd);
+    }
+    if (!rest.isEmpty())
+        rest += textOf(whole->textEnd, text.view().size());
+    formula.setFormulaText(rest, formula.getSyntax());
+    if (KTCode code = formula.check(); code.failed())
+        report.reportError(code);
+}
+
+KTCode RDSubreportObject::removeLink(std::size_t index)
+{
+    if (!m_links || index >= m_links->getNLinks())
+        return KTRStoreError(codes::notSupported);
+    RDReport* definition = getSubreportDefinition();
+    RDPromptingVarFieldDefinition* parameter =
+        definition && m_links->wasParameterMadeForLink(index) ? m_links->getParameterField(index) : nullptr;
+    if (parameter) {
+        for (FLFormulaKind kind : {FLFormulaKind::recordSelection, FLFormulaKind::groupSelection}) {
+            if (RDFormulaFieldDefinition* formula = definition->getOwnFormula(kind))
+                dropTerms(*definition, *formula, *parameter);
+        }
+    }
+    m_links->removeLink(index);
+    // It may have gone with the link.
+    if (parameter && std::ranges::count(definition->getFieldManager().getFields(RDFieldKind::promptingVar), parameter))
+        definition->getFieldManager().removeField(*parameter);
+    return success;
+}
+
+KTCode RDSubreportObject::dropInvalidLinks()
+{
+    for (std::size_t i = m_links ? m_links->getNLinks() : 0; i-- > 0;) {
+        const RDFieldDefinition* field = m_links->getMainReportField(i);
+        const RDFieldDefinition* parameter = m_links->getParameterField(i);
+        bool isValid = field && parameter
+            && (field->getValueType() == parameter->getValueType()
+                || (isNumericType(field->getValueType()) && isNumericType(parameter->getValueType())));
+        if (!isValid)
+            TRY(removeLink(i));
+    }
+    return success;
+}

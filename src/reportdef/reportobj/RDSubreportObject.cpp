@@ -1,0 +1,302 @@
+#include "reportdef/reportobj/RDSubreportObject.h"
+
+#include "ktlib/base/KTError.h"
+#include "ktlib/documents/KTDoc.h"
+#include "messages/definition.h"
+#include "messages/ktlib.h"
+#include "reportdef/fieldmgr/RDFieldManager.h"
+#include "reportdef/fieldmgr/RDFieldReferences.h"
+#include "reportdef/fieldmgr/RDPromptingVarFieldDefinition.h"
+#include "reportdef/format/RDSectionOptions.h"
+#include "reportdef/report/RDRecordFields.h"
+#include "reportdef/report/RDSection.h"
+
+const KTRuntimeClass RDSubreportObject::runtimeClass {
+    "RDSubreportObject", sizeof(RDSubreportObject), 0, &RDReportObject::runtimeClass, &createObject<RDSubreportObject>};
+
+// Formatting-formula kinds
+static constexpr std::uint32_t onDemandKind = 70;
+static constexpr std::uint32_t tabTextKind = 86;
+
+RDSubreportObject::RDSubreportObject() = default;
+
+RDSubreportObject::RDSubreportObject(
+    RDSection& section, LogicalFont* font, std::uint32_t colour, std::uint32_t childDocumentId)
+    : RDReportObject(&section)
+    , m_childDocumentId(childDocumentId)
+    , m_fontColour(font, colour)
+{
+    if (!getReport())
+        return;
+    enterReport();
+    m_objectFormat.change().canGrow = true;
+    m_objectFormat.change().horizontalAlignment = vxLeftAlign;
+    getName(); // which gives it one at once
+}
+
+RDSubreportObject::~RDSubreportObject()
+{
+    m_links.reset(); // they lead into the subreport
+    RDReport* report = getReport();
+    if (!report || !m_isInReport)
+        return;
+    report->removeSubreportObject(*this);
+    KTDoc* subreport = getSubreportDocument();
+    if (subreport && !report->isClosing()) // a document that closes keeps its subreports in the file
+        report->getDocument()->deleteChild(*subreport);
+}
+
+void RDSubreportObject::enterReport()
+{
+    getReport()->addSubreportObject(*this);
+    m_isInReport = true;
+}
+
+void RDSubreportObject::onLoaded()
+{
+    if (getReport())
+        enterReport();
+}
+
+// --- The subreport
+
+static RDReport* getReportOf(KTDoc* document)
+{
+    auto* holder = dynamic_cast<RDReportHolder*>(document);
+    return holder ? &holder->getReport() : nullptr;
+}
+
+KTDoc* RDSubreportObject::getSubreportDocument() const
+{
+    RDReport* report = getReport();
+    KTDoc* document = report ? report->getDocument() : nullptr;
+    KTDoc* subreport = document ? document->childFromID(m_childDocumentId) : nullptr;
+    return getReportOf(subreport) ? subreport : nullptr;
+}
+
+RDReport* RDSubreportObject::getSubreportDefinition() const { return getReportOf(getSubreportDocument()); }
+
+KTString RDSubreportObject::getSubreportName() const
+{
+    RDReport* definition = getSubreportDefinition();
+    return definition ? definition->getSubreportName() : KTString();
+}
+
+template <typename Function>
+static void forEachObject(RDReport* report, const Function& function)
+{
+    if (!report)
+        return;
+    for (RDSection* section : report->getSections()) {
+        for (const std::unique_ptr<RDReportObject>& object : section->getObjects())
+            function(*object);
+    }
+}
+
+void RDSubreportObject::propagateRefresh()
+{
+    forEachObject(getSubreportDefinition(), [](RDReportObject& object) { object.propagateRefresh(); });
+}
+
+void RDSubreportObject::applySystemDefaultFormats()
+{
+    forEachObject(getSubreportDefinition(), [](RDReportObject& object) { object.applySystemDefaultFormats(); });
+}
+
+bool RDSubreportObject::hasSecondarySpecialDependency() const
+{
+    bool has = false;
+    forEachObject(getSubreportDefinition(),
+        [&](const RDReportObject& object) { has = has || object.hasSecondarySpecialDependency(); });
+    return has;
+}
+
+bool RDSubreportObject::prepareForRemoval()
+{
+    RDReport* report = getReport();
+    KTDoc* subreport = getSubreportDocument();
+    if (!subreport)
+        return true;
+    m_links.reset();
+    // Whoever hears this may remove the object, and the document with it.
+    KTDoc& document = *report->getDocument();
+    std::uint32_t childDocumentId = m_childDocumentId;
+    report->sendChangeHint(RDChange::subreportRemoved, {.object = this, .subreport = subreport});
+    subreport = document.childFromID(childDocumentId);
+    return !subreport || document.removeChild(*subreport).succeeded();
+}
+
+// --- What it depends on
+
+// The subreport shows a cube, or asks for values that the run marked.
+bool RDSubreportObject::dependsOnItsParameters() const
+{
+    RDReport* definition = getSubreportDefinition();
+    return definition
+        && (!definition->getOlapGrids().empty()
+            || std::ranges::any_of(definition->getFieldManager().getParametersInUse(false),
+                [](const RDFieldDefinition* parameter) { return parameter->isMarked; }));
+}
+
+bool RDSubreportObject::hasDataDependentContent() const
+{
+    return hasLinkToField() || isSuppressibleByFormula() || dependsOnItsParameters();
+}
+
+// Values that are known only when the page is formatted.
+static bool isOfPage(const RDFieldDefinition& field)
+{
+    if (!field.isPrintTime() || field.isSummaryField() || field.isRunningTotalField())
+        return false;
+    const auto* formula = castTo<RDFormulaFieldDefinition>(&field);
+    return !formula || !formula->hasNoSpecialDependencies() || formula->has(FLDependency::printTime);
+}
+
+bool RDSubreportObject::isInPageArea() const
+{
+    if (RDReportObject::isInPageArea() || isSuppressibleByFormula() || dependsOnItsParameters())
+        return true;
+    for (std::size_t i = 0; m_links && i < m_links->getNLinks(); ++i) {
+        const RDFieldDefinition* field = m_links->getMainReportField(i);
+        if (field && isOfPage(*field))
+            return true;
+    }
+    return false;
+}
+
+bool RDSubreportObject::isActiveForRecord(std::optional<bool> isRecordShown) const
+{
+    RDSection* section = getSection();
+    if (!section)
+        return false;
+    bool isHidden =
+        !section->getAreaOptions()->visible && !section->getSectionOptions()->visible && !m_objectFormat->visible;
+    if (!isHidden && !isSuppressibleByFormula())
+        return true;
+    if (isOnDemand || !isRecordShown)
+        return isOnDemand;
+    return *isRecordShown && hasLinkNeedingRecord();
+}
+
+KTString RDSubreportObject::getToolTipText() const
+{
+    if (!m_objectFormat->toolTipText.isEmpty())
+        return m_objectFormat->toolTipText;
+    KTString kind;
+    kind.loadString(isOnDemand ? codes::onDemandSubreport : codes::subreportObject);
+    return kind + u":" + getSubreportName();
+}
+
+// --- Conditions
+
+RDFormulaFieldDefinition* RDSubreportObject::getConditionFormula(std::uint32_t kind)
+{
+    if (kind == onDemandKind)
+        return m_onDemandFormula.get();
+    return kind == tabTextKind ? m_tabTextFormula.get() : RDReportObject::getConditionFormula(kind);
+}
+
+void RDSubreportObject::setConditionFormula(std::uint32_t kind, RDFormulaFieldDefinition* formula)
+{
+    if (kind == onDemandKind)
+        m_onDemandFormula.set(formula);
+    else if (kind == tabTextKind)
+        m_tabTextFormula.set(formula);
+    else
+        RDReportObject::setConditionFormula(kind, formula);
+}
+
+void RDSubreportObject::visitConditionFormulas(RDFieldVisit& visit) const
+{
+    RDReportObject::visitConditionFormulas(visit);
+    m_fontColour.visitConditionFormulas(visit);
+    for (std::size_t i = 0; m_links && i < m_links->getNLinks(); ++i) {
+        if (RDFieldDefinition* field = m_links->getMainReportField(i))
+            field->visitFields(visit);
+    }
+    for (const RDFieldUse<RDFormulaFieldDefinition>* formula : {&m_onDemandFormula, &m_tabTextFormula}) {
+        if (*formula)
+            (*formula)->visitFields(visit);
+    }
+}
+
+// --- Storage
+
+static std::atomic<RDPromptingVarLinksLoader>& getLinksLoader()
+{
+    static std::atomic<RDPromptingVarLinksLoader> loader;
+    return loader;
+}
+
+void registerPromptingVarLinksLoader(RDPromptingVarLinksLoader loader) { getLinksLoader() = loader; }
+
+const KTRecordLayout& RDSubreportObject::layout()
+{
+    using Object = RDSubreportObject;
+    static constexpr KTRecordField fields[] = {
+        baseRecord<Object, RDReportObject>("object"),
+        stored<&Object::m_childDocumentId>("childDocumentId"),
+        exchanged<&Object::hasLinks, &Object::setHasLinks>("hasLinks"),
+        stored<&Object::isOnDemand>("isOnDemand"),
+        fieldReference<&Object::m_onDemandFormula>("onDemandFormula"),
+        fieldReference<&Object::m_tabTextFormula>("tabTextFormula"),
+        stored<&Object::secondFlag>("secondFlag"),
+    };
+    static constexpr KTRecordField parts[] = {componentsField()};
+    static constexpr KTRecordLayout layout {
+        .type = 163, .version = 0x0700, .level = 1, .fields = fields, .parts = parts, .end = 164};
+    return layout;
+}
+
+const KTRecordLayout* RDSubreportObject::getPageLayout() const
+{
+    static constexpr KTRecordField fields[] = {
+        boundsField(),
+        written<&RDSubreportObject::getSubreportName>("subreportName"),
+        written<&RDSubreportObject::getPageToolTip>("toolTip"),
+        written<&RDSubreportObject::getPageName>("name"),
+    };
+    static constexpr KTRecordLayout layout {.type = 42, .version = 0x0550, .level = 2, .fields = fields};
+    return &layout;
+}
+
+KTCode RDSubreportObject::storeComponents(KTRecordArchive& archive) const
+{
+    TRY(RDReportObject::storeComponents(archive));
+    TRY(m_fontColour.store(archive));
+    return m_links ? m_links->store(archive) : success;
+}
+
+KTCode RDSubreportObject::loadComponents(KTRecordArchive& archive)
+{
+    // Only formulas of formats; others would be renamed.
+    auto setUp = [](RDFieldUse<RDFormulaFieldDefinition>& formula, std::uint32_t kind) {
+        if (formula && formula->isFormattingFormula())
+            formula->setNameFromFormattingFormulaKind(kind);
+        else
+            formula.set(nullptr);
+    };
+    setUp(m_onDemandFormula, onDemandKind);
+    setUp(m_tabTextFormula, tabTextKind);
+
+    TRY(RDReportObject::loadComponents(archive));
+    TRY(m_fontColour.load(archive));
+    if (!m_hasStoredLinks)
+        return success;
+    RDPromptingVarLinksLoader loader = getLinksLoader();
+    if (!loader)
+        return KTRStoreError(codes::notSupported);
+    m_links = TRY(loader(archive));
+    return success;
+}
+
+void RDSubreportObject::dumpComponents(KTString& out) const
+{
+    RDReportObject::dumpComponents(out);
+    m_fontColour.dump(out);
+    for (std::size_t i = 0; m_links && i < m_links->getNLinks(); ++i) {
+        out += u"link from ";
+        dumpFieldRef(out, m_links->getMainReportField(i));
+        out += u'\n';
+    }
+}

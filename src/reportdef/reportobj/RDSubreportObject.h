@@ -1,0 +1,93 @@
+#pragma once
+
+#include "reportdef/fieldmgr/RDFieldUse.h"
+#include "reportdef/format/RDFontColour.h"
+#include "reportdef/reportobj/RDReportObject.h"
+
+// Links between fields of the main report and parameters of a subreport. The prompting side has them.
+class RDSubreportPromptingVarLinks {
+public:
+    virtual ~RDSubreportPromptingVarLinks() = default;
+
+    virtual std::size_t getNLinks() const = 0;
+    virtual RDFieldDefinition* getMainReportField(std::size_t index) const = 0; // null for a link that has lost it
+    virtual RDPromptingVarFieldDefinition* getParameterField(std::size_t index) const = 0;
+    virtual bool wasParameterMadeForLink(std::size_t index) const = 0;
+    virtual void removeLink(std::size_t index) = 0;
+    virtual KTCode store(KTRecordArchive&) = 0; // records of their own
+};
+using RDPromptingVarLinksLoader = KTResult<std::unique_ptr<RDSubreportPromptingVarLinks>> (*)(KTRecordArchive&);
+void registerPromptingVarLinksLoader(RDPromptingVarLinksLoader);
+
+// Places a subreport, which is a child of the report's document, in a section.
+class RDSubreportObject final : public RDReportObject {
+public:
+    static const KTRuntimeClass runtimeClass;
+
+    RDSubreportObject(); // to be loaded
+    RDSubreportObject(RDSection&, LogicalFont*, std::uint32_t colour, std::uint32_t childDocumentId);
+    ~RDSubreportObject() override; // the child document goes, too
+
+    const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
+    RDReportObjectType getObjectTypeCode() const override { return RDReportObjectType::subreport; }
+    bool isSubreportObject() const override { return true; }
+    bool isFreelyPlaced() const override { return false; }
+    bool supportsCanGrow() const override { return true; }
+    bool isCompositeQuery() const override { return true; }
+    KTString getKindName() const override { return u"Subreport"; }
+
+    KTDoc* getSubreportDocument() const; // null when it is gone
+    RDReport* getSubreportDefinition() const;
+    bool isOnDemand = false; // shown as a link
+    bool secondFlag = false; // kept as stored
+
+    const RDFontColour* getFontColour() const override { return &m_fontColour; }
+    void assignFontColour(const RDFontColour& fontColour) { m_fontColour = fontColour; }
+
+    // --- Links
+    RDSubreportPromptingVarLinks* getPromptingVarLinks() const { return m_links.get(); }
+    void setPromptingVarLinks(std::unique_ptr<RDSubreportPromptingVarLinks>);
+    bool hasLinkToField() const;
+    bool hasLinkNeedingRecord() const;
+    KTCode removeLink(std::size_t index); // with the clause that it brought into the selection formulas
+    KTCode dropInvalidLinks();
+    // Whether it prints for a record. `isRecordShown` is what the data context says of that; none without a context.
+    bool isActiveForRecord(std::optional<bool> isRecordShown) const;
+
+    RDFormulaFieldDefinition* getConditionFormula(std::uint32_t kind) override;
+    void setConditionFormula(std::uint32_t kind, RDFormulaFieldDefinition*) override;
+    void visitConditionFormulas(RDFieldVisit&) const override;
+    KTString getToolTipText() const override;
+    bool hasDataDependentContent() const override;
+    bool isInPageArea() const override;
+    bool hasPrintTimeSpecialDependency() const override { return hasSecondarySpecialDependency(); }
+    bool hasSecondarySpecialDependency() const override;
+    bool prepareForRemoval() override;
+    void propagateRefresh() override;
+    void applySystemDefaultFormats() override;
+
+    const KTRecordLayout& getLayout() const override { return layout(); }
+    const KTRecordLayout* getPageLayout() const override;
+    static const KTRecordLayout& layout();
+
+protected:
+    KTCode storeComponents(KTRecordArchive&) const override;
+    KTCode loadComponents(KTRecordArchive&) override;
+    void dumpComponents(KTString& out) const override;
+    void onLoaded() override;
+
+private:
+    void enterReport();
+    bool dependsOnItsParameters() const;
+    KTString getSubreportName() const;
+    bool hasLinks() const { return m_links != nullptr; }
+    void setHasLinks(bool hasLinks) { m_hasStoredLinks = hasLinks; }
+
+    std::uint32_t m_childDocumentId = 0;
+    RDFontColour m_fontColour; // of the caption
+    std::unique_ptr<RDSubreportPromptingVarLinks> m_links;
+    RDFieldUse<RDFormulaFieldDefinition> m_onDemandFormula; // kind 70
+    RDFieldUse<RDFormulaFieldDefinition> m_tabTextFormula; // kind 86
+    bool m_hasStoredLinks = false; // while loading
+    bool m_isInReport = false; // which knows of it; from then on the child document goes with it
+};

@@ -1,0 +1,414 @@
+#include "reportdef/reportobj/RDTextObject.h"
+
+#include "ktlib/base/KTError.h"
+#include "ktlib/drawing/FontManager.h"
+#include "messages/definition.h"
+#include "messages/ktlib.h"
+#include "reportdef/format/instances/RDDefaultFieldFormats.h"
+#include "reportdef/paragraphs/RDNewObjectFont.h"
+#include "reportdef/report/RDReport.h"
+#include "reportdef/report/RDSection.h"
+
+const KTRuntimeClass RDTextObject::runtimeClass {
+    "RDTextObject", sizeof(RDTextObject), 0, &RDReportObject::runtimeClass, &createObject<RDTextObject>};
+const KTRuntimeClass RDFieldHeadingObject::runtimeClass {"RDFieldHeadingObject", sizeof(RDFieldHeadingObject), 0,
+    &RDTextObject::runtimeClass, &createObject<RDFieldHeadingObject>};
+const KTRuntimeClass RDTextObjectInCrossTab::runtimeClass {"RDTextObjectInCrossTab", sizeof(RDTextObjectInCrossTab),
+    KTRuntimeClass::notArchived, &RDTextObject::runtimeClass, nullptr};
+
+RDTextObject::RDTextObject(RDSection* section)
+    : RDReportObject(section)
+{
+    m_content.addDependent(*this);
+}
+
+RDTextObject::RDTextObject(RDSection& section, const KTString& text, const RDFontColour& fontColour)
+    : RDTextObject(&section)
+{
+    m_content.insertParagraph(std::make_unique<RDParagraph>());
+    (void)m_content.appendText(text, fontColour); // there is a paragraph
+}
+
+RDTextObject::~RDTextObject() { m_content.removeDependent(*this); }
+
+KTString RDTextObject::getToolTipText() const
+{
+    KTString text = getObjectFormat()->toolTipText;
+    if (text.isEmpty())
+        text.loadString(codes::textObject);
+    return text;
+}
+
+KTCode RDTextObject::setSection(RDSection* section)
+{
+    if (section == getSection())
+        return success;
+    TRY(RDReportObject::setSection(section));
+    return section ? m_content.moveToSection(*section) : success;
+}
+
+// --- Content
+
+KTString RDTextObject::getText(bool separateParagraphs) const
+{
+    if (m_forRun.text)
+        return *m_forRun.text;
+    return getSection() ? m_content.getText(separateParagraphs) : KTString();
+}
+
+RDFontColour RDTextObject::getDefaultFontColour() const
+{
+    RDReport* report = getReport();
+    auto kind = isFieldHeadingObject() ? RDNewObjectFont::fieldHeading : RDNewObjectFont::text;
+    return RDFontColour(report ? findNewObjectFont(report->getFontManager(), kind) : nullptr, getNewObjectColour(kind));
+}
+
+KTCode RDTextObject::setText(const KTString& text)
+{
+    if (!getSection())
+        return KTRStoreError(codes::notSupported);
+    if (isFormatting()) {
+        m_forRun.text = text;
+        return success;
+    }
+    RDParagraphElement* first = m_content.getFirstElement();
+    RDFontColour fontColour = first ? first->fontColour : getDefaultFontColour();
+    Twips characterSpacing = first ? first->characterSpacing : 0;
+
+    while (m_content.getParagraphs().size() > 1)
+        m_content.removeParagraph(m_content.getParagraphs().size() - 1);
+    if (m_content.getParagraphs().empty())
+        m_content.insertParagraph(std::make_unique<RDParagraph>());
+    RDParagraph& paragraph = *m_content.getParagraphs().front();
+    while (paragraph.getElements().size() > 1)
+        paragraph.removeElement(*paragraph.getElements().back());
+    if (first && first->isTextElement())
+        paragraph.removeElement(*first); // leaves it empty
+    return m_content.appendText(text, fontColour, characterSpacing, RDTextContent::LastBreak::isIgnored);
+}
+
+// --- Embedded fields
+
+static std::vector<RDFieldElement*> collectFieldElements(const RDTextContent& content)
+{
+    std::vector<RDFieldElement*> fields;
+    for (const std::unique_ptr<RDParagraph>& paragraph : content.getParagraphs()) {
+        for (const std::unique_ptr<RDParagraphElement>& element : paragraph->getElements()) {
+            if (element->isFieldElement())
+                fields.push_back(static_cast<RDFieldElement*>(element.get()));
+        }
+    }
+    return fields;
+}
+
+std::size_t RDTextObject::countFieldElements() const { return collectFieldElements(m_content).size(); }
+
+RDFieldElement* RDTextObject::getFieldElement(std::size_t index) const
+{
+    std::vector<RDFieldElement*> fields = collectFieldElements(m_content);
+    return index < fields.size() ? fields[index] : nullptr;
+}
+
+std::optional<RDTextObject::Range> RDTextObject::getFieldElementPosition(const RDFieldElement& field) const
+{
+    std::int32_t start = 0;
+    for (const std::unique_ptr<RDParagraph>& paragraph : m_content.getParagraphs()) {
+        for (const std::unique_ptr<RDParagraphElement>& element : paragraph->getElements()) {
+            std::int32_t end = start + element->getCharCount();
+            if (element.get() == &field)
+                return Range {start, end};
+            start = end;
+        }
+    }
+    return {};
+}
+
+std::optional<RDTextObject::Range> RDTextObject::getParagraphRange(std::size_t index) const
+{
+    auto paragraphs = m_content.getParagraphs();
+    if (index >= paragraphs.size())
+        return {};
+    Range range {0, 0};
+    for (std::size_t i = 0; i <= index; ++i)
+        range = {range.end, range.end + paragraphs[i]->getCharCount()};
+    return range;
+}
+
+void RDTextObject::addFieldElement(RDFieldDefinition& field, const RDFontColour& fontColour, std::int32_t offset)
+{
+    m_content.insertFieldAtCharOffset(std::make_unique<RDFieldElement>(&field, fontColour), offset);
+}
+
+bool RDTextObject::removeFieldElementAt(std::size_t index)
+{
+    RDFieldElement* field = getFieldElement(index);
+    return field && m_content.removeElement(*field);
+}
+
+// --- Font and colour
+
+template <typename Change>
+void RDTextObject::changeElements(const Change& change)
+{
+    for (const std::unique_ptr<RDParagraph>& paragraph : m_content.getParagraphs()) {
+        for (const std::unique_ptr<RDParagraphElement>& element : paragraph->getElements())
+            change(*element);
+    }
+}
+
+LogicalFont* RDTextObject::getFont() const
+{
+    if (m_forRun.font)
+        return *m_forRun.font;
+    const RDParagraphElement* first = m_content.getFirstElement();
+    return first ? first->fontColour.getFont() : nullptr;
+}
+
+KTCode RDTextObject::setFont(LogicalFont* font)
+{
+    if (isFormatting())
+        m_forRun.font = font;
+    else
+        changeElements([&](RDParagraphElement& element) { element.fontColour.setFont(font); });
+    return success;
+}
+
+std::uint32_t RDTextObject::getTextColour() const
+{
+    if (m_forRun.textColour)
+        return *m_forRun.textColour;
+    const RDParagraphElement* first = m_content.getFirstElement();
+    return first ? first->fontColour.getColour() : 0;
+}
+
+KTCode RDTextObject::setTextColour(std::uint32_t colour)
+{
+    if (isFormatting())
+        m_forRun.textColour = colour;
+    else
+        changeElements([&](RDParagraphElement& element) { element.fontColour.setColour(colour); });
+    return success;
+}
+
+Twips RDTextObject::getCharacterSpacing() const
+{
+    const RDParagraphElement* first = m_content.getFirstElement();
+    return first ? first->characterSpacing : 0;
+}
+
+void RDTextObject::setCharacterSpacing(Twips spacing)
+{
+    changeElements([&](RDParagraphElement& element) { element.characterSpacing = spacing; });
+}
+
+std::optional<RDCommonFont> RDTextObject::getCommonFont() const
+{
+    std::optional<RDCommonFont> common;
+    for (const std::unique_ptr<RDParagraph>& paragraph : m_content.getParagraphs()) {
+        for (const std::unique_ptr<RDParagraphElement>& element : paragraph->getElements()) {
+            LogicalFont* font = element->fontColour.getFont();
+            KTFontDesc description = font ? font->getFontDesc() : KTFontDesc();
+            if (!common) {
+                common = {description, element->fontColour.getColour(), element->characterSpacing};
+                continue;
+            }
+            common->font.intersectWith(description);
+            if (common->colour != element->fontColour.getColour())
+                common->colour.reset();
+            if (common->characterSpacing != element->characterSpacing)
+                common->characterSpacing.reset();
+        }
+    }
+    return common;
+}
+
+// --- Paragraphs
+
+VXAlignment RDTextObject::getHorizontalAlignment() const
+{
+    if (m_forRun.horizontalAlignment)
+        return *m_forRun.horizontalAlignment;
+    auto paragraphs = m_content.getParagraphs();
+    VXAlignment alignment = paragraphs.empty() ? vxLeftAlign : paragraphs.front()->format.alignment;
+    return alignment == vxDefaultAlign ? vxLeftAlign : alignment;
+}
+
+KTCode RDTextObject::setHorizontalAlignment(VXAlignment alignment)
+{
+    if (isFormatting())
+        m_forRun.horizontalAlignment = alignment;
+    else
+        setProperties({.alignment = alignment});
+    return success;
+}
+
+RDParagraphProperties RDTextObject::getCommonProperties() const
+{
+    RDParagraphProperties common;
+    for (const std::unique_ptr<RDParagraph>& paragraph : m_content.getParagraphs()) {
+        RDParagraphProperties own = RDParagraphProperties::of(paragraph->format);
+        if (paragraph == m_content.getParagraphs().front())
+            common = own;
+        else
+            common.keepCommon(own);
+    }
+    return common;
+}
+
+bool RDTextObject::setProperties(const RDParagraphProperties& properties)
+{
+    bool hasChanged = false;
+    for (const std::unique_ptr<RDParagraph>& paragraph : m_content.getParagraphs())
+        hasChanged |= properties.applyTo(paragraph->format);
+    return hasChanged;
+}
+
+// --- Options
+
+void RDTextObject::setSuppressIfDuplicated(bool suppresses)
+{
+    if (isFormatting())
+        m_forRun.suppressIfDuplicated = suppresses;
+    else
+        m_suppressIfDuplicated = suppresses;
+}
+
+void RDTextObject::setMaxNumberOfLines(std::uint16_t count)
+{
+    if (isFormatting())
+        m_forRun.maxNumberOfLines = count;
+    else
+        m_maxNumberOfLines = count;
+}
+
+bool RDTextObject::hasRuntimeState() const { return RDReportObject::hasRuntimeState() || m_forRun != ForRun(); }
+
+void RDTextObject::clearRuntimeOverrides()
+{
+    m_forRun = {};
+    RDReportObject::clearRuntimeOverrides();
+}
+
+// --- Measures
+
+std::optional<TwipSize> RDTextObject::getPreferredSize() const
+{
+    LogicalFont* font = getDefaultFontColour().getFont();
+    if (!font)
+        return {};
+    std::int64_t width = std::int64_t {getText().getCharCount()} * font->getAverageWidth();
+    return TwipSize {static_cast<Twips>(std::min<std::int64_t>(width, INT32_MAX)), font->getHeight()};
+}
+
+// The first line holds what begins within the width of the object.
+std::optional<Twips> RDTextObject::getBaseline() const
+{
+    Twips ascent = 0;
+    auto paragraphs = m_content.getParagraphs();
+    if (!paragraphs.empty()) {
+        std::int64_t left = 0;
+        for (const std::unique_ptr<RDParagraphElement>& element : paragraphs.front()->getElements()) {
+            LogicalFont* font = element->fontColour.getFont();
+            if (!font)
+                continue;
+            ascent = std::max(ascent, font->getAscent());
+            left += font->getWidth(element->getText().view());
+            if (left >= getWidth())
+                break;
+        }
+    }
+    if (ascent > 0)
+        return ascent;
+    LogicalFont* font = getDefaultFontColour().getFont();
+    return font ? std::optional(font->getAscent()) : std::nullopt;
+}
+
+// --- Fields that change
+
+void RDTextObject::visitConditionFormulas(RDFieldVisit& visit) const
+{
+    RDReportObject::visitConditionFormulas(visit);
+    m_content.visitFields(visit);
+}
+
+void RDTextObject::sendChange()
+{
+    if (RDReport* report = getReport())
+        report->sendChangeHint(RDChange::objectChanged, {.object = this});
+}
+
+void RDTextObject::applySystemDefaultFormats()
+{
+    bool hasChanged = false;
+    for (RDFieldElement* element : collectFieldElements(m_content)) {
+        if (!element->getField() || !element->fieldFormat.common->useSystemDefaults)
+            continue;
+        RDDefaultFieldFormats::getInstance().applyUserDefaultFormat(
+            element->fieldFormat.change(), element->getField()->getValueType());
+        hasChanged = true;
+    }
+    if (hasChanged)
+        sendChange();
+}
+
+void RDTextObject::dependeeChanged(KTObject& sender, std::uint16_t code, void* data)
+{
+    if (&sender != &m_content) {
+        RDReportObject::dependeeChanged(sender, code, data);
+        return;
+    }
+    if (code != RDParagraph::elementChanged || !getSection())
+        return;
+    auto& change = *static_cast<RDParagraph::ElementChange*>(data);
+    if (change.code == goingAway || change.code == RDFieldDefinition::fieldRemoved)
+        m_content.removeElement(change.element);
+    else if (change.code != RDFieldDefinition::renamed)
+        return;
+    sendChange();
+}
+
+// --- Headings
+
+RDFieldHeadingObject::RDFieldHeadingObject(RDTextObject&& loaded)
+{
+    loaded.handOverTo(*this);
+    m_content.takeParagraphs(loaded.m_content);
+    m_suppressIfDuplicated = loaded.m_suppressIfDuplicated;
+    dropBlankFieldParagraphs = loaded.dropBlankFieldParagraphs;
+    m_maxNumberOfLines = loaded.m_maxNumberOfLines;
+    m_reserved = loaded.m_reserved;
+    m_headedFieldName = std::move(loaded.m_headedFieldName);
+}
+
+std::unique_ptr<RDReportObject> RDTextObject::replaceAfterLoading()
+{
+    return m_isLoadedHeading ? std::make_unique<RDFieldHeadingObject>(std::move(*this)) : nullptr;
+}
+
+KTString RDFieldHeadingObject::getToolTipText() const
+{
+    KTString text;
+    text.loadString(codes::fieldHeading);
+    return text;
+}
+
+RDFieldHeadingObject* findFieldHeading(RDReport& report, const KTString& fieldObjectName)
+{
+    if (fieldObjectName.isEmpty())
+        return nullptr;
+    for (RDSection* section : report.getSections()) {
+        for (const std::unique_ptr<RDReportObject>& object : section->getObjects()) {
+            if (!object->isFieldHeadingObject())
+                continue;
+            auto& heading = static_cast<RDFieldHeadingObject&>(*object);
+            if (heading.getHeadedFieldName() == fieldObjectName)
+                return &heading;
+        }
+    }
+    return nullptr;
+}
+
+RDTextObjectInCrossTab::RDTextObjectInCrossTab(RDReportObject& grid)
+    : m_grid(grid)
+{
+}

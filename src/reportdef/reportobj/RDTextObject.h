@@ -1,0 +1,179 @@
+#pragma once
+
+#include "reportdef/paragraphs/RDTextContent.h"
+#include "reportdef/reportobj/RDReportObject.h"
+
+// What the elements of a text have in common.
+struct RDCommonFont {
+    KTFontDesc font;
+    std::optional<std::uint32_t> colour;
+    std::optional<Twips> characterSpacing;
+};
+
+// Formatted text with fields in it. Its lines are laid out by the rooms above.
+//
+// While the section is being formatted, the text, its font, colour and alignment and two of the options are set for the
+// run, and the paragraphs stay as they are.
+class RDTextObject : public RDReportObject {
+public:
+    static const KTRuntimeClass runtimeClass;
+
+    explicit RDTextObject(RDSection* = nullptr);
+    RDTextObject(RDSection&, const KTString& text, const RDFontColour&);
+    ~RDTextObject() override;
+
+    const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
+    RDReportObjectType getObjectTypeCode() const override { return RDReportObjectType::text; }
+    bool isTextObject() const override { return true; }
+    bool supportsCanGrow() const override { return true; }
+    bool hasTextContent() const override { return m_content.hasFieldElement(); }
+    KTString getKindName() const override { return isInGridSectionHeading() ? u"" : u"Text"; }
+    KTString getToolTipText() const override;
+    KTCode setSection(RDSection*) override; // totals become those of its group
+
+    // --- Content
+    RDTextContent& getContent() { return m_content; }
+    const RDTextContent& getContent() const { return m_content; }
+    KTString getText(bool separateParagraphs = false) const;
+    KTCode setText(const KTString&); // in the font of its beginning
+
+    // --- Embedded fields, counted from 0
+    std::size_t countFieldElements() const;
+    RDFieldElement* getFieldElement(std::size_t index) const; // null when there is none
+    struct Range {
+        std::int32_t start;
+        std::int32_t end; // lies outside
+    };
+    std::optional<Range> getFieldElementPosition(const RDFieldElement&) const;
+    std::optional<Range> getParagraphRange(std::size_t index) const;
+    void addFieldElement(RDFieldDefinition&, const RDFontColour&, std::int32_t offset);
+    bool removeFieldElementAt(std::size_t index); // false when there is none
+
+    // --- Font and colour. Getters answer those of the beginning, setters change all of the text.
+    LogicalFont* getFont() const; // null without text
+    KTCode setFont(LogicalFont*);
+    std::uint32_t getTextColour() const;
+    KTCode setTextColour(std::uint32_t);
+    Twips getCharacterSpacing() const;
+    void setCharacterSpacing(Twips);
+    std::optional<RDCommonFont> getCommonFont() const; // nothing without text
+
+    // --- Paragraphs
+    VXAlignment getHorizontalAlignment() const;
+    KTCode setHorizontalAlignment(VXAlignment);
+    RDParagraphProperties getCommonProperties() const; // of all paragraphs
+    bool setProperties(const RDParagraphProperties&); // of all paragraphs. Whether anything changed
+
+    // --- Options
+    bool getSuppressIfDuplicated() const { return m_forRun.suppressIfDuplicated.value_or(m_suppressIfDuplicated); }
+    void setSuppressIfDuplicated(bool);
+    std::uint16_t getMaxNumberOfLines() const { return m_forRun.maxNumberOfLines.value_or(m_maxNumberOfLines); }
+    void setMaxNumberOfLines(std::uint16_t); // 0: no limit
+    bool dropBlankFieldParagraphs = false; // whose fields are all empty, and that hold no other text
+
+    std::optional<TwipSize> getPreferredSize() const override;
+    std::optional<Twips> getBaseline() const override; // of the first line
+    void visitConditionFormulas(RDFieldVisit&) const override;
+    void applySystemDefaultFormats() override;
+    void dependeeChanged(KTObject& sender, std::uint16_t code, void* data) override;
+    bool hasRuntimeState() const override;
+
+    const KTRecordLayout& getLayout() const override { return layout(); }
+    const KTRecordLayout* getPageLayout() const override;
+    std::unique_ptr<RDReportObject> replaceAfterLoading() override; // a heading, when it was stored as one
+    static const KTRecordLayout& layout();
+
+protected:
+    KTCode storeComponents(KTRecordArchive&) const override;
+    KTCode loadComponents(KTRecordArchive&) override;
+    void dumpComponents(KTString& out) const override;
+    void clearRuntimeOverrides() override;
+
+private:
+    friend class RDFieldHeadingObject;
+    friend class RDTextObjectInCrossTab;
+
+    static const KTRecordKind headingKind;
+    static const KTRecordKind linesKind;
+
+    template <typename Change>
+    void changeElements(const Change&);
+    RDFontColour getDefaultFontColour() const;
+    void sendChange();
+    KTCode storeParagraphCount(KTRecordArchive&) const;
+    KTCode loadParagraphCount(KTRecordArchive& archive) { return archive.loadCountOfRecords(m_paragraphsToLoad); }
+    bool isStoredAsHeading() const { return isFieldHeadingObject() || m_isLoadedHeading; }
+    void setStoredAsHeading(bool isHeading) { m_isLoadedHeading = isHeading; }
+
+    RDTextContent m_content;
+    bool m_suppressIfDuplicated = false;
+    std::uint16_t m_maxNumberOfLines = 0;
+    std::uint32_t m_reserved = 0; // kept as stored
+    KTString m_headedFieldName; // of headings
+    std::uint16_t m_paragraphsToLoad = 0; // as the record says
+    bool m_isLoadedHeading = false; // a heading's record, not yet in an object of that class
+
+    // While the section is being formatted
+    struct ForRun {
+        std::optional<KTString> text;
+        std::optional<LogicalFont*> font;
+        std::optional<std::uint32_t> textColour;
+        std::optional<VXAlignment> horizontalAlignment;
+        std::optional<bool> suppressIfDuplicated;
+        std::optional<std::uint16_t> maxNumberOfLines;
+        bool operator==(const ForRun&) const = default;
+    };
+    ForRun m_forRun;
+};
+
+// Writes the lines of a text without fields, laid out at its size, for readers of pages. The room that lays texts out
+// registers it once, at its start.
+using RDTextLinesWriter = KTCode (*)(KTRecordArchive&, const RDTextObject&);
+void registerTextLinesWriter(RDTextLinesWriter);
+
+// The caption above the column of a field object, which it knows by name. It goes with that object.
+class RDFieldHeadingObject final : public RDTextObject {
+public:
+    static const KTRuntimeClass runtimeClass;
+
+    using RDTextObject::RDTextObject;
+    // Headings are stored as texts with a mark. The text that was loaded hands over all that it has.
+    explicit RDFieldHeadingObject(RDTextObject&& loaded);
+
+    const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
+    RDReportObjectType getObjectTypeCode() const override { return RDReportObjectType::fieldHeading; }
+    bool isFieldHeadingObject() const override { return true; }
+    bool supportsCanGrow() const override { return false; }
+    KTString getToolTipText() const override;
+
+    const KTString& getHeadedFieldName() const { return m_headedFieldName; } // empty: none
+    void setHeadedFieldName(const KTString& name) { m_headedFieldName = name; }
+};
+// The heading of the field object with that name; null for an empty one.
+RDFieldHeadingObject* findFieldHeading(RDReport&, const KTString& fieldObjectName);
+
+// The label of a row, column or cell in a grid, which decides on its size and life.
+class RDTextObjectInCrossTab : public RDTextObject {
+public:
+    static const KTRuntimeClass runtimeClass;
+
+    explicit RDTextObjectInCrossTab(RDReportObject& grid);
+
+    const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
+    RDReportObjectType getObjectTypeCode() const override { return RDReportObjectType::textInCrossTab; }
+    bool isInCrossTab() const override { return true; }
+    bool isFreelyPlaced() const override { return false; }
+    KTString getKindName() const override { return {}; }
+    RDReportObject& getGrid() const { return m_grid; }
+
+    const KTRecordLayout& getLayout() const override { return layout(); }
+    static const KTRecordLayout& layout();
+
+protected:
+    KTCode loadComponents(KTRecordArchive&) override;
+
+private:
+    static const KTRecordLayout& textLayout(); // of the record inside
+
+    RDReportObject& m_grid;
+};

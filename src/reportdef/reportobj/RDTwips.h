@@ -1,0 +1,11 @@
+#pragma once
+
+#include "ktlib/base/Geometry.h"
+
+#include <algorithm>
+
+// Sums and differences of stored lengths are made in 64 bits; what doesn't fit stays at the limit.
+constexpr Twips toTwips(std::int64_t length)
+{
+    return static_cast<Twips>(std::clamp<std::int64_t>(length, INT32_MIN, INT32_MAX));
+}

@@ -1,0 +1,328 @@
+#pragma once
+
+#include "ktlib/objects/KTObject.h"
+#include "reportdef/fieldmgr/RDFieldUse.h"
+#include "reportdef/fieldmgr/RDFollowed.h"
+#include "reportdef/fieldmgr/RDGroupOptions.h"
+#include "reportdef/fieldmgr/RDSortField.h"
+#include "reportdef/fieldmgr/RDSummaryFieldDefinition.h"
+#include "reportdef/report/RDGrid.h"
+
+#include <array>
+#include <memory>
+#include <vector>
+
+enum class RDValueGridKind : std::int32_t { detail = 0, group = 1, crossTab = 2, olap = 3 };
+
+// Which data a chart or a map shows.
+class RDValueGridDefinitionBase : public KTObject {
+public:
+    static const KTRuntimeClass runtimeClass;
+
+    explicit RDValueGridDefinitionBase(RDReport& report)
+        : m_report(report)
+    {
+    }
+
+    const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
+
+    virtual RDValueGridKind getKind() const = 0;
+    virtual std::int32_t getLayoutKind() const { return m_layoutKind; }
+    std::uint16_t getGroupLevel() const { return m_groupLevel; } // of the area that holds the object
+    virtual void setAreaPair(RDAreaPair*);
+    virtual void setSerialNumber(std::uint16_t) { }
+
+    virtual std::size_t getConditionCount() const = 0;
+    virtual std::array<RDGroupOptions*, 2> getConditions() const { return {}; } // the first two
+    virtual bool isSingleSeries() const = 0;
+    virtual bool isComplete() const { return true; }
+    virtual bool isNotCompositeQuery() const { return true; }
+    virtual bool canComputeWhileReading() const { return false; }
+    virtual bool hasPrintTimeSource() const { return false; }
+    virtual bool hasPercentageValue() const { return false; }
+    virtual bool hasDataDependentContent() const { return false; }
+    virtual void visitFields(RDFieldVisit&) const = 0;
+    virtual void visitConditionFields(std::vector<RDFieldDefinition*>&, bool /*sorted*/) const { }
+
+    virtual const KTRecordLayout& getLayout() const = 0;
+    KTCode store(KTRecordArchive&) override;
+    KTCode load(KTRecordArchive&);
+    virtual KTCode resolveAfterLoad() { return success; } // when groups and grids are there
+
+protected:
+    RDReport& m_report;
+    std::int32_t m_layoutKind = 1;
+    std::uint16_t m_groupLevel = 0;
+};
+
+// Summaries and the groups that they are shown by.
+class RDStandardValueGridDefinition : public RDValueGridDefinitionBase, public RDSummaryOwner {
+public:
+    static const KTRuntimeClass runtimeClass;
+
+    using RDValueGridDefinitionBase::RDValueGridDefinitionBase;
+
+    const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
+
+    std::size_t getNValueFields() const { return m_valueFields.size(); }
+    RDFieldDefinition* getValueField(std::size_t index) const; // null past the end
+    std::optional<std::size_t> indexOfValueField(const RDFieldDefinition&) const;
+    virtual void setValueField(std::size_t index, RDFieldDefinition&);
+    virtual void addValueField(RDFieldDefinition&);
+    virtual void removeValueField(std::size_t index);
+    virtual void removeAllValueFields();
+
+    // Conditions are copies of the options that are given.
+    std::size_t getConditionCount() const override { return m_conditions.size(); }
+    RDGroupOptions* getGroupOptions(std::size_t index) const; // null past the end
+    RDFieldDefinition* getConditionField(std::size_t index) const override;
+    std::array<RDGroupOptions*, 2> getConditions() const override;
+    virtual void setCondition(std::size_t index, const RDGroupOptions&) = 0;
+    virtual void addCondition(const RDGroupOptions&) = 0;
+    virtual void removeCondition(std::size_t index) = 0;
+    virtual void removeAllConditions() { m_conditions.clear(); }
+
+    bool isComplete() const override;
+    bool canComputeWhileReading() const override { return true; }
+    void visitFields(RDFieldVisit&) const override;
+
+    bool optionWord1 = false; // of older charts on detail records
+    bool lacksOptionWord1 = false; // the file was written before there was one
+
+protected:
+    std::vector<RDFieldUse<>> m_valueFields;
+    std::vector<std::unique_ptr<RDGroupOptions>> m_conditions;
+};
+
+// Totals of the report's groups. It follows the groups below the area that holds the object.
+class RDGroupValueGridDefinition final : public RDStandardValueGridDefinition {
+public:
+    static const KTRuntimeClass runtimeClass;
+
+    using RDStandardValueGridDefinition::RDStandardValueGridDefinition;
+    ~RDGroupValueGridDefinition() override;
+
+    const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
+    RDValueGridKind getKind() const override { return RDValueGridKind::group; }
+    bool isSingleSeries() const override { return m_conditions.size() == 1 && m_valueFields.size() == 1; }
+    void setAreaPair(RDAreaPair*) override;
+    void removeValueField(std::size_t index) override;
+    void removeAllValueFields() override;
+    void setCondition(std::size_t index, const RDGroupOptions&) override;
+    void addCondition(const RDGroupOptions&) override;
+    void removeCondition(std::size_t index) override;
+    void removeAllConditions() override;
+    void dependeeChanged(KTObject& sender, std::uint16_t code, void* data) override;
+
+    const KTRecordLayout& getLayout() const override { return layout(); }
+    KTCode resolveAfterLoad() override;
+    static const KTRecordLayout& layout();
+
+private:
+    using TrackedPair = std::unique_ptr<RDFollowed<RDAreaPair>>;
+
+    std::vector<RDAreaPair*> getGroupsBelow(const KTObject* leaving) const; // the area that holds the object
+    TrackedPair track(const RDGroupOptions&);
+    void rebuildConditions(const KTObject* leaving = nullptr); // which no longer counts
+    void rebuildValueFields();
+    std::uint32_t getStoredConditionCount() const;
+    void setStoredConditionCount(std::uint32_t count) { m_pendingConditionCount = count; }
+
+    std::vector<TrackedPair> m_trackedPairs; // one for each condition, with null for those that stand in none
+    std::uint32_t m_pendingConditionCount = 0; // until the groups are there
+    std::vector<std::int16_t> m_rememberedPercentageLevels; // of the value fields; -1: none
+};
+
+// Values of the records themselves. The summaries belong to it.
+class RDDetailValueGridDefinition final : public RDStandardValueGridDefinition {
+public:
+    static const KTRuntimeClass runtimeClass;
+
+    using RDStandardValueGridDefinition::RDStandardValueGridDefinition;
+    ~RDDetailValueGridDefinition() override;
+
+    const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
+    RDValueGridKind getKind() const override { return RDValueGridKind::detail; }
+    bool isSingleSeries() const override;
+    bool isNotCompositeQuery() const override { return canComputeWhileReading(); }
+    bool canComputeWhileReading() const override;
+    bool hasPrintTimeSource() const override;
+    bool hasPercentageValue() const override;
+    void setSerialNumber(std::uint16_t) override;
+
+    RDSummaryFieldDefinition& addSummary(const RDSummarySettings&); // makes it, and shows it
+    void setValueField(std::size_t index, RDFieldDefinition&) override;
+    void addValueField(RDFieldDefinition&) override;
+    void removeValueField(std::size_t index) override;
+    void removeAllValueFields() override;
+    void setCondition(std::size_t index, const RDGroupOptions&) override;
+    void addCondition(const RDGroupOptions&) override;
+    void removeCondition(std::size_t index) override;
+    void dependeeChanged(KTObject& sender, std::uint16_t code, void* data) override;
+
+    bool isForEachRecord() const { return m_forEachRecord; } // every record is a point, and there are no conditions
+    void setForEachRecord(bool);
+    RDFieldDefinition* getExtraField() const { return m_extraField.get(); }
+    void setExtraField(RDFieldDefinition* field) { m_extraField.set(field); }
+    // By which value the groups of the first and of the second condition are sorted.
+    std::array<std::vector<std::unique_ptr<RDSortField>>, 2> conditionSorting;
+    std::vector<std::uint32_t> summariseFlags; // one for each value
+    // Of charts in older files, which become values and conditions when the groups are there.
+    std::vector<RDFieldDefinition*> pendingValueSources;
+    RDFieldDefinition* pendingConditionField = nullptr;
+
+    void visitFields(RDFieldVisit&) const override;
+    void visitConditionFields(std::vector<RDFieldDefinition*>&, bool sorted) const override;
+
+    const KTRecordLayout& getLayout() const override { return layout(); }
+    KTCode resolveAfterLoad() override;
+    static const KTRecordLayout& layout();
+
+private:
+    using SortFields = std::vector<std::unique_ptr<RDSortField>>;
+
+    RDSummaryFieldDefinition& keepSummary(std::unique_ptr<RDSummaryFieldDefinition>);
+    void removeUnneededSummaries();
+    void removeSortFieldsOf(const RDFieldDefinition&);
+    void numberCondition(RDGroupOptions&, std::size_t index);
+    KTCode takePendingConditionField();
+    bool hasSortedOrHierarchicalGroups() const;
+
+    std::uint32_t getValueCount() const { return static_cast<std::uint32_t>(m_valueFields.size()); }
+    void setValueCount(std::uint32_t count) { m_valuesToLoad = count; }
+    std::uint32_t getStoredConditionCount() const { return static_cast<std::uint32_t>(m_conditions.size()); }
+    void setStoredConditionCount(std::uint32_t);
+    bool getOptionWord1() const { return optionWord1; }
+    void setOptionWord1(bool);
+    KTCode storeContent(KTRecordArchive&) const;
+    KTCode loadContent(KTRecordArchive&);
+    void dumpContent(KTString& out) const;
+    KTCode storeSortFields(KTRecordArchive&, const SortFields&) const;
+    KTCode loadSortFields(KTRecordArchive&, SortFields&);
+
+    std::uint32_t m_valuesToLoad = 0;
+    std::uint32_t m_conditionsToLoad = 0;
+    std::vector<std::unique_ptr<RDSummaryFieldDefinition>> m_summaries; // as long as something needs them
+    bool m_forEachRecord = false;
+    std::array<std::uint16_t, 2> m_numbers {}; // of the conditions, for the names of their groups; 0: none yet
+    RDFieldUse<> m_extraField {*this};
+};
+
+// A summarised field of a cross-tab, by its rows or columns.
+class RDCrossTabValueGridDefinition final : public RDValueGridDefinitionBase {
+public:
+    static const KTRuntimeClass runtimeClass;
+
+    using RDValueGridDefinitionBase::RDValueGridDefinitionBase;
+    RDCrossTabValueGridDefinition(
+        RDReport&, RDCrossTab*, std::uint16_t summaryIndex, std::int32_t layoutKind, bool usesSecondCondition);
+
+    const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
+    RDValueGridKind getKind() const override { return RDValueGridKind::crossTab; }
+    std::int32_t getLayoutKind() const override; // as far as the cross-tab has rows and columns for it
+    RDCrossTab* getGridObject() const { return m_grid.get(); }
+    void setGridObject(RDCrossTab*);
+    RDFieldDefinition* getSummary() const { return m_summary; }
+    bool isSecondConditionInUse() const;
+    std::size_t getConditionCount() const override { return m_usesSecondCondition ? 2 : 1; }
+    std::array<RDGroupOptions*, 2> getConditions() const override;
+    bool isSingleSeries() const override { return !isSecondConditionInUse(); }
+    bool isComplete() const override { return m_summary != nullptr; }
+    void visitFields(RDFieldVisit&) const override;
+    void dependeeChanged(KTObject& sender, std::uint16_t code, void* data) override;
+
+    const KTRecordLayout& getLayout() const override { return layout(); }
+    KTCode resolveAfterLoad() override;
+    static const KTRecordLayout& layout();
+
+private:
+    std::uint8_t getGridId() const { return m_grid ? m_grid->getGridId() : 0; }
+    void setGridId(std::uint8_t id) { m_gridId = id; }
+    std::uint16_t findSummaryIndex() const;
+    void setSummaryIndex(std::uint16_t index) { m_summaryIndex = index; }
+    bool hasGridObject() const { return static_cast<bool>(m_grid); }
+    void setHasGridObject(bool has) { m_hasGridObject = has; }
+    void takeSummary();
+
+    std::uint8_t m_gridId = 0; // as stored, until the grids are there
+    bool m_hasGridObject = true; // likewise
+    RDFollowed<RDCrossTab> m_grid {*this};
+    std::uint16_t m_summaryIndex = 0;
+    RDFieldDefinition* m_summary = nullptr;
+    bool m_usesSecondCondition = false;
+};
+
+// Loads what selects in further dimensions of a cube. The room that has OLAP grids registers it.
+using RDOlapQualificationLoader = KTResult<std::unique_ptr<RDOlapQualification>> (*)(KTRecordArchive&);
+void registerOlapQualificationLoader(RDOlapQualificationLoader);
+
+// Values of an OLAP grid.
+class RDOlapValueGridDefinition final : public RDValueGridDefinitionBase {
+public:
+    static const KTRuntimeClass runtimeClass;
+
+    // How the dimension of a condition lies on the grid.
+    enum class Selection : std::uint32_t { none = 0, onRow = 1, onColumn = 2, allRows = 3, allColumns = 4 };
+    struct Condition {
+        KTString dimensionName;
+        std::uint32_t value = 0;
+        Selection selection = Selection::none;
+        bool operator==(const Condition&) const = default;
+    };
+
+    using RDValueGridDefinitionBase::RDValueGridDefinitionBase;
+    ~RDOlapValueGridDefinition() override;
+
+    const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
+    RDValueGridKind getKind() const override { return RDValueGridKind::olap; }
+    RDOlapGrid* getGridObject() const { return m_grid; }
+    void setGridObject(RDOlapGrid*);
+    std::array<Condition, 2> conditions;
+    std::vector<std::unique_ptr<RDOlapQualification>> qualifications;
+    std::vector<KTString> storedNames; // kept for whoever made the definition
+    std::int32_t valueKind = 0;
+    bool usesSecondCondition = false;
+
+    std::size_t getConditionCount() const override { return usesSecondCondition ? 2 : 1; }
+    bool isSingleSeries() const override { return !usesSecondCondition; }
+    bool hasSelection(Selection) const;
+    bool takeChangedFlag() { return std::exchange(m_hasChanged, false); }
+    bool hasDataDependentContent() const override;
+    KTCode refreshFromGrid();
+    KTResult<bool> matchGridDimensions(std::size_t conditionIndex);
+    KTResult<RDOlapQuery*> getQuery(); // made when it is first asked for
+    void visitFields(RDFieldVisit&) const override;
+    void dependeeChanged(KTObject& sender, std::uint16_t code, void* data) override;
+
+    const KTRecordLayout& getLayout() const override { return layout(); }
+    KTCode store(KTRecordArchive&) override;
+    KTCode resolveAfterLoad() override;
+    static const KTRecordLayout& layout();
+
+private:
+    void updateFromGridChange(std::uint16_t code);
+    bool followDimension(const RDOlapDimension&, std::size_t index, bool onRow); // whether the condition is about it
+    KTCode checkQualifications(RDOlapQuery&) const;
+    KTCode applySelections(RDOlapQuery&) const;
+    KTCode applySelectionToDimension(RDOlapQuery&, int axis, std::size_t place, const KTString& dimension) const;
+    KTCode arrangeQueryAxes(RDOlapQuery&) const;
+
+    std::uint8_t getGridId() const { return m_grid ? m_grid->getGridId() : 0; }
+    void setGridId(std::uint8_t id) { m_gridId = id; }
+    bool hasGridObject() const { return m_grid != nullptr; }
+    void setHasGridObject(bool has) { m_hasGridObject = has; }
+    KTCode storeConditions(KTRecordArchive&) const;
+    KTCode loadConditions(KTRecordArchive&);
+    void dumpConditions(KTString& out) const;
+    KTCode storeQualifications(KTRecordArchive&) const;
+    KTCode loadQualifications(KTRecordArchive&);
+    void dumpQualifications(KTString& out) const;
+
+    std::uint8_t m_gridId = 0; // as stored, until the grids are there
+    bool m_hasGridObject = true; // likewise
+    RDOlapGrid* m_grid = nullptr;
+    KTObjectWithDependencies* m_gridObject = nullptr; // the same, of which this is a dependent
+    std::unique_ptr<RDOlapQuery> m_query;
+    bool m_olderSelection = false; // of older files: the selections are allColumns and allRows
+    bool m_hasChanged = false;
+};

@@ -1,0 +1,388 @@
+#include "messages/definition.h"
+#include "reportdef/TestReport.h"
+#include "reportdef/fieldmgr/DSFieldManagerInterface.h"
+#include "reportdef/fieldmgr/RDCustomFunctionFieldDefinition.h"
+#include "reportdef/fieldmgr/RDFieldNames.h"
+#include "reportdef/fieldmgr/RDFieldReferences.h"
+#include "reportdef/fieldmgr/RDRunningTotalFieldDefinition.h"
+#include "reportdef/fieldmgr/RDSQLExpressionFieldDefinition.h"
+#include "reportdef/fieldmgr/RDSpecialVarFieldDefinition.h"
+#include "reportdef/fieldmgr/RDSummaryFieldDefinition.h"
+#include "reportdef/fieldmgr/RDValueTypes.h"
+
+static void fill(TestDatabase& database)
+{
+    database.add(u"Orders", u"Amount", RDValueType::number, 8);
+    database.add(u"Orders", u"City", RDValueType::string, 60);
+    database.add(u"Orders", u"Order Date", RDValueType::date, 4);
+    database.add(u"Customers", u"City", RDValueType::string, 60);
+}
+
+class FieldManager : public testing::Test {
+protected:
+    FieldManager()
+    {
+        fill(report.database);
+        report.areaPairs = {&wholeReport};
+        EXPECT_TRUE(report.fields().createAllSpecialVarFields().succeeded());
+    }
+
+    TestAreaPair wholeReport {RDAreaPairKind::report};
+    TestReport report;
+    RDFieldManager& fields = report.fields();
+};
+
+TEST_F(FieldManager, findsFieldsByTheirNamesInFormulas)
+{
+    RDFieldDefinition& formula = report.formula(u"Total", u"1");
+    RDFieldDefinition* function = *fields.getOrCreateCustomFunctionField(u"Twice");
+    RDFieldDefinition* total = *fields.getOrCreateRunningTotalField(u"Sum", {});
+    RDFieldDefinition* expression = *fields.getOrCreateSQLExpressionField(u"Margin");
+    const std::pair<const char16_t*, const RDFieldDefinition*> cases[] = {
+        {u"@TOTAL", &formula},
+        {u"!twice", function},
+        {u"#Sum", total},
+        {u"#sum", nullptr},
+        {u"%margin", expression},
+        {u"?Total", nullptr},
+        {u"orders.amount", &report.databaseField(u"Orders.Amount")},
+    };
+    for (const auto& [name, field] : cases)
+        EXPECT_EQ(*fields.findFieldByName(name), field) << KTString(name).toUtf8();
+    EXPECT_EQ(fields.findFieldByName(u"").code(), codes::databaseFieldUnknown);
+
+    EXPECT_EQ(*fields.getOrCreateSQLExpressionField(u"MARGIN"), expression);
+    EXPECT_NE(*fields.getOrCreateRunningTotalField(u"sum", {}), total);
+    EXPECT_EQ(fields.getFields(RDFieldKind::specialVar).size(), 26U);
+    EXPECT_EQ(fields.getField<RDSpecialVarFieldDefinition>(17)->getSpecialVariableKind(),
+        RDSpecialVarFieldDefinition::pageNumber);
+}
+
+// A formula that takes another name is found by that alone, and its old name is free.
+TEST_F(FieldManager, namesFollowTheirFields)
+{
+    RDFormulaFieldDefinition& formula = report.formula(u"Old", u"1");
+    EXPECT_EQ(fields.findFormulaFieldByName(u"old"), &formula);
+    formula.setName(u"New");
+    EXPECT_EQ(fields.findFormulaFieldByName(u"Old"), nullptr);
+    EXPECT_EQ(*fields.createFormulaField(u"NEW", {}), &formula);
+    fields.removeField(formula);
+    EXPECT_EQ(fields.findFormulaFieldByName(u"New"), nullptr);
+}
+
+// --- The field set
+
+class FieldSet : public FieldManager {
+protected:
+    static void load(KTRecordArchive& archive, TestReport& report)
+    {
+        report.changesStructure = true;
+        ASSERT_TRUE(report.fields().loadFieldSet(archive).succeeded());
+        ASSERT_TRUE(report.fields().resolveAfterLoad().succeeded());
+        report.changesStructure = false;
+        report.fields().checkUsedFormulas();
+    }
+};
+
+TEST_F(FieldSet, comesBackFromTheFile)
+{
+    report.databaseField(u"Customers.City"); // not needed, so it isn't written
+    RDFieldUse<> city(&report.databaseField(u"Orders.City"));
+    RDFieldDefinition& amount = report.databaseField(u"Orders.Amount");
+    RDFieldUse<> formula(&report.formula(u"Double", u"{Orders.Amount} * 2"));
+    report.formula(u"Unused", u"{@Double}");
+    RDSummarySettings settings {.group = &wholeReport, .field = formula.getField()};
+    RDFieldUse<> summary(*fields.getOrCreateSummaryField(settings));
+    RDRunningTotalSettings running;
+    running.summary.field = &amount;
+    RDFieldUse<> total(*fields.getOrCreateRunningTotalField(u"Running", running));
+    RDSQLExpressionFieldDefinition& expression = **fields.getOrCreateSQLExpressionField(u"Margin");
+    expression.setText(u"Amount * 2");
+    RDFieldUse<> expressionUse(&expression);
+    ASSERT_TRUE(fields.addOrUpdatePromptingVarField(u"Count", {.promptText = u"How many?"}).succeeded());
+    RDCustomFunctionFieldDefinition& function = **fields.getOrCreateCustomFunctionField(u"Twice");
+    function.setFormulaText(u"Function (numberVar x) x * 2", FLSyntax::vortane);
+    function.setInfo({.name = u"Twice", .text1 = u"doubles", .arguments = {{u"what", {u"1", u"2"}}}});
+    RDFieldUse<> page(*fields.getOrCreateSpecialVarField(RDSpecialVarFieldDefinition::horizontalPageNumber));
+    fields.findSpecialVarField(RDSpecialVarFieldDefinition::printDate)->setHeadingText(u"Printed on");
+
+    TestArchive archive(report);
+    ASSERT_TRUE(report.prompts.store(archive.toWrite()).succeeded());
+    ASSERT_TRUE(fields.storeFieldSet(archive.toWrite()).succeeded());
+    ASSERT_TRUE(storeFieldRef(archive.toWrite(), page.getField()).succeeded());
+    ASSERT_TRUE(storeFieldRef(archive.toWrite(), &amount).succeeded());
+
+    TestReport other;
+    fill(other.database);
+    other.areaPairs = {&wholeReport};
+    TestArchive copy(other, archive.getContent());
+    other.document.setStorage(report.document.getStorage());
+    ASSERT_TRUE(other.prompts.load(copy.archive).succeeded());
+    load(copy.archive, other);
+    EXPECT_EQ(other.fields().getFields(RDFieldKind::database).size(), 2U);
+    fields.removeField(report.databaseField(u"Customers.City"));
+    EXPECT_EQ(other.fields().dump().toUtf8(), fields.dump().toUtf8());
+
+    // Old readers know no horizontal page numbers.
+    RDFieldUse<> reference;
+    ASSERT_TRUE(loadFieldRef(copy.archive, reference, RDFieldDefinition::runtimeClass).succeeded());
+    EXPECT_EQ(reference.getField(), other.fields().findSpecialVarField(RDSpecialVarFieldDefinition::pageNumber));
+    ASSERT_TRUE(loadFieldRef(copy.archive, reference, RDFieldDefinition::runtimeClass).succeeded());
+    EXPECT_EQ(reference.getField(), &other.databaseField(u"Orders.Amount"));
+}
+
+TEST_F(FieldSet, standsDamage)
+{
+    RDFieldUse<> formula(&report.formula(u"Double", u"{Orders.Amount} * 2"));
+    RDFieldUse<> summary(*fields.getOrCreateSummaryField({.group = &wholeReport, .field = formula.getField()}));
+    RDFieldUse<> total(*fields.getOrCreateRunningTotalField(u"Running", {}));
+    RDSQLExpressionFieldDefinition& expression = **fields.getOrCreateSQLExpressionField(u"Margin");
+    expression.setText(u"Amount * 2");
+    RDFieldUse<> expressionUse(&expression);
+    TestArchive archive(report);
+    ASSERT_TRUE(fields.storeFieldSet(archive.toWrite()).succeeded());
+
+    TestReport other;
+    fill(other.database);
+    other.changesStructure = true;
+    loadDamaged(other, archive.getContent(), [&](KTRecordArchive& damaged) {
+        auto manager = std::make_unique<RDFieldManager>(&other);
+        if (manager->loadFieldSet(damaged).succeeded())
+            (void)manager->resolveAfterLoad();
+    });
+}
+
+// The spilled values of a run are read back at once, while columns without any use stand between those that have one.
+TEST_F(FieldManager, referencesInStreamsNameTheSameField)
+{
+    report.databaseField(u"Orders.City");
+    RDFieldUse<> amount(&report.databaseField(u"Orders.Amount"));
+    RDFormulaFieldDefinition own(&fields, {}, {.kind = FLFormulaKind::reportCondition});
+    report.ownFormulas[FLFormulaKind::reportCondition] = &own;
+    KTMemFile stream;
+    RDFieldDefinition* const written[] = {amount.getField(), nullptr, &own};
+    for (RDFieldDefinition* field : written)
+        ASSERT_TRUE(fields.storeFieldRefToStream(stream, field).succeeded());
+    ASSERT_TRUE(stream.seek(0).succeeded());
+    for (RDFieldDefinition* field : written)
+        EXPECT_EQ(*fields.loadFieldRefFromStream(stream), field);
+    EXPECT_EQ(fields.loadFieldRefFromStream(stream).code(), codes::fieldReferenceInvalid);
+    RDFormulaFieldDefinition stranger(&fields, {}, {});
+    EXPECT_EQ(fields.storeFieldRefToStream(stream, &stranger), codes::fieldReferenceInvalid);
+    report.ownFormulas.clear();
+}
+
+// The upper half of the places belongs to the report's own formulas.
+TEST_F(FieldManager, formulasHaveHalfOfAllPlaces)
+{
+    for (int i = 0; i <= 0x8000; ++i)
+        ASSERT_TRUE(fields.createFormulaField({}, {.kind = FLFormulaKind::whileReading}).succeeded());
+    EXPECT_EQ(*fields.getFieldIndex(*fields.getField(RDFieldKind::formula, 0x7FFF)), 0x7FFF);
+    RDFieldDefinition& tooFar = *fields.getField(RDFieldKind::formula, 0x8000);
+    EXPECT_EQ(fields.getFieldIndex(tooFar).code(), codes::fieldReferenceInvalid);
+    TestArchive archive(report);
+    EXPECT_EQ(storeFieldRef(archive.toWrite(), &tooFar), codes::fieldReferenceInvalid);
+}
+
+// --- Names in formulas
+
+TEST(FieldNames, areReplacedInReferences)
+{
+    constexpr auto formula = static_cast<std::int32_t>(RDFieldKind::formula);
+    constexpr auto parameter = static_cast<std::int32_t>(RDFieldKind::promptingVar);
+    struct Case {
+        const char16_t* text;
+        RDRenaming renaming;
+        const char16_t* result; // null: nothing changes
+    } const cases[] = {
+        {u"{@A} + {@a} + {?A} + A", {u"A", u"B", formula}, u"{@B} + {@B} + {?A} + A"},
+        {u"\"{\" & {?Län der}", {u"län der", u"X", parameter}, u"\"{\" & {?X}"},
+        {u"{Orders.Orders} + {orders.x}", {u"Orders", u"O"}, u"{O.Orders} + {O.x}"},
+        {u"{ Orders.Amount } {XOrders.Amount}", {u"orders.amount", u"A.B", 0, true, true}, u"{ A.B } {XOrders.Amount}"},
+        {u"{Orders.Amount} {@Orders.Amount}", {u"Amount", u"Sum", 0, true}, u"{Orders.Sum} {@Orders.Amount}"},
+        {u"{@A}", {u"", u"B", formula}, nullptr},
+        {u"{@A}", {u"A", u"A", formula}, nullptr},
+        {u"{@AB} {@}", {u"A", u"B", formula}, nullptr},
+        {u"}{", {u"A", u"B", formula}, nullptr},
+    };
+    for (const Case& one : cases) {
+        std::optional<KTString> result = renameInText(one.text, one.renaming);
+        EXPECT_EQ(result.value_or(u"-"), one.result ? one.result : u"-") << KTString(one.text).toUtf8();
+    }
+}
+
+// --- The database changes
+
+TEST_F(FieldManager, fieldsFollowTheirColumns)
+{
+    RDFormulaFieldDefinition& formula = report.formula(u"F", u"{Orders.City}");
+    RDFieldUse<> use(&formula);
+    RDDatabaseFieldDefinition& field = report.databaseField(u"Orders.City");
+    auto from = report.database.columns[1];
+    auto to = report.database.columns[0];
+    ASSERT_TRUE(fields.remapDatabaseField(*from, to, true).succeeded());
+    EXPECT_EQ(formula.getText(), u"{Orders.Amount}");
+    EXPECT_TRUE(formula.hasCode());
+    EXPECT_EQ(formula.getValueType(), RDValueType::number);
+    EXPECT_EQ(&report.databaseField(u"Orders.Amount"), &field);
+    EXPECT_EQ(fields.getFields(RDFieldKind::database).size(), 1U);
+
+    EXPECT_FALSE(fields.deleteDatabaseField(*from));
+    EXPECT_TRUE(fields.deleteDatabaseField(*to));
+    EXPECT_FALSE(formula.hasCode());
+    EXPECT_TRUE(fields.getFields(RDFieldKind::database).empty());
+}
+
+TEST_F(FieldManager, fieldsFollowTheirTables)
+{
+    RDFormulaFieldDefinition& formula = report.formula(u"F", u"{Orders.City} & {Customers.City}");
+    RDFieldUse<> use(&formula);
+    RDFieldDefinition& city = report.databaseField(u"Orders.City");
+    for (const auto& column : report.database.columns)
+        column->table = column->table == u"Orders" ? u"Sales" : column->table;
+    ASSERT_TRUE(fields.renameInFormulas({u"Orders", u"Sales"}).succeeded());
+    fields.checkUsedFormulas();
+    EXPECT_EQ(formula.getText(), u"{Sales.City} & {Customers.City}");
+    EXPECT_TRUE(formula.hasCode());
+    EXPECT_EQ(&report.databaseField(u"Sales.City"), &city);
+    EXPECT_EQ(fields.findDatabaseFieldByName(u"Orders.City"), nullptr);
+}
+
+TEST_F(FieldManager, expressionsFindTheirColumns)
+{
+    struct Case {
+        const char16_t* text;
+        const char16_t* columns; // null: refused
+    } const cases[] = {
+        {u"Amount * 2", u"Orders.Amount "},
+        {u"'Orders.Amount' || City", u"Orders.City "},
+        {u"\"Customers\".\"City\" + customers.[City]", u"Customers.City "},
+        {u"MAX(`Order Date`) -- Orders.Nothing", u"Orders.Order Date "},
+        {u"Nobody.City", nullptr},
+        {u"'it''s", nullptr},
+        {u"\"City", nullptr},
+    };
+    RDSQLExpressionFieldDefinition& expression = **fields.getOrCreateSQLExpressionField(u"Margin");
+    RDFieldUse<> use(&expression);
+    for (const Case& one : cases) {
+        expression.setText(one.text);
+        KTCode code = expression.check();
+        EXPECT_EQ(code, one.columns ? success : codes::sqlExpressionInvalid) << KTString(one.text).toUtf8();
+        EXPECT_EQ(expression.isValidated(), one.columns != nullptr);
+        KTString columns;
+        for (const auto& field : expression.getReferencedFields())
+            columns += field->getFormulaName() + u" ";
+        EXPECT_TRUE(!one.columns || columns == one.columns) << columns.toUtf8();
+    }
+    use.set(nullptr);
+    for (RDFieldDefinition* field : fields.getFields(RDFieldKind::database))
+        EXPECT_FALSE(field->isUsed());
+}
+
+// --- Parameters
+
+TEST_F(FieldManager, parametersAreThereOnce)
+{
+    RDParameterSettings settings {.promptText = u"How many?", .valueType = RDValueType::number};
+    RDPromptingVarFieldDefinition* parameter = *fields.addOrUpdatePromptingVarField(u"Count", settings);
+    settings.promptText = u"How much?";
+    settings.allowsRangeValues = true;
+    EXPECT_EQ(*fields.addOrUpdatePromptingVarField(u"count", settings), parameter);
+    EXPECT_EQ(parameter->getPromptText(), u"How much?");
+    EXPECT_TRUE(parameter->allowsRangeValues());
+    EXPECT_EQ(*fields.findFieldByName(u"?Count"), parameter);
+    EXPECT_EQ(*fields.addPromptingVarFieldForKey(parameter->getPromptManagerKey()), parameter);
+    EXPECT_TRUE(fields.addPromptingVarFieldForKey(u"nothing").failed());
+    EXPECT_EQ(fields.getFields(RDFieldKind::promptingVar).size(), 1U);
+}
+
+TEST_F(FieldManager, parametersFollowTheDatabase)
+{
+    RDFieldUse<> use(&report.databaseField(u"Orders.City"));
+    auto describe = [&] {
+        KTString result;
+        for (auto* parameter : fields.getFields<RDPromptingVarFieldDefinition>())
+            result += parameter->getName() + u" " + getValueTypeName(parameter->getValueType()) + u", ";
+        return result;
+    };
+    report.database.parameters = {{.name = u"@From", .valueType = RDValueType::date},
+        {.name = u"@Town", .promptText = u"Where?", .valueType = RDValueType::sameAsInput}};
+    report.hints.clear();
+    ASSERT_TRUE(fields.updateDatabaseFields(true).succeeded());
+    EXPECT_EQ(describe(), u"@From dateField, @Town stringField, ");
+    EXPECT_EQ(report.hints, std::vector {RDChange::parametersAdded});
+    ASSERT_TRUE(fields.updateDatabaseFields(true).succeeded());
+    EXPECT_EQ(describe(), u"@From dateField, @Town stringField, ");
+    EXPECT_EQ(fields.getParametersInUse(false).size(), 2U);
+
+    report.database.parameters = {{.name = u"@town", .valueType = RDValueType::number}};
+    report.hints.clear();
+    ASSERT_TRUE(fields.updateDatabaseFields(true).succeeded());
+    EXPECT_EQ(describe(), u"@Town numberField, ");
+    EXPECT_TRUE(std::ranges::count(report.hints, RDChange::parameterRemoved));
+}
+
+// --- Custom functions
+
+TEST_F(FieldManager, argumentsOfFunctionsKeepWhatIsToldOfThem)
+{
+    RDCustomFunctionFieldDefinition& function = **fields.getOrCreateCustomFunctionField(u"F");
+    RDFieldUse<> use(&function);
+    auto describe = [&] {
+        KTString result;
+        for (const RDCustomFunctionArgumentInfo& argument : function.getArguments())
+            result += argument.name + u"=" + argument.description + u" ";
+        return result;
+    };
+    auto compile = [&](const KTString& text) {
+        function.setFormulaText(text, FLSyntax::vortane);
+        ASSERT_TRUE(function.check().succeeded());
+    };
+    compile(u"Function (numberVar a, stringVar b) a");
+    function.setInfo({.arguments = {{u"first", {}}, {u"second", {}}}});
+    EXPECT_EQ(describe(), u"a=first b=second ");
+    compile(u"Function (stringVar b, numberVar a) a"); // moved
+    EXPECT_EQ(describe(), u"b=second a=first ");
+    compile(u"Function (stringVar c, numberVar a) a"); // renamed
+    EXPECT_EQ(describe(), u"c=second a=first ");
+    compile(u"Function (numberVar d, numberVar a, numberVar e) a"); // another one
+    EXPECT_EQ(describe(), u"d= a=first e= ");
+    function.copyFrom(function);
+    EXPECT_EQ(describe(), u"d= a=first e= ");
+
+    RDFormulaFieldDefinition& caller = report.formula(u"Caller", u"F(1, 2, 3)");
+    RDFieldUse<> callerUse(&caller);
+    EXPECT_TRUE(caller.hasCode());
+    compile(u"Function (numberVar d) d");
+    EXPECT_FALSE(caller.hasCode()); // it gives too many arguments
+}
+
+// --- The fields of a run
+
+TEST_F(FieldManager, aRunSeesWhatItUses)
+{
+    RDFormulaFieldDefinition& outer = report.formula(u"Outer", u"{@Inner} + {Orders.Amount}");
+    RDFormulaFieldDefinition& inner = report.formula(u"Inner", u"1");
+    RDFieldUse<> use(&outer);
+    report.databaseField(u"Orders.City");
+    DSFieldManagerInterface run(fields);
+    run.addUsedField(&outer, DSFieldManagerInterface::With::whatItIsBuiltOn);
+    run.addUsedField(&outer, DSFieldManagerInterface::With::whatItIsBuiltOn);
+    run.addGroupingFields();
+    run.orderLikeManager();
+    EXPECT_TRUE(
+        std::ranges::equal(run.getFields(RDFieldKind::formula), std::vector<RDFieldDefinition*> {&outer, &inner}));
+    EXPECT_EQ(run.getFields(RDFieldKind::database).size(), 1U);
+    EXPECT_EQ(run.getFields(RDFieldKind::specialVar).size(), 26U);
+
+    RDSummaryFieldDefinition& held = **fields.getOrCreateSummaryField({.group = &wholeReport, .field = &outer});
+    run.addHeldSummaryField(held);
+    EXPECT_EQ(run.getSummaryField(0, false), &held);
+    EXPECT_EQ(run.getSummaryField(0, true), nullptr);
+    run.releaseHeldSummaryFields();
+    EXPECT_TRUE(fields.getFields(RDFieldKind::summary).empty());
+
+    run.removeUsedField(&outer, DSFieldManagerInterface::With::whatItIsBuiltOn);
+    EXPECT_TRUE(run.getFields(RDFieldKind::formula).empty());
+    EXPECT_FALSE(run.isTaken(outer));
+}

@@ -1,0 +1,159 @@
+#include "messages/definition.h"
+#include "messages/formulas.h"
+#include "reportdef/TestReport.h"
+
+class FormulaField : public testing::Test {
+protected:
+    FormulaField() { report.database.add(u"Orders", u"Amount", RDValueType::number, 8); }
+
+    double valueOf(RDFormulaFieldDefinition& formula)
+    {
+        double value = NAN;
+        EXPECT_TRUE(formula.evaluateNumber(report.evaluation(), value).succeeded()) << formula.getText().toUtf8();
+        return value / 100;
+    }
+
+    TestReport report;
+};
+
+// It has code, and uses what it refers to, only then.
+TEST_F(FormulaField, isCompiledWhileItIsUsed)
+{
+    RDFieldDefinition& amount = report.databaseField(u"Orders.Amount");
+    RDFormulaFieldDefinition& formula = report.formula(u"Double", u"{Orders.Amount} * 2");
+    EXPECT_FALSE(formula.hasCode());
+    EXPECT_FALSE(amount.isUsed());
+    {
+        RDFieldUse<> use(&formula);
+        EXPECT_TRUE(formula.hasCode());
+        EXPECT_TRUE(formula.isRecurring());
+        EXPECT_EQ(formula.getValueType(), RDValueType::number);
+        EXPECT_EQ(amount.getUseCount(), 1);
+        report.record.set(amount, 21 * 100.0);
+        EXPECT_EQ(valueOf(formula), 42);
+        ASSERT_TRUE(formula.check().succeeded());
+        EXPECT_EQ(amount.getUseCount(), 1);
+    }
+    EXPECT_FALSE(formula.hasCode());
+    EXPECT_FALSE(amount.isUsed());
+    EXPECT_TRUE(formula.isRecurring());
+    EXPECT_EQ(formula.evaluate(report.evaluation()), codes::badFormulaCode);
+}
+
+TEST_F(FormulaField, nothingIsCompiledWhileTheReportIsBuilt)
+{
+    RDFormulaFieldDefinition& formula = report.formula(u"A", u"1 + 1");
+    report.changesStructure = true;
+    RDFieldUse<> use(&formula);
+    EXPECT_FALSE(formula.hasCode());
+    report.changesStructure = false;
+    ASSERT_TRUE(formula.check().succeeded());
+    EXPECT_EQ(valueOf(formula), 2);
+}
+
+// A formula that nothing else uses serves the one that refers to it, with all that it depends on.
+TEST_F(FormulaField, followsThoseThatItRefersTo)
+{
+    RDFormulaFieldDefinition& inner = report.formula(u"Inner", u"{Orders.Amount}");
+    RDFormulaFieldDefinition& middle = report.formula(u"Middle", u"{@Inner} + 1");
+    RDFormulaFieldDefinition& outer = report.formula(u"Outer", u"{@Middle} * 2");
+    RDFieldUse<> use(&outer);
+    EXPECT_TRUE(outer.isRecurring());
+    report.record.set(report.databaseField(u"Orders.Amount"), 4 * 100.0);
+    EXPECT_EQ(valueOf(outer), 10);
+
+    // Another text, another time, another type.
+    inner.setFormulaText(u"9", FLSyntax::vortane);
+    EXPECT_FALSE(middle.hasCode());
+    ASSERT_TRUE(inner.check().succeeded());
+    EXPECT_TRUE(outer.isConstant());
+    EXPECT_EQ(valueOf(outer), 20);
+    EXPECT_FALSE(report.databaseField(u"Orders.Amount").isUsed());
+
+    inner.setFormulaText(u"{@Outer}", FLSyntax::vortane);
+    EXPECT_EQ(inner.check(), codes::formulaRefersToItself);
+    inner.setFormulaText(u"\"text\"", FLSyntax::vortane);
+    ASSERT_TRUE(inner.check().succeeded());
+    EXPECT_FALSE(middle.hasCode()); // a number can't be added
+    inner.setFormulaText(u"3", FLSyntax::vortane);
+    ASSERT_TRUE(inner.check().succeeded());
+    EXPECT_EQ(valueOf(outer), 8);
+
+    report.fields().removeField(inner);
+    EXPECT_FALSE(middle.isCompiled());
+    EXPECT_TRUE(middle.getReferencedFields().empty());
+}
+
+TEST_F(FormulaField, chainsMayBeLong)
+{
+    report.formula(u"F0", u"1");
+    constexpr int length = 3000;
+    for (int i = 1; i <= length; ++i) {
+        KTString name;
+        name.formatInt32s(i);
+        KTString before;
+        before.formatInt32s(i - 1);
+        report.formula(u"F" + name, u"{@F" + before + u"} + 1");
+    }
+    RDFormulaFieldDefinition& last = *report.fields().findFormulaFieldByName(u"f3000");
+    RDFieldUse<> use(&last);
+    EXPECT_TRUE(last.isConstant());
+    RDFieldVisit visit;
+    last.visitFields(visit);
+    EXPECT_EQ(visit.fields.size(), length + 1U);
+    RDFormulaFieldDefinition& first = *report.fields().findFormulaFieldByName(u"F0");
+    first.setFormulaText(u"{Orders.Amount}", FLSyntax::vortane);
+    ASSERT_TRUE(first.check().succeeded());
+    EXPECT_TRUE(last.isRecurring());
+}
+
+TEST_F(FormulaField, resultsOfOneType)
+{
+    struct Case {
+        const char16_t* text;
+        std::int64_t expected; // -1: refused
+    };
+    for (const Case& one : std::initializer_list<Case> {{u"0", 0}, {u"4", 4}, {u"5", -1}, {u"1.5", -1}, {u"-1", -1},
+             {u"DefaultAttribute", 3}, {u"", 3}, {u"DefaultAttribute + 1", 4}}) {
+        RDFormulaFieldDefinition& formula = report.condition(41, 5, one.text);
+        RDFieldUse<> use(&formula);
+        std::int64_t value = 3;
+        KTCode code = formula.evaluateWhole(report.evaluation(), 0, 4, value);
+        EXPECT_EQ(code, one.expected < 0 ? codes::badFormulaResult : success) << KTString(one.text).toUtf8();
+        EXPECT_TRUE(one.expected < 0 || value == one.expected) << KTString(one.text).toUtf8();
+    }
+}
+
+// Formulas of formats live by those who use them.
+TEST_F(FormulaField, conditionsGoWithTheirLastUser)
+{
+    RDFormulaFieldDefinition& formula = report.condition(41, 5, u"1");
+    EXPECT_EQ(formula.getName(), u"Left_Line_Style");
+    RDFormulaFieldDefinition* copy = RDFormulaFieldDefinition::clone(&formula);
+    EXPECT_EQ(copy->getText(), formula.getText());
+    EXPECT_EQ(report.fields().getFields(RDFieldKind::formula).size(), 2U);
+    {
+        RDFieldUse<> use(&formula);
+        RDFieldHold<> hold(copy);
+    }
+    EXPECT_EQ(report.fields().getFields(RDFieldKind::formula).size(), 0U);
+    EXPECT_TRUE(report.hints.empty());
+}
+
+TEST_F(FormulaField, comesBackFromItsRecord)
+{
+    RDFormulaFieldDefinition& formula = report.formula(u"Double", u"{Orders.Amount} * 2");
+    formula.setFormulaOption(1);
+    RDFieldUse<> use(&formula);
+    TestArchive archive(report);
+    ASSERT_TRUE(formula.store(archive.toWrite()).succeeded());
+    RDFormulaFieldDefinition loaded(&report.fields(), {}, {});
+    ASSERT_TRUE(loaded.load(archive.toRead()).succeeded());
+    EXPECT_TRUE(loaded.isRecurring());
+    EXPECT_FALSE(RDFormulaFieldDefinition::formulasDiffer(&loaded, &formula));
+    EXPECT_FALSE(loaded.isCompiled());
+    loadDamaged(report, archive.getContent(), [this](KTRecordArchive& damaged) {
+        RDFormulaFieldDefinition any(&report.fields(), {}, {});
+        (void)any.load(damaged);
+    });
+}

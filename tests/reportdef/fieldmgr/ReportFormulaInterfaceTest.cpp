@@ -1,0 +1,112 @@
+#include "messages/formulas.h"
+#include "reportdef/TestReport.h"
+#include "reportdef/fieldmgr/RDGroupOptions.h"
+
+namespace {
+
+class Alert final : public FLAlert {
+public:
+    Alert(FLField& condition, FLField& message)
+        : m_condition(condition)
+        , m_message(message)
+    {
+    }
+    void addRef() override { }
+    void release() override { }
+    KTString getName() const override { return u"Late"; }
+    bool isEnabled() const override { return true; }
+    KTString getDefaultMessage() const override { return {}; }
+    FLField* getConditionFormula() const override { return &m_condition; }
+    FLField* getMessageFormula() const override { return &m_message; }
+
+private:
+    FLField& m_condition;
+    FLField& m_message;
+};
+
+} // namespace
+
+class ReportFormulaInterface : public testing::Test {
+protected:
+    ReportFormulaInterface()
+    {
+        report.database.add(u"Orders", u"Amount", RDValueType::number, 8);
+        report.database.add(u"Orders", u"City", RDValueType::string, 60);
+        report.database.add(u"Orders", u"Date", RDValueType::date, 4);
+        byCity.setConditionField(&report.databaseField(u"Orders.City"));
+        byMonth.setConditionField(&report.databaseField(u"Orders.Date"));
+        byMonth.setCondition(4);
+        report.areaPairs = {&wholeReport, &cities, &months};
+    }
+    ~ReportFormulaInterface() override
+    {
+        byCity.setConditionField(nullptr);
+        byMonth.setConditionField(nullptr);
+    }
+
+    RDGroupOptions byCity;
+    RDGroupOptions byMonth;
+    TestAreaPair wholeReport {RDAreaPairKind::report};
+    TestAreaPair cities {RDAreaPairKind::group, 0, &byCity};
+    TestAreaPair months {RDAreaPairKind::group, 1, &byMonth};
+    TestReport report;
+};
+
+// What a formula asks for by name or by a call becomes a field of the report, named as it was asked for.
+TEST_F(ReportFormulaInterface, findsWhatFormulasAskFor)
+{
+    const std::pair<const char16_t*, const char16_t*> cases[] = {
+        {u"PageNumber + 1", u"PageNumber"},
+        {u"Sum({Orders.Amount})", u"Sum ({Orders.Amount})"},
+        {u"sum({orders.amount}, {orders.city})", u"Sum ({Orders.Amount}, {Orders.City})"},
+        {u"Maximum({Orders.Amount}, {Orders.Date}, 'monthly')",
+            u"Maximum ({Orders.Amount}, {Orders.Date}, \"monthly\")"},
+        {u"GroupName({Orders.City})", u"GroupName ({Orders.City})"},
+    };
+    for (const auto& [text, field] : cases) {
+        RDFormulaFieldDefinition& formula = report.formula(text, text);
+        RDFieldUse<> use(&formula);
+        ASSERT_TRUE(formula.hasCode()) << KTString(text).toUtf8();
+        EXPECT_TRUE(formula.isPrintTime());
+        ASSERT_EQ(formula.getReferencedFields().size(), 1U);
+        EXPECT_EQ(formula.getReferencedFields()[0]->getFormulaForm(), field);
+    }
+    RDFormulaFieldDefinition& formula = report.formula(u"F", u"Sum({Orders.Amount}, {Orders.Date}, 'daily')");
+    RDFieldUse<> use(&formula);
+    EXPECT_FALSE(formula.hasCode()); // there is no such group
+}
+
+// Both formulas of an alert are about records, or both about groups.
+TEST_F(ReportFormulaInterface, alertsStayOnOneLevel)
+{
+    struct Case {
+        const char16_t* condition;
+        const char16_t* message;
+        KTCode result; // of the message
+    } const cases[] = {
+        {u"{Orders.Amount} > 5", u"{Orders.City}", success},
+        {u"Sum({Orders.Amount}) > 5", u"ToText(Average({Orders.Amount}, {Orders.City}))", success},
+        {u"Sum({Orders.Amount}) > 5", u"{Orders.City}", codes::otherFormulaLevelNotConstant},
+        {u"True", u"{Orders.City} & Sum({Orders.Amount})", codes::previousFieldNotConstant},
+        {u"True", u"Sum({Orders.Amount}) & {@Inner}", codes::fieldNotConstantForAlert},
+    };
+    report.formula(u"Inner", u"{Orders.City}");
+    for (const Case& one : cases) {
+        auto make = [&](FLFormulaKind kind, const char16_t* text) {
+            RDFormulaFieldDefinition& formula = **report.fields().createFormulaField(u"", {.kind = kind});
+            formula.setValueType(kind == FLFormulaKind::alertCondition ? RDValueType::boolean : RDValueType::string, 2);
+            formula.setFormulaText(text, FLSyntax::vortane);
+            return &formula;
+        };
+        RDFormulaFieldDefinition* condition = make(FLFormulaKind::alertCondition, one.condition);
+        RDFormulaFieldDefinition* message = make(FLFormulaKind::alertMessage, one.message);
+        Alert alert(*condition, *message);
+        report.alerts = {&alert};
+        RDFieldUse<> conditionUse(condition);
+        RDFieldUse<> messageUse(message);
+        EXPECT_TRUE(condition->hasCode());
+        EXPECT_EQ(message->check(), one.result) << KTString(one.message).toUtf8();
+        EXPECT_EQ(report.formulaInterface.findAlert(u"late"), &alert);
+        report.alerts.clear();
+    }
+}

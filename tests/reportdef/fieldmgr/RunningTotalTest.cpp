@@ -1,0 +1,145 @@
+#include "reportdef/fieldmgr/GroupedReport.h"
+#include "reportdef/fieldmgr/RDRunningTotalFieldDefinition.h"
+#include "reportdef/fieldmgr/RDSpecialVarFieldDefinition.h"
+
+using Kind = RDRunningTotalCondition::Kind;
+
+class RunningTotal : public GroupedReport {
+protected:
+    RDRunningTotalFieldDefinition& total(const KTString& name, RDRunningTotalConditionPtr reset = nullptr)
+    {
+        RDRunningTotalSettings settings {.summary = {.field = &amount}, .resetCondition = std::move(reset)};
+        return **fields.getOrCreateRunningTotalField(name, settings);
+    }
+};
+
+// One that nobody shows must not put the other's condition to sleep.
+TEST_F(RunningTotal, conditionsAreUsedWhileSomeOwnerIs)
+{
+    auto condition = std::make_shared<RDRunningTotalCondition>();
+    EXPECT_TRUE(condition->setKind(Kind::changeOfField));
+    EXPECT_FALSE(condition->setKind(Kind(4)));
+    condition->setField(&pieces);
+    RDFieldUse<> first(&total(u"A", condition));
+    EXPECT_EQ(pieces.getUseCount(), 1U);
+    {
+        RDFieldUse<> second(&total(u"B", condition));
+        EXPECT_EQ(pieces.getUseCount(), 1U);
+    }
+    EXPECT_TRUE(pieces.isUsed());
+    first.set(nullptr);
+    EXPECT_FALSE(pieces.isUsed());
+    EXPECT_TRUE(pieces.isNeeded());
+
+    RDFieldUse<> again(&total(u"A"));
+    fields.removeField(total(u"B"));
+    EXPECT_TRUE(pieces.isUsed());
+    condition->setKind(Kind::formula);
+    EXPECT_FALSE(pieces.isNeeded());
+    RDFormulaFieldDefinition& formula = report.formula(u"F", u"{Orders.Pieces} > 3");
+    condition->setFormula(&formula);
+    EXPECT_TRUE(formula.hasCode());
+    fields.removeField(formula);
+    EXPECT_EQ(condition->getKind(), Kind::none);
+}
+
+TEST_F(RunningTotal, unusedOnesGoWithTheirField)
+{
+    total(u"A");
+    RDFieldUse<> kept(&total(u"B"));
+    fields.removeField(amount);
+    EXPECT_EQ(fields.findRunningTotalFieldByName(u"A"), nullptr);
+    EXPECT_EQ(fields.findRunningTotalFieldByName(u"B"), kept.get());
+}
+
+TEST_F(RunningTotal, hasNamesAndKnowsWhatItDependsOn)
+{
+    RDRunningTotalFieldDefinition& field = total(u"RTotal0");
+    EXPECT_EQ(field.getFormulaForm(), u"{#RTotal0}");
+    EXPECT_EQ(field.getHeadingText(), u"RTotal0");
+    RDValueType type {};
+    EXPECT_EQ(field.getTypedDescription(type), u"#RTotal0: Sum of Orders.Amount");
+    EXPECT_EQ(type, RDValueType::currency);
+
+    RDFormulaFieldDefinition& inner = report.formula(u"Inner", u"{Orders.Amount} > 3");
+    RDFormulaFieldDefinition& outer = report.formula(u"Outer", u"{@Inner}");
+    field.getEvaluateCondition()->setKind(Kind::formula);
+    field.getEvaluateCondition()->setFormula(&outer);
+    RDFieldUse<> use(&field);
+    EXPECT_TRUE(field.dependsOn(inner));
+    EXPECT_FALSE(field.dependsOn(static_cast<RDFieldDefinition&>(pieces)));
+}
+
+TEST_F(RunningTotal, comesBackWithItsConditions)
+{
+    RDFieldUse<> use(&pieces);
+    RDRunningTotalFieldDefinition& field = total(u"RTotal0");
+    for (Kind kind : {Kind::none, Kind::changeOfField, Kind::changeOfGroup, Kind::formula}) {
+        RDRunningTotalCondition& condition = *field.getEvaluateCondition();
+        condition.setKind(kind);
+        if (kind == Kind::changeOfField)
+            condition.setField(&pieces);
+        if (kind == Kind::changeOfGroup)
+            condition.setGroup(&cities);
+        if (kind == Kind::formula)
+            condition.setFormula(&report.formula(u"F", u"true"));
+        RDRunningTotalFieldDefinition loaded(&fields, {}, {});
+        reload(field, loaded);
+        ASSERT_TRUE(loaded.resolveConditions().succeeded());
+        EXPECT_EQ(loaded.dump(), field.dump());
+        EXPECT_EQ(loaded.getEvaluateCondition()->getGroup(), condition.getGroup());
+    }
+}
+
+// --- Special variables
+
+TEST_F(RunningTotal, pageNofMKeepsWhatItIsMadeOf)
+{
+    auto find = [&](std::int32_t kind) { return fields.findSpecialVarField(kind); };
+    RDSpecialVarFieldDefinition& field = **fields.getOrCreateSpecialVarField(RDSpecialVarFieldDefinition::pageNofM);
+    EXPECT_EQ(find(RDSpecialVarFieldDefinition::pageNumber), nullptr);
+    {
+        RDFieldUse<> first(&field);
+        RDFieldUse<> second(&field);
+        RDFieldHold<> hold(&field);
+        EXPECT_EQ(find(RDSpecialVarFieldDefinition::pageNumber)->getUseCount(), 1U);
+        EXPECT_EQ(find(RDSpecialVarFieldDefinition::totalPageCount)->getHoldCount(), 1U);
+        fields.removeField(*find(RDSpecialVarFieldDefinition::totalPageCount));
+    }
+    EXPECT_FALSE(find(RDSpecialVarFieldDefinition::pageNumber)->isNeeded());
+    EXPECT_EQ(find(RDSpecialVarFieldDefinition::totalPageCount), nullptr); // letting go makes no fields
+}
+
+TEST_F(RunningTotal, specialVariablesSayWhatTheyAre)
+{
+    struct Case {
+        std::int32_t kind;
+        const char16_t* form;
+        const char16_t* name;
+        RDValueType type;
+        std::uint32_t size;
+        bool isConstant;
+        bool isPrintTime;
+    } const cases[] = {
+        {0, u"PrintDate", u"Print Date", RDValueType::date, 4, true, false},
+        {7, u"PageNumber", u"Page Number", RDValueType::int32u, 4, false, true},
+        {17, u"PageNofM", u"Page N of M", RDValueType::string, mostTextBytes, false, true},
+        {18, u"HPageNumber", u"Horizontal Page Number", RDValueType::int32u, 4, true, false},
+        {24, u"ContentLocale", u"Content Locale", RDValueType::string, 28, false, true},
+        {25, u"SelectionLocale", u"Selection Locale", RDValueType::string, 28, true, false},
+        {26, u"", u"", RDValueType::string, mostTextBytes, false, false},
+        {-1, u"", u"", RDValueType::string, mostTextBytes, false, false},
+    };
+    for (const Case& one : cases) {
+        RDSpecialVarFieldDefinition field(&fields, one.kind);
+        RDSpecialVarFieldDefinition loaded(&fields);
+        reload(field, loaded);
+        EXPECT_TRUE(loaded.isEqual(field));
+        EXPECT_EQ(loaded.getFormulaForm(), one.form);
+        EXPECT_EQ(loaded.getDisplayName(), one.name);
+        EXPECT_EQ(loaded.getValueType(), one.type);
+        EXPECT_EQ(loaded.getValueSize(), one.size);
+        EXPECT_EQ(loaded.isConstant(), one.isConstant);
+        EXPECT_EQ(loaded.isPrintTime(), one.isPrintTime);
+    }
+}

@@ -1,0 +1,220 @@
+#include "messages/formulas.h"
+#include "messages/ktlib.h"
+#include "reportdef/TestReport.h"
+#include "reportdef/format/RDFieldFormat.h"
+#include "reportdef/format/instances/RDDefaultFieldFormats.h"
+
+class FieldFormat : public testing::Test {
+protected:
+    RDFormulaFieldDefinition& condition(std::uint32_t kind, std::int32_t resultKind, const KTString& text)
+    {
+        return report.condition(kind, resultKind, text);
+    }
+    // Something in each part, and a formula in most.
+    void fill(RDFieldFormat& format)
+    {
+        format.common.change().suppressIfDuplicated = true;
+        format.number.change().setDecimalPlaces(4);
+        format.currency.change().setDecimalPlaces(3);
+        format.boolean.change().booleanOutputType = vxYOrN;
+        format.date.change().suffixSeparator = u".";
+        format.time.change().timeBase = vx24Hour;
+        format.dateTime.change().dateTimeSeparator = u"-";
+        format.string.change().leftIndent = 720;
+        format.common.setConditionFormula(&condition(1, 22, u"True"), 1);
+        format.number.setConditionFormula(&condition(6, 24, u"3"), 6);
+        format.currency.setConditionFormula(&condition(79, 22, u"True"), 79);
+        format.date.setConditionFormula(&condition(78, 29, u"2"), 78);
+        format.time.setConditionFormula(&condition(33, 23, u"\"p\""), 33);
+        format.string.setConditionFormula(&condition(77, 28, u"1"), 77);
+    }
+    RDFieldFormat::Values evaluate(const RDFieldFormat& format, RDValueType type)
+    {
+        KTResult<RDFieldFormat::Values> values = format.evaluateConditionFormulas(report.evaluation(), type);
+        EXPECT_TRUE(values.succeeded());
+        return values.succeeded() ? values.take() : nullptr;
+    }
+    static KTString dump(const RDFieldFormat& format)
+    {
+        KTString out;
+        format.dump(out);
+        return out;
+    }
+
+    TestReport report;
+};
+
+TEST_F(FieldFormat, comesBackFromItsRecords)
+{
+    RDFieldFormat format;
+    fill(format);
+    TestArchive archive(report);
+    ASSERT_TRUE(format.store(archive.toWrite()).succeeded());
+    RDFieldFormat loaded;
+    ASSERT_TRUE(loaded.load(archive.toRead()).succeeded());
+    EXPECT_EQ(loaded.get(), format.get());
+    EXPECT_EQ(dump(loaded), dump(format));
+    EXPECT_EQ(loaded.currency.getConditionFormula(79), format.currency.getConditionFormula(79));
+    EXPECT_EQ(loaded.number.getConditionFormula(79), nullptr);
+
+    loadDamaged(report, archive.getContent(), [&](KTRecordArchive& damaged) {
+        RDFieldFormat any;
+        if (any.load(damaged).succeeded()) {
+            for (RDValueType type : {RDValueType::number, RDValueType::dateTime, RDValueType::string})
+                (void)any.evaluateConditionFormulas(report.evaluation(), type);
+        }
+    });
+}
+
+TEST_F(FieldFormat, isStoredWithOtherValuesAndItsOwnFormulas)
+{
+    RDFieldFormat format;
+    fill(format);
+    RDFieldFormatInstance plain;
+    TestArchive archive(report);
+    ASSERT_TRUE(format.store(archive.toWrite(), plain).succeeded());
+    RDFieldFormat loaded;
+    ASSERT_TRUE(loaded.load(archive.toRead()).succeeded());
+    EXPECT_EQ(loaded.get(), plain);
+    EXPECT_EQ(loaded.number.getConditionFormula(6), format.number.getConditionFormula(6));
+}
+
+// A flag or a text can't say how a text is to be read.
+TEST_F(FieldFormat, formulasOfAnotherTypeAreNotLoaded)
+{
+    RDFieldFormat format;
+    format.string.setConditionFormula(&condition(77, 22, u"True"), 77);
+    TestArchive archive(report);
+    ASSERT_TRUE(format.store(archive.toWrite()).succeeded());
+    RDFieldFormat loaded;
+    ASSERT_TRUE(loaded.load(archive.toRead()).succeeded());
+    EXPECT_TRUE(loaded.string.getFormulas().isEmpty());
+}
+
+TEST_F(FieldFormat, copiesHaveFormulasOfTheirOwn)
+{
+    RDFieldFormat format;
+    fill(format);
+    RDFieldFormat copy = format;
+    EXPECT_EQ(copy.getValues(), format.getValues()); // until one of them changes
+    EXPECT_NE(copy.number.getConditionFormula(6), format.number.getConditionFormula(6));
+    EXPECT_EQ(dump(copy), dump(format));
+
+    copy.number.change().setDecimalPlaces(12);
+    EXPECT_EQ(copy.number->decimalPlaces, 10);
+    EXPECT_EQ(format.number->decimalPlaces, 4);
+    copy = format;
+    copy = *&copy;
+    EXPECT_EQ(dump(copy), dump(format));
+}
+
+TEST_F(FieldFormat, onlyThePartsOfTheTypeAreEvaluated)
+{
+    RDFieldFormat format;
+    format.time.setConditionFormula(&condition(25, 12, u"1"), 25);
+    format.boolean.setConditionFormula(&condition(15, 21, u"5"), 15); // no such output type
+    for (int type = 0; type <= 15; ++type) {
+        auto valueType = static_cast<RDValueType>(type);
+        KTResult<RDFieldFormat::Values> values = format.evaluateConditionFormulas(report.evaluation(), valueType);
+        if (valueType == RDValueType::blob) {
+            EXPECT_EQ(values.code(), codes::notSupported);
+        } else if (valueType == RDValueType::boolean) {
+            EXPECT_EQ(values.code(), codes::badFormulaResult);
+        } else if (valueType == RDValueType::time || valueType == RDValueType::dateTime) {
+            EXPECT_EQ((*values)->time.timeBase, vx24Hour);
+            EXPECT_EQ((*values)->date, format.date.get());
+        } else {
+            EXPECT_EQ(*values, format.getValues()) << type;
+        }
+    }
+    EXPECT_EQ(*format.evaluateConditionFormulas({}, RDValueType::time), format.getValues()); // without a record
+}
+
+TEST_F(FieldFormat, decimalsAndRoundingOfOneRecord)
+{
+    const struct {
+        const char16_t* decimals;
+        const char16_t* rounding;
+        int expectedDecimals;
+        VXRoundingType expectedRounding;
+    } cases[] = {
+        {nullptr, u"2", 2, vxRoundToHundredth},
+        {nullptr, u"5", 5, vxRoundToHundredThousandth},
+        {u"0", nullptr, 0, vxRoundToUnit},
+        {u"2", u"5", 2, vxRoundToHundredth}, // the places have the last word, though they are the plain ones
+        {u"4", u"-3", 4, vxRoundToThousand},
+        {u"DefaultAttribute", u"DefaultAttribute", 2, vxRoundToHundredth},
+    };
+    for (const auto& row : cases) {
+        RDFieldFormat format;
+        if (row.decimals)
+            format.number.setConditionFormula(&condition(6, 24, row.decimals), 6);
+        if (row.rounding)
+            format.number.setConditionFormula(&condition(7, 24, row.rounding), 7);
+        RDFieldFormat::Values values = evaluate(format, RDValueType::int32s);
+        EXPECT_EQ(values->number.decimalPlaces, row.expectedDecimals) << row.expectedRounding;
+        EXPECT_EQ(values->number.roundingType, row.expectedRounding);
+    }
+    RDFieldFormat damaged;
+    damaged.number.change().roundingType = VXRoundingType {99};
+    damaged.number.setConditionFormula(&condition(7, 24, u"DefaultAttribute"), 7);
+    EXPECT_EQ(evaluate(damaged, RDValueType::number)->number.roundingType, vxRoundToTenBillionth);
+
+    for (const char16_t* wrong : {u"2.5", u"11", u"-7"}) {
+        RDFieldFormat format;
+        format.number.setConditionFormula(&condition(7, 24, wrong), 7);
+        EXPECT_EQ(
+            format.evaluateConditionFormulas(report.evaluation(), RDValueType::number).code(), codes::badFormulaResult);
+    }
+}
+
+TEST_F(FieldFormat, datesOfTheLocaleComeWhole)
+{
+    const RDDefaultFieldFormats& defaults = RDDefaultFieldFormats::getInstance();
+    RDFieldFormat format;
+    format.date.change().windowsDefaultType = vxNotUsingWindowsDefaults;
+    format.date.setConditionFormula(&condition(17, 6, u"9"), 17); // would fail
+    auto decide = [&](const char16_t* text) { format.date.setConditionFormula(&condition(16, 11, text), 16); };
+    decide(u"1");
+    EXPECT_EQ(evaluate(format, RDValueType::date)->date, defaults.getLocaleFormats().date);
+    decide(u"0");
+    EXPECT_EQ(evaluate(format, RDValueType::dateTime)->date, defaults.getLocaleLongDateFormats().date);
+    decide(u"2");
+    EXPECT_EQ(format.evaluateConditionFormulas(report.evaluation(), RDValueType::date).code(), codes::badFormulaResult);
+    format.date.setConditionFormula(nullptr, 17);
+    EXPECT_EQ(evaluate(format, RDValueType::date), format.getValues());
+}
+
+TEST_F(FieldFormat, partsByFormulaKind)
+{
+    RDFieldFormat format;
+    EXPECT_EQ(format.getPart(6, RDValueType::number), &format.number);
+    EXPECT_EQ(format.getPart(6, RDValueType::currency), &format.currency);
+    EXPECT_EQ(format.getPart(16, RDValueType::currency), &format.date);
+    EXPECT_EQ(format.getPart(41, RDValueType::number), nullptr);
+
+    format.markCustomised(RDValueType::number);
+    EXPECT_FALSE(format.common->useSystemDefaults);
+    EXPECT_EQ(format.date->windowsDefaultType, vxUseWindowsShortDate);
+    format.markCustomised(RDValueType::time);
+    EXPECT_EQ(format.date->windowsDefaultType, vxNotUsingWindowsDefaults);
+}
+
+TEST_F(FieldFormat, recordsForReadersOfPages)
+{
+    auto typesOf = [&](bool withTypedParts) {
+        TestArchive archive(report);
+        EXPECT_TRUE(storeEncapsulated(archive.toWrite(), {}, withTypedParts).succeeded());
+        KTRecordArchive& reader = archive.toRead();
+        std::vector<std::uint16_t> types;
+        std::uint16_t type = 0, version = 0;
+        for (std::uint32_t length = 0; reader.loadTSLVHeader(type, version, length).succeeded();) {
+            types.push_back(type);
+            EXPECT_EQ(version, 0x0550);
+            EXPECT_TRUE(reader.skipRestOfRecord().succeeded());
+        }
+        return types;
+    };
+    EXPECT_EQ(typesOf(true), (std::vector<std::uint16_t> {16, 18, 19, 19, 25, 22, 23, 24, 21, 17}));
+    EXPECT_EQ(typesOf(false), (std::vector<std::uint16_t> {16, 21, 17}));
+}

@@ -1,0 +1,212 @@
+#include "messages/formulas.h"
+#include "reportdef/TestReport.h"
+#include "reportdef/fieldmgr/RDFieldReferences.h"
+#include "reportdef/format/HighlightingItem.h"
+#include "reportdef/format/RDAdornmentType.h"
+#include "reportdef/format/RDFontColour.h"
+
+class FontFormat : public testing::Test {
+protected:
+    FontFormat()
+    {
+        KTFontDesc description(KTFontDesc::everything, u"Liberation Sans", 0, 0);
+        description.size = 210; // 10.5 points
+        description.weight = KTFontDesc::boldWeight;
+        description.style = KTFontDesc::underline;
+        format.setFont(report.fonts.findFont(description));
+        format.setColour(0x112233);
+    }
+
+    void setFormula(std::uint32_t kind, const KTString& text)
+    {
+        constexpr std::int32_t resultKinds[] = {31, 32, 33, 34, 35}; // from kind 81 on
+        format.setConditionFormula(&report.condition(kind, kind == 69 ? 1 : resultKinds[kind - 81], text), kind);
+    }
+    RDFontColour::Values evaluate() { return *format.evaluateConditionFormulas(report.evaluation(), report.fonts); }
+
+    TestReport report;
+    RDFontColour format;
+};
+
+// "Liberation Sans 210 1 under 0x112233"
+static std::string describe(const RDFontColourInstance& values)
+{
+    const KTFontDesc& font = values.font->getFontDesc();
+    std::ostringstream out;
+    out << font.face.toUtf8() << " " << font.size << " " << values.getStyleNumber()
+        << ((font.style & KTFontDesc::underline) != 0 ? " under" : "")
+        << ((font.style & KTFontDesc::strikeOut) != 0 ? " struck" : "") << " 0x" << std::hex << values.colour;
+    return out.str();
+}
+
+TEST_F(FontFormat, formulasDecideForEachRecord)
+{
+    const struct {
+        std::uint32_t kind;
+        const char16_t* text;
+        const char* result;
+        std::uint32_t changed;
+    } cases[] = {
+        {69, u"255", "Liberation Sans 210 1 under 0xff", 1},
+        {81, u"12", "Liberation Sans 240 1 under 0x112233", 2},
+        {81, u"10", "Liberation Sans 200 1 under 0x112233", 2}, // not the same as 10.5
+        {81, u"DefaultAttribute + 1", "Liberation Sans 230 1 under 0x112233", 2},
+        {81, u"0.5", "Liberation Sans 20 1 under 0x112233", 2},
+        {81, u"5000", "Liberation Sans 32760 1 under 0x112233", 2},
+        {82, u"True", "Liberation Sans 210 1 under struck 0x112233", 2},
+        {83, u"False", "Liberation Sans 210 1 0x112233", 2},
+        {84, u"vxItalic", "Liberation Sans 210 2 under 0x112233", 2},
+        {84, u"4", "Liberation Sans 210 1 under 0x112233", 0},
+        {85, u"\"DejaVu Serif\"", "DejaVu Serif 210 1 under 0x112233", 2},
+        {85, u"\"No such font\"", "Liberation Sans 210 1 under 0x112233", 0},
+        {85, u"DefaultAttribute", "Liberation Sans 210 1 under 0x112233", 0},
+    };
+    for (const auto& test : cases) {
+        RDFontColour plain = format;
+        setFormula(test.kind, test.text);
+        RDFontColour::Values values = evaluate();
+        EXPECT_EQ(describe(*values), test.result) << KTString(test.text).toUtf8();
+        EXPECT_EQ(values->changedByFormulas, test.changed) << KTString(test.text).toUtf8();
+        EXPECT_EQ(describe(format.get()), describe(plain.get()));
+        format = plain;
+    }
+    EXPECT_EQ(evaluate(), format.getValues());
+    setFormula(81, u"DefaultAttribute");
+    EXPECT_EQ(evaluate(), format.getValues()); // nothing new: the very same values
+    setFormula(69, u"-1");
+    EXPECT_EQ(format.evaluateConditionFormulas(report.evaluation(), report.fonts).code(), codes::badFormulaResult);
+}
+
+TEST_F(FontFormat, comesBackFromItsRecords)
+{
+    setFormula(69, u"255");
+    for (std::uint32_t kind : {81, 84})
+        setFormula(kind, u"2");
+    for (std::uint32_t kind : {82, 83})
+        setFormula(kind, u"True");
+    setFormula(85, u"\"Arial\"");
+    TestArchive archive(report);
+    ASSERT_TRUE(format.store(archive.toWrite()).succeeded());
+    RDFontColour loaded;
+    ASSERT_TRUE(loaded.load(archive.toRead()).succeeded());
+    EXPECT_TRUE(loaded.get().isSameFontColour(format.get()));
+    KTString dump;
+    KTString loadedDump;
+    format.dump(dump);
+    loaded.dump(loadedDump);
+    EXPECT_EQ(loadedDump, dump);
+    EXPECT_EQ(describe(**loaded.evaluateConditionFormulas(report.evaluation(), report.fonts)), describe(*evaluate()));
+
+    RDFontColour copy = format;
+    EXPECT_NE(copy.getConditionFormula(85), format.getConditionFormula(85));
+    EXPECT_FALSE(copy.compareProperty(0x100000, format));
+
+    loadDamaged(report, archive.getContent(), [](KTRecordArchive& damaged) {
+        RDFontColour any;
+        (void)any.load(damaged);
+    });
+}
+
+TEST_F(FontFormat, filesBeforeFontFormulasEndAfterTheColour)
+{
+    setFormula(69, u"255");
+    TestArchive archive(report);
+    KTRecordArchive& writer = archive.toWrite();
+    ASSERT_TRUE(writer.startRecord(257, 0x0700, 1).succeeded());
+    ASSERT_TRUE(storeRecord(writer, RDFontAttributes::layout(), format.getPlainValues()).succeeded());
+    ASSERT_TRUE(storeFieldRef(writer, format.getConditionFormula(69)).succeeded());
+    ASSERT_TRUE(writer.endRecord().succeeded());
+    ASSERT_TRUE(report.fonts.storeFont(writer, format.getFont()).succeeded());
+    ASSERT_TRUE(writer.startRecord(258, 0x0700, 0).succeeded());
+    ASSERT_TRUE(writer.endRecord().succeeded());
+
+    RDFontColour loaded;
+    ASSERT_TRUE(loaded.load(archive.toRead()).succeeded());
+    EXPECT_EQ(describe(loaded.get()), describe(format.get()));
+    EXPECT_EQ(loaded.getConditionFormula(69), format.getConditionFormula(69));
+    EXPECT_EQ(loaded.getConditionFormula(81), nullptr);
+}
+
+// --- Highlighting
+
+class HighlightedLook : public FontFormat {
+protected:
+    HighlightedLook()
+    {
+        report.database.add(u"Orders", u"Amount", RDValueType::number, 8);
+        amount = &report.databaseField(u"Orders.Amount");
+    }
+
+    HighlightingItem& addItem(double above)
+    {
+        double hundredths = above * 100;
+        items.push_back(std::make_unique<HighlightingItem>(HighlightingItem::Tested::otherField,
+            HighlightingOperator::greater, *HighlightingValue::create(RDValueType::number, &hundredths),
+            *HighlightingValue::create(RDValueType::number)));
+        HighlightingItem& item = *items.back();
+        item.field.set(amount);
+        item.fontColour = item.backgroundColour = RDFontColourInstance::keepsDefault;
+        return item;
+    }
+    void build()
+    {
+        EXPECT_TRUE(format.buildHighlightingFormulas(report.fields(), items, nullptr, nullptr).succeeded());
+        EXPECT_TRUE(border.buildHighlightingFormulas(report.fields(), items, nullptr, nullptr).succeeded());
+    }
+
+    RDDatabaseFieldDefinition* amount;
+    std::vector<std::unique_ptr<HighlightingItem>> items;
+    RDAdornmentType border;
+};
+
+// For each part of the look the first item that has something to say.
+TEST_F(HighlightedLook, firstMatchDecidesOverTheFormatsOwnFormulas)
+{
+    addItem(100).fontStyle = 2;
+    HighlightingItem& second = addItem(10);
+    second.fontColour = 0xFF;
+    second.fontStyle = 4;
+    second.borderStyle = 8;
+    second.backgroundColour = RDFontColourInstance::noColour;
+    addItem(1).fontColour = 0xFFFF;
+    build();
+    setFormula(69, u"5");
+    border.change().backgroundColour = 7;
+    border.setConditionFormula(&report.condition(44, 5, u"DottedLine"), 44);
+
+    const struct {
+        double amount;
+        const char* font;
+        VXLineStyle top;
+        VXLineStyle bottom;
+        std::uint32_t background;
+    } cases[] = {
+        {500, "Liberation Sans 210 2 under 0xff", vxLSSingleLine, vxLSDoubleLine, RDAdornmentTypeInstance::noColour},
+        {50, "Liberation Sans 210 3 under 0xff", vxLSSingleLine, vxLSDoubleLine, RDAdornmentTypeInstance::noColour},
+        {5, "Liberation Sans 210 1 under 0xffff", vxLSNoLine, vxLSDotLine, 7},
+        {0, "Liberation Sans 210 1 under 0x5", vxLSNoLine, vxLSDotLine, 7},
+    };
+    for (const auto& test : cases) {
+        report.record.set(*amount, test.amount * 100);
+        EXPECT_EQ(describe(*evaluate()), test.font) << test.amount;
+        RDAdornmentType::Values borders = *border.evaluateConditionFormulas(report.evaluation());
+        EXPECT_EQ(borders->topLineStyle, test.top) << test.amount;
+        EXPECT_EQ(borders->bottomLineStyle, test.bottom) << test.amount;
+        EXPECT_EQ(borders->backgroundColour, test.background) << test.amount;
+    }
+    EXPECT_TRUE(border.hasHeightAffectingFormulas());
+
+    // Copies are made without it.
+    report.record.set(*amount, 500 * 100.0);
+    EXPECT_EQ(describe(**RDFontColour(format).evaluateConditionFormulas(report.evaluation(), report.fonts)),
+        "Liberation Sans 210 1 under 0x5");
+}
+
+TEST_F(HighlightedLook, itemsThatKeepEverythingMakeNoFormulas)
+{
+    addItem(1);
+    build();
+    report.record.set(*amount, 500 * 100.0);
+    EXPECT_EQ(evaluate(), format.getValues());
+    EXPECT_FALSE(border.hasHeightAffectingFormulas());
+}

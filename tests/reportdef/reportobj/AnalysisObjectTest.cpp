@@ -1,0 +1,393 @@
+#include "messages/definition.h"
+#include "messages/ktlib.h"
+#include "reportdef/TestSection.h"
+#include "reportdef/fieldmgr/GroupedReport.h"
+#include "reportdef/reportobj/RDAnalysisObject.h"
+
+namespace {
+
+class Chart final : public RDAnalysisObject {
+public:
+    using RDAnalysisObject::RDAnalysisObject;
+    const KTRecordLayout& getLayout() const override { return layout(); }
+};
+
+class ShownCrossTab final : public KTObjectWithDependencies, public RDCrossTab {
+public:
+    ShownCrossTab(std::uint8_t id, std::vector<RDGroupOptions*> rows, std::vector<RDGroupOptions*> columns)
+        : rows(std::move(rows))
+        , columns(std::move(columns))
+        , m_id(id)
+    {
+    }
+    const KTRuntimeClass& GetRuntimeClass() const override { return KTObjectWithDependencies::runtimeClass; }
+    KTObjectWithDependencies& asObject() override { return *this; }
+    std::uint8_t getGridId() const override { return m_id; }
+    std::size_t getNSummarizedFields() const override { return summaries.size(); }
+    RDFieldDefinition* getSummarizedField(std::size_t index) const override
+    {
+        return index < summaries.size() ? summaries[index] : nullptr;
+    }
+    std::span<RDGroupOptions* const> getRowGroups() const override { return rows; }
+    std::span<RDGroupOptions* const> getColumnGroups() const override { return columns; }
+    KTString getGroupName(bool, std::size_t) const override { return {}; }
+    void visitFields(RDFieldVisit&) override { }
+    bool canComputeWhileReading() const override { return true; }
+    bool needsSectionFields() const override { return false; }
+
+    std::vector<RDFieldDefinition*> summaries;
+    std::vector<RDGroupOptions*> rows;
+    std::vector<RDGroupOptions*> columns;
+
+private:
+    std::uint8_t m_id;
+};
+
+// Writes down what it is told to do.
+class TestQuery final : public RDOlapQuery {
+public:
+    TestQuery(std::array<std::vector<KTString>, 4> axes, KTString& log, KTCode& failure)
+        : m_axes(std::move(axes))
+        , m_log(log)
+        , m_failure(failure)
+    {
+    }
+    KTResult<std::vector<KTString>> getDimensions(int axis) override { return m_axes[static_cast<std::size_t>(axis)]; }
+    KTCode selectValue(const KTString& dimension, std::uint32_t value) override
+    {
+        return note(dimension + u"=" + number(value));
+    }
+    KTCode selectMember(const KTString& dimension, const KTString& member) override
+    {
+        return note(dimension + u"=" + member);
+    }
+    KTCode moveDimension(int axis, std::size_t place, int toAxis, int toPlace) override
+    {
+        auto& from = m_axes[static_cast<std::size_t>(axis)];
+        auto& to = m_axes[static_cast<std::size_t>(toAxis)];
+        KTString dimension = from.at(place);
+        from.erase(from.begin() + static_cast<std::ptrdiff_t>(place));
+        to.insert(toPlace == atEnd ? to.end() : to.begin() + toPlace, dimension);
+        return note(dimension + u">" + number(static_cast<std::uint32_t>(toAxis)));
+    }
+    KTCode exchangeDimensions(int, std::size_t, int, std::size_t) override { return note(u"dimensions"); }
+    KTCode exchangeAxes(int, int) override { return note(u"axes"); }
+
+private:
+    static KTString number(std::uint32_t value)
+    {
+        KTString text;
+        dumpValue(text, value);
+        return text;
+    }
+    KTCode note(const KTString& text)
+    {
+        m_log += (m_log.isEmpty() ? KTString() : KTString(u" ")) + text;
+        return m_failure;
+    }
+
+    std::array<std::vector<KTString>, 4> m_axes; // by their numbers
+    KTString& m_log;
+    KTCode& m_failure;
+};
+
+class TestQualification final : public RDOlapQualification {
+public:
+    std::unique_ptr<RDOlapQualification> clone() const override { return std::make_unique<TestQualification>(); }
+    KTCode store(KTRecordArchive& archive) const override
+    {
+        TRY(archive.startRecord(900, 0x0700, 4));
+        return archive.endRecord();
+    }
+    KTString getDimensionName() const override { return u"Year"; }
+    KTString getMemberName() const override { return u"2001"; }
+
+    static KTResult<std::unique_ptr<RDOlapQualification>> load(KTRecordArchive& archive)
+    {
+        std::uint16_t version = 0x0700;
+        std::uint32_t length = 0;
+        TRY(archive.loadNextRecordHeader(900, version, 293, length));
+        TRY(archive.skipRestOfRecord());
+        return std::unique_ptr<RDOlapQualification>(std::make_unique<TestQualification>());
+    }
+};
+
+class TestOlapGrid final : public KTObjectWithDependencies, public RDOlapGrid {
+public:
+    const KTRuntimeClass& GetRuntimeClass() const override { return KTObjectWithDependencies::runtimeClass; }
+    KTObjectWithDependencies& asObject() override { return *this; }
+    std::uint8_t getGridId() const override { return 3; }
+    KTResult<std::vector<RDOlapDimension>> getRowDimensions() override { return rows; }
+    KTResult<std::vector<RDOlapDimension>> getColumnDimensions() override { return columns; }
+    KTCode loadMetaData() override { return success; }
+    KTCode updateConditions(RDOlapGridConditions&) override { return success; }
+    KTResult<std::unique_ptr<RDOlapQuery>> createQuery() override
+    {
+        std::array<std::vector<KTString>, 4> axes;
+        for (const RDOlapDimension& dimension : rows)
+            axes[1].push_back(dimension.name);
+        for (const RDOlapDimension& dimension : columns)
+            axes[2].push_back(dimension.name);
+        return std::unique_ptr<RDOlapQuery>(std::make_unique<TestQuery>(std::move(axes), log, failure));
+    }
+    void visitFields(RDFieldVisit&) override { }
+    bool hasDataDependentContent() const override { return true; }
+
+    std::vector<RDOlapDimension> rows;
+    std::vector<RDOlapDimension> columns;
+    KTString log;
+    KTCode failure;
+};
+
+class AnalysisObject : public GroupedReport {
+protected:
+    template <typename Grid, typename... Arguments>
+    std::shared_ptr<RDAnalysisObjectDefinition> show(Grid*& grid, Arguments&&... arguments)
+    {
+        auto made = std::make_unique<Grid>(report, std::forward<Arguments>(arguments)...);
+        grid = made.get();
+        return std::make_shared<RDAnalysisObjectDefinition>(report, std::move(made));
+    }
+    std::vector<std::byte> save(RDAnalysisObjectDefinition& definition)
+    {
+        TestArchive archive(report);
+        EXPECT_TRUE(definition.store(archive.toWrite()).succeeded());
+        return archive.getContent();
+    }
+    // Stored, loaded, equal, and safe when damaged.
+    std::unique_ptr<RDAnalysisObjectDefinition> saveAndCompare(RDAnalysisObjectDefinition& definition)
+    {
+        std::vector<std::byte> content = save(definition);
+        auto loaded = std::make_unique<RDAnalysisObjectDefinition>(report);
+        TestArchive archive(report, content);
+        EXPECT_TRUE(loaded->load(archive.archive).succeeded());
+        EXPECT_TRUE(loaded->resolveAfterLoad().succeeded());
+        EXPECT_EQ(loaded->dump().toUtf8(), definition.dump().toUtf8());
+        loadDamaged(report, content, [&](KTRecordArchive& damaged) {
+            RDAnalysisObjectDefinition other(report);
+            if (other.load(damaged).succeeded())
+                (void)other.resolveAfterLoad();
+        });
+        return loaded;
+    }
+    RDSummaryFieldDefinition& total(RDAreaPair& group, RDFieldDefinition& field, bool isPercentage = false)
+    {
+        return *fields
+                    .getOrCreateSummaryField({.group = &group,
+                        .field = &field,
+                        .isPercentage = isPercentage,
+                        .percentageLevel = isPercentage})
+                    .take();
+    }
+
+    TestSection header {report, wholeReport};
+    TestSection monthHeader {report, months};
+};
+
+} // namespace
+
+TEST_F(AnalysisObject, followsTheGroupsBelowIt)
+{
+    auto& chart = header.make<Chart>();
+    RDGroupValueGridDefinition* grid = nullptr;
+    chart.setDefinition(show(grid));
+    EXPECT_TRUE(chart.setSection(&header).succeeded());
+    grid->addCondition(monthOptions);
+    grid->addCondition(cityOptions);
+    grid->addValueField(total(cities, amount));
+    grid->addValueField(total(cities, pieces, true));
+    saveAndCompare(*chart.getDefinition());
+
+    // In the header of the months only the cities are left, and both values stay.
+    EXPECT_TRUE(chart.setSection(&monthHeader).succeeded());
+    EXPECT_EQ(chart.getGroupLevel(), 1);
+    EXPECT_EQ(grid->getConditionCount(), 1u);
+    EXPECT_EQ(grid->getConditionField(0), &city);
+    EXPECT_EQ(grid->getNValueFields(), 2u);
+
+    EXPECT_TRUE(chart.setSection(&header).succeeded());
+    EXPECT_EQ(grid->getConditionField(0), &date);
+    EXPECT_EQ(castTo<RDSummaryFieldDefinition>(grid->getValueField(1))->getGroup(), &months);
+    EXPECT_EQ(castTo<RDSummaryFieldDefinition>(grid->getValueField(1))->getPercentageLevel(), 0);
+
+    // A group goes.
+    report.areaPairs = {&wholeReport, &cities};
+    months.changed(RDAreaPair::goingAway);
+    EXPECT_EQ(grid->getConditionField(0), &city);
+    EXPECT_EQ(castTo<RDSummaryFieldDefinition>(grid->getValueField(0))->getGroup(), &cities);
+    // Inside a smaller group the percentage is again the one that was chosen.
+    EXPECT_EQ(castTo<RDSummaryFieldDefinition>(grid->getValueField(1))->getPercentageLevel(), 1);
+}
+
+TEST_F(AnalysisObject, summarisesRecords)
+{
+    RDDetailValueGridDefinition* grid = nullptr;
+    auto definition = show(grid);
+    RDSummaryFieldDefinition& first = grid->addSummary({.field = &amount});
+    RDSummaryFieldDefinition& second = grid->addSummary({.field = &pieces, .operation = RDSummaryOperation::maximum});
+    for (int i = 0; i < 5; ++i)
+        grid->addCondition(cityOptions);
+    EXPECT_EQ(grid->getConditionCount(), 3u);
+    EXPECT_EQ(grid->getGroupOptions(1)->getGroupNumber(), 2 * definition->getSerialNumber() + 1);
+    grid->conditionSorting[0].push_back(std::make_unique<RDSortField>(&second, vxDescendingOrder));
+    grid->conditionSorting[1].push_back(std::make_unique<RDSortField>(&first));
+    grid->setExtraField(&date);
+    grid->summariseFlags = {1, 0};
+    EXPECT_TRUE(grid->canComputeWhileReading());
+    saveAndCompare(*definition);
+
+    grid->setValueField(1, second); // by itself
+    EXPECT_EQ(grid->conditionSorting[0].size(), 1u);
+    grid->removeValueField(1);
+    EXPECT_TRUE(grid->conditionSorting[0].empty());
+
+    fields.removeField(amount);
+    EXPECT_EQ(grid->getNValueFields(), 0u);
+    EXPECT_TRUE(grid->conditionSorting[1].empty());
+    save(*definition);
+}
+
+TEST_F(AnalysisObject, upgradesChartsOfOlderFiles)
+{
+    RDDetailValueGridDefinition* grid = nullptr;
+    auto definition = show(grid);
+    grid->pendingValueSources = {&amount, &total(cities, pieces)};
+    grid->pendingConditionField = &city;
+    EXPECT_TRUE(definition->resolveAfterLoad().succeeded());
+    EXPECT_TRUE(definition->resolveAfterLoad().succeeded()); // which has nothing left to do
+    ASSERT_EQ(grid->getNValueFields(), 2u);
+    EXPECT_EQ(castTo<RDSummaryFieldDefinition>(grid->getValueField(1))->getSummarizedField(), &pieces);
+    ASSERT_EQ(grid->getConditionCount(), 1u);
+    EXPECT_EQ(grid->getConditionField(0), &city);
+    EXPECT_EQ(grid->getGroupOptions(0)->getAreaPair(), nullptr);
+}
+
+TEST_F(AnalysisObject, takesItsConditionsFromACrossTab)
+{
+    RDGroupOptions *month = &monthOptions, *place = &cityOptions;
+    struct {
+        std::vector<RDGroupOptions*> rows, columns;
+        std::int32_t layout;
+        bool second;
+        std::int32_t effective;
+        std::array<RDGroupOptions*, 2> conditions;
+    } const cases[] = {
+        {{month, place}, {}, 0, true, 0, {month, place}},
+        {{month, place}, {}, 3, true, 0, {month, place}},
+        {{}, {}, 2, true, 1, {}},
+        {{month}, {place}, 0, true, 2, {month, place}},
+        {{month}, {place}, 0, false, 0, {month}},
+        {{month}, {place}, 1, true, 3, {place, month}},
+        {{}, {place}, 0, false, 1, {place}},
+        {{month}, {place}, 77, true, 77, {}},
+    };
+    for (const auto& one : cases) {
+        ShownCrossTab crossTab(7, one.rows, one.columns);
+        RDCrossTabValueGridDefinition grid(report, &crossTab, 0, one.layout, one.second);
+        EXPECT_EQ(grid.getLayoutKind(), one.effective);
+        EXPECT_EQ(grid.getConditions(), one.conditions);
+    }
+
+    ShownCrossTab other(8, {}, {});
+    auto crossTab = std::make_unique<ShownCrossTab>(7, std::vector {month}, std::vector {place});
+    crossTab->summaries = {&amount, &pieces, &city};
+    report.crossTabs = {crossTab.get(), &other};
+    RDCrossTabValueGridDefinition* grid = nullptr;
+    auto definition = show(grid, crossTab.get(), 1, 2, true);
+    auto loaded = saveAndCompare(*definition);
+    EXPECT_EQ(static_cast<RDCrossTabValueGridDefinition*>(loaded->getValueGridDefinition())->getSummary(), &pieces);
+    loaded.reset();
+
+    auto removeFirst = [&] {
+        crossTab->summaries.erase(crossTab->summaries.begin());
+        std::uint16_t index = 0;
+        crossTab->changed(RDCrossTab::summarizedFieldChanged, &index);
+    };
+    removeFirst();
+    EXPECT_EQ(grid->getSummary(), &pieces);
+    removeFirst();
+    EXPECT_EQ(grid->getSummary(), &city);
+    report.crossTabs = {&other};
+    crossTab.reset();
+    EXPECT_EQ(grid->getGridObject(), nullptr);
+    EXPECT_FALSE(grid->isComplete());
+}
+
+TEST_F(AnalysisObject, asksACube)
+{
+    using Selection = RDOlapValueGridDefinition::Selection;
+    registerOlapQualificationLoader(&TestQualification::load);
+    TestOlapGrid cube;
+    cube.rows = {{u"City", 1, 4}};
+    cube.columns = {{u"Product", 2, 5}, {u"Year", 1, 1}};
+    report.olapGrids = {&cube};
+    RDOlapValueGridDefinition* grid = nullptr;
+    auto definition = show(grid);
+    grid->setGridObject(&cube);
+    grid->storedNames = {u"a", u"b"};
+    grid->usesSecondCondition = true;
+    grid->qualifications.push_back(std::make_unique<TestQualification>());
+    grid->conditions = {{{u"Product", 7, Selection::onColumn}, {u"City", 0, Selection::allRows}}};
+    saveAndCompare(*definition);
+
+    // Values stay in the range of their dimension; what left the grid makes way for its first column.
+    cube.changed(RDOlapGrid::dimensionsChanged);
+    EXPECT_EQ(grid->conditions[0], (RDOlapValueGridDefinition::Condition {u"Product", 5, Selection::onColumn}));
+    EXPECT_EQ(grid->conditions[1], (RDOlapValueGridDefinition::Condition {u"City", 0, Selection::onRow}));
+    EXPECT_TRUE(grid->getQuery().succeeded());
+    EXPECT_EQ(cube.log, u"Year>3 Year=2001 Product=5");
+
+    // A query that fails half-way isn't handed out later.
+    cube.changed(RDOlapGrid::dimensionsChanged);
+    cube.failure = codes::notSupported;
+    EXPECT_EQ(grid->getQuery().code(), codes::olapMetaDataFailed);
+    EXPECT_EQ(grid->getQuery().code(), codes::olapMetaDataFailed);
+    cube.failure = success;
+
+    cube.columns = {{u"Store", 3, 3}};
+    cube.changed(RDOlapGrid::dimensionsChanged);
+    EXPECT_EQ(grid->conditions[0], (RDOlapValueGridDefinition::Condition {u"Store", 3, Selection::onColumn}));
+    EXPECT_EQ(grid->conditions[1], RDOlapValueGridDefinition::Condition());
+
+    grid->conditions = {{{u"Store", 0, Selection::allColumns}, {u"City", 0, Selection::onRow}}};
+    cube.changed(RDOlapGrid::axesExchanged);
+    EXPECT_EQ(grid->conditions[0].selection, Selection::allRows);
+
+    grid->qualifications.clear();
+    struct {
+        Selection first, second;
+        const char16_t* steps;
+    } const cases[] = {
+        {Selection::onColumn, Selection::onRow, u""},
+        {Selection::onRow, Selection::onColumn, u"axes"},
+        {Selection::onRow, Selection::onRow, u"dimensions"},
+    };
+    for (const auto& [first, second, steps] : cases) {
+        cube.log = {};
+        grid->setGridObject(nullptr);
+        grid->setGridObject(&cube);
+        grid->conditions = {{{u"City", 0, first}, {u"Store", 0, second}}};
+        EXPECT_TRUE(grid->getQuery().succeeded());
+        EXPECT_EQ(cube.log, steps);
+    }
+}
+
+TEST_F(AnalysisObject, serialNumbersStayApart)
+{
+    RDGroupValueGridDefinition* grid = nullptr;
+    auto definition = show(grid);
+    std::vector<std::byte> content = save(*definition);
+    constexpr std::size_t place = KTRecordArchive::headerSize + 2 + 4;
+    for (int number : {0x3000, 0xFFFF}) {
+        content[place] = static_cast<std::byte>(number & 0xFF);
+        content[place + 1] = static_cast<std::byte>(number >> 8);
+        RDAnalysisObjectDefinition loaded(report);
+        TestArchive archive(report, content);
+        ASSERT_TRUE(loaded.load(archive.archive).succeeded());
+        EXPECT_EQ(loaded.getSerialNumber(), number);
+        RDAnalysisObjectDefinition next(report);
+        EXPECT_NE(next.getSerialNumber(), definition->getSerialNumber());
+        EXPECT_NE(next.getSerialNumber(), loaded.getSerialNumber());
+        EXPECT_NE(next.getSerialNumber(), 0);
+    }
+}

@@ -1,0 +1,110 @@
+#include "messages/ktlib.h"
+#include "reportdef/TestSection.h"
+#include "reportdef/reportobj/RDDrawingObject.h"
+
+class DrawingObject : public testing::Test {
+protected:
+    DrawingObject() { first.height = second.height = 1000; }
+
+    // As it stands in the section after loading.
+    std::unique_ptr<RDReportObject> reload(RDDrawingObject& object)
+    {
+        std::unique_ptr<RDReportObject> loaded = saveAndLoad(report, object);
+        EXPECT_TRUE(loaded->finishLoading().succeeded());
+        return loaded;
+    }
+    static std::string show(const RDReportObject& object)
+    {
+        const auto& drawing = static_cast<const RDDrawingObject&>(object);
+        TwipRect rect = drawing.getRect();
+        std::ostringstream out;
+        out << rect.left << "," << rect.top << " " << rect.width() << "x" << rect.height() << " to "
+            << drawing.endPoint.x << "," << drawing.endPoint.y;
+        return out.str();
+    }
+
+    TestReport report;
+    TestAreaPair details {RDAreaPairKind::detail};
+    TestSection first {report, details};
+    TestSection second {report, details};
+};
+
+TEST_F(DrawingObject, bringsEndsIntoOrder)
+{
+    struct {
+        bool isBox;
+        TwipPoint start, end;
+        bool endsBelow;
+        const char* result;
+    } const cases[] = {
+        {false, {100, 200}, {900, 200}, false, "100,200 800x0 to 900,200"},
+        {false, {900, 200}, {100, 200}, false, "100,200 800x0 to 900,200"},
+        {false, {100, 700}, {100, 200}, false, "100,200 0x500 to 100,700"},
+        {false, {100, 200}, {100, 5000}, true, "100,200 0x0 to 100,1000"},
+        {false, {100, 2000}, {100, 500}, true, "100,1000 0x0 to 100,500"},
+        {true, {900, 700}, {100, 200}, false, "100,200 800x500 to 900,700"},
+        {true, {100, 200}, {900, 5000}, true, "100,200 800x0 to 900,1000"},
+        {true, {INT32_MIN, 0}, {INT32_MAX, 10}, false, "0,0 2147483647x10 to 2147483647,10"},
+    };
+    for (const auto& [isBox, start, end, endsBelow, result] : cases) {
+        RDDrawingObject::Shape shape {.start = start, .endSection = endsBelow ? &second : nullptr, .end = end};
+        RDDrawingObject* object = nullptr;
+        if (isBox)
+            object = &first.make<RDBoxObject>(shape, 0U, false, true);
+        else
+            object = &first.make<RDLineObject>(shape);
+        std::unique_ptr<RDReportObject> loaded = reload(*object);
+        EXPECT_EQ(show(*loaded), result);
+        EXPECT_EQ(static_cast<RDDrawingObject&>(*loaded).getEndSection(), endsBelow ? &second : &first);
+    }
+}
+
+TEST_F(DrawingObject, drawsWithItsBorder)
+{
+    auto& line = first.make<RDLineObject>(
+        RDDrawingObject::Shape {.start = {0, 5}, .end = {9, 5}, .lineStyle = vxLSDashLine, .lineWidth = 40});
+    EXPECT_TRUE(line.isHorizontal());
+    EXPECT_EQ(line.getAdornment()->topLineStyle, vxLSDashLine);
+    EXPECT_EQ(line.getAdornment()->leftLineStyle, vxLSNoLine);
+    EXPECT_EQ(line.getLineWidth(), 40);
+
+    auto& box = first.make<RDBoxObject>(RDDrawingObject::Shape {.end = {9, 9}}, 0x112233U, true, false);
+    EXPECT_EQ(box.getAdornment()->backgroundColour, 0x112233U);
+    EXPECT_EQ(box.getAdornment()->placement, RDAdornmentTypeInstance::Placement::inside);
+    box.setLineStyle(vxLSDotLine);
+    EXPECT_EQ(box.getAdornment()->bottomLineStyle, vxLSDotLine);
+    EXPECT_EQ(reload(box)->dump(), box.dump());
+
+    // For the run only.
+    first.formatting = true;
+    box.setLineStyle(vxLSDoubleLine);
+    EXPECT_EQ(box.getLineStyle(), vxLSDoubleLine);
+    EXPECT_EQ(box.getDesignedAdornment()->leftLineStyle, vxLSDotLine);
+}
+
+TEST_F(DrawingObject, isKnownWhereItEnds)
+{
+    RDDrawingObject::Shape shape {.endSection = &second, .end = {0, 10}};
+    auto third = std::make_unique<TestSection>(report, details);
+    auto line = std::make_unique<RDLineObject>(first, shape);
+    EXPECT_EQ(second.endingObjects, std::vector<RDDrawingObject*> {line.get()});
+    line->setEndSection(third.get());
+    EXPECT_TRUE(second.endingObjects.empty());
+    third.reset();
+    EXPECT_EQ(line->getEndSection(), nullptr);
+    line->setEndSection(&second);
+    line.reset();
+    EXPECT_TRUE(second.endingObjects.empty());
+    EXPECT_EQ(RDLineObject().finishLoading(), codes::notSupported);
+}
+
+TEST_F(DrawingObject, standsDamagedRecords)
+{
+    auto& box = first.make<RDBoxObject>(RDDrawingObject::Shape {.endSection = &second, .end = {9, 9}}, 0U, true, true);
+    TestArchive archive(report);
+    ASSERT_TRUE(box.store(archive.toWrite()).succeeded());
+    loadDamaged(report, archive.getContent(), [&](KTRecordArchive& damaged) {
+        if (auto loaded = loadReportObject(damaged, first); loaded.succeeded())
+            (void)loaded.take()->finishLoading();
+    });
+}

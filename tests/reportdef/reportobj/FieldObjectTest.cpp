@@ -1,0 +1,195 @@
+#include "reportdef/TestSection.h"
+#include "reportdef/fieldmgr/RDSummaryFieldDefinition.h"
+#include "reportdef/reportobj/RDFieldObject.h"
+#include "reportdef/reportobj/RDTextObject.h"
+
+class FieldObject : public testing::Test {
+protected:
+    FieldObject()
+    {
+        report.database.add(u"Orders", u"Amount", RDValueType::number, 8);
+        report.database.add(u"Orders", u"City 2", RDValueType::string, 60);
+        font = report.fonts.findFont(KTFontDesc());
+    }
+
+    RDFieldObject& show(RDFieldDefinition& field) { return section.make<RDFieldObject>(field, font, 0x123456U); }
+    static std::unique_ptr<HighlightingItem> above(double hundredths)
+    {
+        auto value = [&] { return *HighlightingValue::create(RDValueType::number, &hundredths); };
+        auto item = std::make_unique<HighlightingItem>(
+            HighlightingItem::Tested::ownField, HighlightingOperator::greater, value(), value());
+        item->fontColour = 0xFF;
+        item->borderStyle = 2;
+        return item;
+    }
+
+    TestReport report;
+    TestAreaPair details {RDAreaPairKind::detail};
+    TestSection section {report, details};
+    LogicalFont* font;
+};
+
+TEST_F(FieldObject, comesBackFromItsRecords)
+{
+    RDFieldObject& object = show(report.databaseField(u"Orders.Amount"));
+    RDFieldFormat format = *object.getFieldFormat();
+    format.common.change().useSystemDefaults = false;
+    format.number.change().setDecimalPlaces(4);
+    format.number.setConditionFormula(&report.condition(6, 24, u"3"), 6);
+    EXPECT_TRUE(object.setFieldFormat(format).succeeded());
+    std::unique_ptr<HighlightingItem> items[] = {above(500), above(900)};
+    EXPECT_TRUE(object.setHighlightingItems(items).succeeded());
+
+    std::unique_ptr<RDReportObject> loaded = saveAndLoad(report, object);
+    ASSERT_TRUE(loaded);
+    EXPECT_EQ(loaded->dump().toUtf8(), object.dump().toUtf8());
+    EXPECT_EQ(loaded->getFieldDefinition(), object.getFieldDefinition());
+
+    TestArchive archive(report);
+    ASSERT_TRUE(object.store(archive.toWrite()).succeeded());
+    loadDamaged(report, archive.getContent(), [&](KTRecordArchive& damaged) {
+        auto any = loadReportObject(damaged, section);
+        if (any.succeeded())
+            (void)(*any)->getToolTipText();
+    });
+}
+
+TEST_F(FieldObject, isNamedAfterItsField)
+{
+    EXPECT_EQ(show(report.databaseField(u"Orders.City 2")).getName(), u"City21");
+    EXPECT_EQ(show(report.databaseField(u"Orders.City 2")).getName(), u"City22");
+    EXPECT_EQ(show(report.databaseField(u"Orders.Amount")).getToolTipText(), u"Amount (Number)");
+}
+
+// A newer program may have written it. Nothing gets lost until the user gives it another field.
+TEST_F(FieldObject, keepsWhatItSaysOfAnUnknownField)
+{
+    RDFieldObject& object = show(report.databaseField(u"Orders.Amount"));
+    TestArchive archive(report);
+    ASSERT_TRUE(object.store(archive.toWrite()).succeeded());
+    std::vector<std::byte> content = archive.getContent();
+
+    // The end of the first record: flag, place and kind of the field.
+    std::uint32_t length = 0;
+    std::memcpy(&length, &content[6], sizeof length);
+    std::size_t end = 10 + length;
+    const std::uint8_t unknown[] = {1, 0, 200, 0, 10, 0, 0, 0, 42, 43, 44};
+    std::memcpy(&content[end - 8], unknown, 8);
+    content.insert(content.begin() + static_cast<std::ptrdiff_t>(end), 3, std::byte());
+    std::memcpy(&content[end], &unknown[8], 3);
+    length += 3;
+    std::memcpy(&content[6], &length, sizeof length);
+
+    TestArchive changed(report, content);
+    auto loaded = loadReportObject(changed.archive, section);
+    ASSERT_TRUE(loaded.succeeded());
+    auto& unresolved = static_cast<RDFieldObject&>(**loaded);
+    EXPECT_FALSE(unresolved.isResolved());
+    EXPECT_EQ(unresolved.getToolTipText(), u"Unknown Field Object (Number)");
+    TestArchive again(report);
+    ASSERT_TRUE(unresolved.store(again.toWrite()).succeeded());
+    EXPECT_EQ(again.getContent(), content);
+
+    EXPECT_TRUE(unresolved.setFieldDefinition(&report.databaseField(u"Orders.City 2")).succeeded());
+    std::unique_ptr<RDReportObject> resolved = saveAndLoad(report, unresolved);
+    ASSERT_TRUE(resolved);
+    EXPECT_TRUE(static_cast<RDFieldObject&>(*resolved).isResolved());
+    EXPECT_EQ(resolved->getFieldDefinition(), unresolved.getFieldDefinition());
+}
+
+TEST_F(FieldObject, goesWithItsFieldAndTakesTheHeading)
+{
+    RDFieldDefinition& field = report.databaseField(u"Orders.Amount");
+    RDFieldObject& object = show(field);
+    auto& heading = section.make<RDFieldHeadingObject>();
+    heading.setHeadedFieldName(object.getName());
+    section.make<RDFieldHeadingObject>(); // of no field
+    report.fields().removeField(field);
+    ASSERT_EQ(section.objects.size(), 1U);
+    EXPECT_TRUE(section.objects[0]->isFieldHeadingObject());
+
+    // An object without a name has no heading.
+    RDFieldDefinition& city = report.databaseField(u"Orders.City 2");
+    show(city).internalSetName({});
+    report.fields().removeField(city);
+    EXPECT_EQ(section.objects.size(), 1U);
+}
+
+TEST_F(FieldObject, formatFollowsTheType)
+{
+    struct {
+        RDValueType type;
+        bool keeps;
+    } const cases[] = {{RDValueType::currency, true}, {RDValueType::string, false}};
+    for (const auto& [type, keeps] : cases) {
+        RDFormulaFieldDefinition& formula = report.formula(u"f", u"1.5");
+        RDFieldObject& object = show(formula);
+        ASSERT_EQ(formula.getValueType(), RDValueType::number);
+        RDFieldFormat format = *object.getFieldFormat();
+        format.common.change().useSystemDefaults = false;
+        format.number.change().suppressIfZero = true;
+        EXPECT_TRUE(object.setFieldFormat(format).succeeded());
+        report.hints.clear();
+        formula.setFormulaText(type == RDValueType::currency ? u"$1.5" : u"\"text\"", FLSyntax::vortane);
+        EXPECT_TRUE(formula.check().succeeded());
+        ASSERT_EQ(formula.getValueType(), type);
+        EXPECT_EQ(object.getFieldFormat()->currency->suppressIfZero, keeps);
+        EXPECT_EQ(object.getFieldFormat()->common->useSystemDefaults, !keeps);
+        EXPECT_THAT(report.hints, testing::Contains(RDChange::objectChanged));
+        report.fields().removeField(formula);
+    }
+}
+
+// The percent sign comes with the field. All else is the user's, in the file and in the open report.
+TEST_F(FieldObject, percentageKeepsItsFormat)
+{
+    TestAreaPair whole(RDAreaPairKind::report);
+    RDSummarySettings settings {
+        .group = &whole, .field = &report.databaseField(u"Orders.Amount"), .isPercentage = true};
+    RDFieldObject& object = show(*report.fields().getOrCreateSummaryField(settings).take());
+    object.applyPercentageFormat(true);
+    RDFieldFormat format = *object.getFieldFormat();
+    format.number.change().setDecimalPlaces(5);
+    format.number.setConditionFormula(&report.condition(6, 24, u"3"), 6);
+    EXPECT_TRUE(object.setFieldFormat(format).succeeded());
+    KTString design = object.dump();
+
+    std::unique_ptr<RDReportObject> loaded = saveAndLoad(report, object);
+    ASSERT_TRUE(loaded);
+    EXPECT_EQ(object.dump().toUtf8(), design.toUtf8());
+    EXPECT_EQ(loaded->dump().toUtf8(), design.toUtf8());
+    EXPECT_EQ(loaded->getFieldFormat()->number->currencySymbol, u"%");
+
+    object.applyPercentageFormat(false);
+    EXPECT_NE(object.getFieldFormat()->number->currencySymbol, u"%");
+}
+
+TEST_F(FieldObject, highlightingMayBeGivenItsOwnList)
+{
+    RDFieldObject& object = show(report.databaseField(u"Orders.Amount"));
+    std::unique_ptr<HighlightingItem> items[] = {above(500), above(900)};
+    EXPECT_TRUE(object.setHighlightingItems(items).succeeded());
+    EXPECT_TRUE(object.setHighlightingItems(object.getHighlightingItems()).succeeded());
+    ASSERT_EQ(object.getHighlightingItems().size(), 2U);
+    KTString first = object.getHighlightingItems()[0]->getConditionText();
+    EXPECT_FALSE(object.swapHighlightingItems(0, 2));
+    EXPECT_TRUE(object.swapHighlightingItems(0, 1));
+    EXPECT_EQ(object.getHighlightingItems()[1]->getConditionText(), first);
+
+    // Numbers can't be compared with a text.
+    EXPECT_TRUE(object.setFieldDefinition(&report.databaseField(u"Orders.City 2")).succeeded());
+    EXPECT_TRUE(object.getHighlightingItems().empty());
+}
+
+// The formula is used by the summary alone, and the summary by the object alone.
+TEST_F(FieldObject, changesToTheFieldThatItsOwnIsBuiltOn)
+{
+    RDFormulaFieldDefinition& formula = report.formula(u"f", u"{Orders.Amount}");
+    TestAreaPair whole(RDAreaPairKind::report);
+    RDFieldObject& object = show(*report.fields().getOrCreateSummaryField({.group = &whole, .field = &formula}).take());
+    EXPECT_TRUE(object.setFieldDefinition(&formula).succeeded());
+    EXPECT_EQ(object.getFieldDefinition(), &formula);
+    EXPECT_TRUE(report.fields().getFields(RDFieldKind::summary).empty());
+    EXPECT_TRUE(object.setFieldDefinition(&formula).succeeded());
+    EXPECT_EQ(formula.getUseCount(), 1U);
+}

@@ -1,0 +1,184 @@
+#include "messages/ktlib.h"
+#include "reportdef/TestSection.h"
+#include "reportdef/reportobj/RDDrawingObject.h"
+#include "reportdef/reportobj/RDFieldObject.h"
+#include "reportdef/reportobj/RDGraphicObject.h"
+#include "reportdef/reportobj/RDObjectArranger.h"
+#include "reportdef/reportobj/RDTextObject.h"
+
+class Guideline : public testing::Test {
+protected:
+    Guideline()
+    {
+        report.ruler = &across;
+        section.ruler = &down;
+        report.database.add(u"Orders", u"Amount", RDValueType::number, 8);
+    }
+
+    RDReportObject& makeField(TwipRect rect)
+    {
+        LogicalFont* font = report.fonts.findFont(KTFontDesc());
+        auto& object = section.make<RDFieldObject>(report.databaseField(u"Orders.Amount"), font, 0U);
+        object.setRect(rect);
+        return object;
+    }
+    static std::vector<Twips> getPositions(const RDRulerDefinition& ruler)
+    {
+        std::vector<Twips> positions;
+        for (const auto& guideline : ruler.getGuidelines())
+            positions.push_back(guideline->position);
+        return positions;
+    }
+
+    TestReport report;
+    TestAreaPair details {RDAreaPairKind::detail};
+    TestSection section {report, details};
+    RDHorizontalRulerDefinition across {report};
+    RDVerticalRulerDefinition down {section};
+};
+
+TEST_F(Guideline, isFoundByPosition)
+{
+    for (Twips position : {300, -10, 100, 0, 200})
+        down.newGuideline(position);
+    EXPECT_EQ(down.getFirstGuideline()->position, -10);
+    EXPECT_EQ(down.getLastGuideline()->position, 300);
+    EXPECT_EQ(down.getGuidelineBefore(100)->position, 0);
+    EXPECT_EQ(down.getGuidelineBefore(0), nullptr);
+    EXPECT_EQ(down.getGuidelineAfter(200)->position, 300);
+    EXPECT_EQ(down.getNthGuideline(3)->position, 200);
+    EXPECT_EQ(&down.getOrAddGuidelineAt(200), down.getNthGuideline(3));
+}
+
+TEST_F(Guideline, carriesObjectsByTheirBaselines)
+{
+    RDGuideline& line = down.newGuideline(1000);
+    RDReportObject& field = makeField({0, 0, 500, 300});
+    Twips baseline = field.getBaselineOrHeight();
+    ASSERT_TRUE(line.attachObject(field, false));
+    EXPECT_EQ(field.getPosition().y, 1000 - baseline);
+    ASSERT_EQ(line.getConnections().size(), 1U);
+    EXPECT_EQ(line.getConnections()[0]->verticalEdge, RDVerticalEdge::baseline);
+    EXPECT_EQ(field.getBaselineGuideline(), &line);
+    EXPECT_EQ(line.getSpaceAbove(), baseline);
+    EXPECT_EQ(line.getSpaceBelow(), 300 - baseline);
+
+    // What lies on the line and below moves with it, and the section shrinks again.
+    RDGuideline& next = down.newGuideline(1400);
+    section.height = 2000;
+    line.setDistanceFromPrevious(1100);
+    EXPECT_EQ(field.getPosition().y, 1100 - baseline);
+    EXPECT_EQ(next.position, 1500);
+    line.setDistanceFromPrevious(1000);
+    EXPECT_EQ(getPositions(down), (std::vector<Twips> {1000, 1400}));
+    EXPECT_EQ(section.height, 1900);
+
+    auto& box = section.make<RDBoxObject>(RDDrawingObject::Shape {.end = {9, 9}}, 0U, false, true);
+    EXPECT_FALSE(line.attachObject(box, true));
+
+    // Either side may go first.
+    down.removeGuideline(line);
+    EXPECT_TRUE(field.getConnections().empty());
+    ASSERT_TRUE(next.attachObject(field, false));
+    report.deleteReportObject(field);
+    EXPECT_TRUE(next.getConnections().empty());
+}
+
+TEST_F(Guideline, keepsRoomForALine)
+{
+    RDGuideline& line = down.newGuideline(50);
+    Twips minimum = line.getMinimumDistance();
+    EXPECT_TRUE(line.adjustSpacing(0, 0));
+    EXPECT_EQ(line.position, minimum);
+    EXPECT_FALSE(line.adjustSpacing(0, 0));
+    static_cast<RDHorizontalGuideline&>(line).fixedSpaceAbove = 400;
+    EXPECT_TRUE(line.adjustSpacing({}, {}));
+    EXPECT_EQ(line.position, 400);
+    EXPECT_EQ(down.insertGuidelineAt().position, 400 + minimum);
+    EXPECT_EQ(down.insertGuidelineAt(0).position, line.getDefaultSpaceAbove());
+}
+
+TEST_F(Guideline, comesBackWithItsObjects)
+{
+    RDReportObject& field = makeField({100, 0, 500, 300});
+    RDGuideline& line = down.newGuideline(1000);
+    line.attachObject(field, false);
+    static_cast<RDHorizontalGuideline&>(line).fixedSpaceBelow = 70;
+    down.newGuideline(1200);
+    ASSERT_TRUE(field.attachIfAligned(across.newGuideline(300))); // its centre
+    for (RDRulerDefinition* ruler :
+        {static_cast<RDRulerDefinition*>(&down), static_cast<RDRulerDefinition*>(&across)}) {
+        TestArchive archive(report);
+        ASSERT_TRUE(ruler->store(archive.toWrite()).succeeded());
+        std::vector<Twips> positions = getPositions(*ruler);
+        std::vector<std::byte> content = archive.getContent();
+        ASSERT_TRUE(ruler->load(archive.toRead()).succeeded());
+        EXPECT_EQ(getPositions(*ruler), positions);
+        ASSERT_EQ(ruler->getGuidelines()[0]->getConnections().size(), 1U);
+        EXPECT_EQ(&ruler->getGuidelines()[0]->getConnections()[0]->object, &field);
+        EXPECT_EQ(field.getConnections().size(), 2U);
+        loadDamaged(report, content, [&](KTRecordArchive& damaged) { (void)ruler->load(damaged); });
+        TestArchive intact(report, content);
+        ASSERT_TRUE(ruler->load(intact.archive).succeeded());
+    }
+    EXPECT_EQ(static_cast<RDHorizontalGuideline&>(*down.getGuidelines()[0]).fixedSpaceBelow, 70);
+}
+
+TEST_F(Guideline, arrangesColumns)
+{
+    struct {
+        std::size_t characters; // of each text
+        RDArrangement arrangement;
+        std::vector<Twips> lefts;
+        Twips width;
+    } const cases[] = {
+        {10, RDArrangement::asTheyAre, {2550, 4170, 5790}, 1500}, // grows by a half at most
+        {40, RDArrangement::asTheyAre, {60, 3380, 6700}, 3200}, // shrinks into the page
+        {10, RDArrangement::left, {60, 1680, 3300}, 1500},
+        {10, RDArrangement::right, {5100, 6720, 8340}, 1500},
+    };
+    section.width = 10080;
+    RDFontColour font(report.fonts.findFont(KTFontDesc()));
+    for (const auto& [characters, arrangement, lefts, width] : cases) {
+        section.objects.clear();
+        RDGuideline& row = down.newGuideline(1000);
+        for (Twips left : {0, 2000, 4000}) {
+            auto& text = section.make<RDTextObject>(KTString(std::u16string(characters, u'x')), font);
+            text.setRect({left, 0, left + 1000, 240});
+            ASSERT_TRUE(row.attachObject(text, false));
+        }
+        // A line across the columns is stretched.
+        auto& line = section.make<RDLineObject>(RDDrawingObject::Shape {.start = {100, 5}, .end = {4900, 5}});
+        ASSERT_TRUE(arrangeObjects(report, RDArrangement::left, RDArrangement::right, arrangement));
+        for (std::size_t i = 0; i < lefts.size(); ++i) {
+            EXPECT_EQ(section.objects[i]->getPosition().x, lefts[i]);
+            EXPECT_EQ(section.objects[i]->getWidth(), width);
+            EXPECT_EQ(section.objects[i]->getConnections().size(), 2U); // row and column
+        }
+        EXPECT_EQ(line.getPosition().x, lefts[0] - 60);
+        EXPECT_EQ(line.endPoint.x, lefts[2] + width + 60);
+        EXPECT_EQ(line.getWidth(), line.endPoint.x - line.getPosition().x);
+        section.objects.clear();
+        down.removeGuideline(row);
+    }
+    EXPECT_FALSE(arrangeObjects(report, RDArrangement::left, RDArrangement::right, RDArrangement::left));
+}
+
+TEST_F(Guideline, leavesPicturesWithoutAColumnTheirWidth)
+{
+    report.database.add(u"Orders", u"Photo", RDValueType::blob, 0);
+    TestAreaPair page {RDAreaPairKind::page};
+    TestSection header(report, page);
+    RDVerticalRulerDefinition headerRuler(header);
+    header.ruler = &headerRuler;
+    ASSERT_TRUE(down.newGuideline(1000).attachObject(makeField({0, 0, 1000, 240}), false));
+    RDGuideline& row = headerRuler.newGuideline(0);
+    for (Twips left : {0, 5000}) {
+        auto& picture = header.make<RDBlobFieldObject>(report.databaseField(u"Orders.Photo"));
+        picture.setRect({left, 0, left + 700, 300});
+        ASSERT_TRUE(picture.attachIfAligned(row));
+    }
+    ASSERT_TRUE(arrangeObjects(report, RDArrangement::left, RDArrangement::left, RDArrangement::left));
+    EXPECT_EQ(header.objects[0]->getWidth(), section.objects[0]->getWidth());
+    EXPECT_EQ(header.objects[1]->getWidth(), 700);
+}

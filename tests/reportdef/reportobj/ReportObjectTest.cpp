@@ -1,0 +1,235 @@
+#include "reportdef/TestSection.h"
+#include "reportdef/report/RDObjectPath.h"
+#include "reportdef/reportobj/RDGuideline.h"
+
+// An object with nothing but what all of them have.
+class PlainObject final : public RDReportObject {
+public:
+    using RDReportObject::RDReportObject;
+
+    const KTRecordLayout& getLayout() const override
+    {
+        static constexpr KTRecordField fields[] = {baseRecord<PlainObject, RDReportObject>("object")};
+        static constexpr KTRecordField parts[] = {componentsField()};
+        static constexpr KTRecordLayout layout {
+            .type = 9001, .version = 0x0700, .level = 1, .fields = fields, .parts = parts, .end = 9002};
+        return layout;
+    }
+    const KTRecordLayout* getPageLayout() const override
+    {
+        static constexpr KTRecordField fields[] = {boundsField()};
+        static constexpr KTRecordLayout layout {.type = 9003, .version = 0x0550, .level = 2, .fields = fields};
+        return &layout;
+    }
+};
+
+class ReportObject : public testing::Test {
+protected:
+    ReportObject()
+    {
+        registerReportObjectMaker(9001, [] { return std::unique_ptr<RDReportObject>(new PlainObject()); });
+    }
+
+    TestReport report;
+    TestAreaPair details {RDAreaPairKind::detail};
+    TestSection section {report, details};
+};
+
+TEST_F(ReportObject, comesBackFromItsRecords)
+{
+    PlainObject& object = section.make<PlainObject>();
+    object.setRect({100, 200, 400, 900});
+    object.setName(u"Mark");
+    object.getXmlTag().name = u"mark";
+    object.getXmlTag().isNamed = true;
+    RDReportObjectFormat format;
+    format.change().toolTipText = u"Here";
+    format.setConditionFormula(&report.condition(52, 22, u"{Orders.Amount} > 5"), 52);
+    EXPECT_TRUE(object.setObjectFormat(format).succeeded());
+    RDAdornmentType border;
+    border.change().leftLineStyle = vxLSDoubleLine;
+    EXPECT_TRUE(object.setAdornment(border).succeeded());
+    EXPECT_TRUE(object.setHyperlinkType(vxHyperlinkReportObject).succeeded());
+    object.getHyperlinkInfo()->setText(RDHyperlinkInfo::bookmark, u"Total");
+
+    std::unique_ptr<RDReportObject> loaded = saveAndLoad(report, object);
+    ASSERT_TRUE(loaded);
+    EXPECT_EQ(loaded->dump().toUtf8(), object.dump().toUtf8());
+    EXPECT_TRUE(report.hyperlinkObjects.contains(loaded.get()));
+    RDReportObject* address = loaded.get();
+    loaded.reset();
+    EXPECT_FALSE(report.hyperlinkObjects.contains(address));
+
+    TestArchive archive(report);
+    ASSERT_TRUE(object.store(archive.toWrite()).succeeded());
+    loadDamaged(report, archive.getContent(),
+        [&](KTRecordArchive& damaged) { (void)loadReportObject(damaged, section).succeeded(); });
+}
+
+TEST_F(ReportObject, correctsWhatFilesMayHold)
+{
+    PlainObject& object = section.make<PlainObject>();
+    object.setSize({INT32_MIN, -300});
+    object.setPosition({-20, 35});
+    std::unique_ptr<RDReportObject> loaded = saveAndLoad(report, object);
+    ASSERT_TRUE(loaded);
+    EXPECT_EQ(loaded->getSize(), (TwipSize {INT32_MAX, 300}));
+    EXPECT_EQ(loaded->getPosition(), (TwipPoint {0, 35}));
+}
+
+TEST_F(ReportObject, withoutPlaceHasNothingAround)
+{
+    PlainObject object;
+    EXPECT_EQ(object.getPosition(), TwipPoint());
+    EXPECT_EQ(object.getReport(), nullptr);
+    EXPECT_EQ(object.getDocument(), nullptr);
+    EXPECT_FALSE(object.isSuppressibleByFormula());
+    EXPECT_TRUE(object.assignDefaultXmlTag().failed());
+}
+
+// While the host handles the section's format event, everything it sets is for this run alone.
+TEST_F(ReportObject, designStaysWhileItIsFormatted)
+{
+    PlainObject& object = section.make<PlainObject>();
+    object.setRect({100, 200, 400, 900});
+    EXPECT_TRUE(object.setHyperlinkType(vxHyperlinkDrilldown).succeeded());
+    object.getHyperlinkInfo()->setText(RDHyperlinkInfo::bookmark, u"Total");
+    KTString design = object.dump();
+
+    section.formatting = true;
+    object.setLeft(500);
+    EXPECT_EQ(object.getPosition(), (TwipPoint {500, 200}));
+    object.setHeight(50);
+    EXPECT_EQ(object.getSize(), (TwipSize {300, 50}));
+    object.setWidth(-1); // reads as not set
+    EXPECT_EQ(object.getWidth(), 300);
+    RDReportObjectFormat format;
+    format.change().visible = false;
+    EXPECT_TRUE(object.setObjectFormat(format).succeeded());
+    object.setConditionFormula(41, &report.condition(41, 5, u"1"));
+    EXPECT_TRUE(object.getConditionFormula(41));
+    EXPECT_TRUE(object.setHyperlinkType(vxHyperlinkWebsite).succeeded());
+    EXPECT_FALSE(object.getObjectFormat()->visible);
+    EXPECT_TRUE(object.hasRuntimeState());
+    EXPECT_EQ(object.dump().toUtf8(), design.toUtf8());
+    std::unique_ptr<RDReportObject> loaded = saveAndLoad(report, object);
+    ASSERT_TRUE(loaded);
+    EXPECT_EQ(loaded->dump().toUtf8(), design.toUtf8());
+
+    object.endFormatting();
+    section.formatting = false;
+    EXPECT_FALSE(object.hasRuntimeState());
+    EXPECT_TRUE(object.getObjectFormat()->visible);
+    EXPECT_EQ(object.getRect(), (TwipRect {100, 200, 400, 900}));
+    EXPECT_EQ(object.getHyperlinkInfo()->getText(RDHyperlinkInfo::bookmark), u"Total");
+}
+
+TEST_F(ReportObject, findsTheHyperlinkTypeThatOldFilesDontTell)
+{
+    struct {
+        const char16_t* text;
+        VXHyperlinkType type;
+    } const cases[] = {
+        {u"http://example.org", vxHyperlinkWebsite},
+        {u"mailto:a@example.org", vxHyperlinkEmail},
+        {u"https://example.org", vxHyperlinkHtml},
+        {u"help.html", vxHyperlinkHtml},
+        {u"", vxHyperlinkUndefined},
+    };
+    for (const auto& [text, type] : cases) {
+        PlainObject object(&section);
+        EXPECT_TRUE(object.setHyperlinkText(text, false));
+        object.upgradeHyperlinkType();
+        EXPECT_EQ(object.getHyperlinkType(), type) << KTString(text).toUtf8();
+        EXPECT_EQ(report.hyperlinkObjects.contains(&object), type != vxHyperlinkUndefined);
+        EXPECT_TRUE(object.setHyperlinkType(vxHyperlinkUndefined).succeeded());
+    }
+    EXPECT_TRUE(report.hyperlinkObjects.empty()); // whatever type they had in the end
+}
+
+TEST_F(ReportObject, hyperlinkTextsMayBeFormulas)
+{
+    report.database.add(u"Orders", u"City", RDValueType::string, 60);
+    std::size_t formulas = report.fields().getFields(RDFieldKind::formula).size();
+    {
+        PlainObject object(&section);
+        EXPECT_TRUE(object.setHyperlinkType(vxHyperlinkReportObject).succeeded());
+        RDHyperlinkInfo& link = *object.getHyperlinkInfo();
+        link.setText(RDHyperlinkInfo::bookmark, u"{Orders.City}");
+        EXPECT_TRUE(link.getFormula(RDHyperlinkInfo::bookmark));
+        link.setText(RDHyperlinkInfo::bookmark, u"{Orders.City} & \"x\"");
+        EXPECT_EQ(report.fields().getFields(RDFieldKind::formula).size(), formulas + 1);
+        link.setText(RDHyperlinkInfo::bookmark, u"{ is no formula");
+        EXPECT_FALSE(link.getFormula(RDHyperlinkInfo::bookmark));
+        link.setText(RDHyperlinkInfo::dataContext, u"{Orders.City}");
+        link.setText(RDHyperlinkInfo::reportURI, u"plain");
+        EXPECT_FALSE(link.getFormula(RDHyperlinkInfo::reportURI));
+    }
+    EXPECT_EQ(report.fields().getFields(RDFieldKind::formula).size(), formulas);
+}
+
+// What sticks out above its section is cut off.
+TEST_F(ReportObject, boundsForPages)
+{
+    struct {
+        Twips top;
+        Twips height;
+        Twips storedTop;
+        Twips storedHeight;
+    } const cases[] = {{-100, 400, 0, 300}, {-100, 50, 0, 0}, {70, 400, 70, 400}};
+    for (const auto& [top, height, storedTop, storedHeight] : cases) {
+        PlainObject object(&section);
+        object.setRect({10, top, 210, top + height});
+        TestArchive archive(report);
+        ASSERT_TRUE(object.storeEarlierFormat(archive.toWrite()).succeeded());
+        KTRecordArchive& stored = archive.toRead();
+        std::uint16_t version = 0x0550;
+        std::uint32_t length = 0;
+        TwipPoint position;
+        TwipSize size;
+        ASSERT_TRUE(stored.loadNextRecordHeader(9003, version, 101, length).succeeded());
+        ASSERT_TRUE(stored.loadCompressed(position.x).succeeded() && stored.loadCompressed(position.y).succeeded());
+        ASSERT_TRUE(stored.load(size).succeeded());
+        EXPECT_EQ(position, (TwipPoint {10, storedTop}));
+        EXPECT_EQ(size, (TwipSize {200, storedHeight}));
+    }
+}
+
+TEST_F(ReportObject, isFoundByItsPlace)
+{
+    TestSection other(report, details);
+    other.make<PlainObject>();
+    PlainObject& object = other.make<PlainObject>();
+    RDObjectPath path = getObjectLocation(report, object);
+    EXPECT_EQ(path, (RDObjectPath {.section = 1, .object = 1}));
+    EXPECT_EQ(getObjectAtLocation(report, path), &object);
+    path.object = 2;
+    EXPECT_EQ(getObjectAtLocation(report, path), nullptr);
+    path.section = 2;
+    EXPECT_EQ(getObjectAtLocation(report, path), nullptr);
+    path = {.section = 1, .object = 1, .flag = 1}; // in a grid, which it isn't
+    EXPECT_EQ(getObjectAtLocation(report, path), nullptr);
+}
+
+TEST_F(ReportObject, liesOnGuidelines)
+{
+    struct {
+        Twips position;
+        std::optional<RDHorizontalEdge> edge;
+    } const cases[] = {
+        {0, RDHorizontalEdge::left}, {101, RDHorizontalEdge::right}, {50, RDHorizontalEdge::centre}, {51, {}}};
+    RDHorizontalRulerDefinition ruler(report);
+    for (const auto& [position, edge] : cases) {
+        RDVerticalGuideline guideline(ruler);
+        guideline.position = position;
+        PlainObject object(&section);
+        object.setSize({101, 200});
+        EXPECT_EQ(object.attachIfAligned(guideline), edge.has_value()) << position;
+        ASSERT_EQ(object.getConnections().size(), edge ? 1U : 0U);
+        if (edge)
+            EXPECT_EQ(object.getConnections()[0]->horizontalEdge, *edge);
+        EXPECT_EQ(object.detachFrom(guideline), edge.has_value());
+        EXPECT_TRUE(guideline.getConnections().empty());
+        (void)object.attachIfAligned(guideline); // which lets go of the object when that is destroyed first
+    }
+}
