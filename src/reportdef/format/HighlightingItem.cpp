@@ -85,7 +85,10 @@ KTString HighlightingItem::getTestedText() const
 {
     if (tested == Tested::gridValue)
         return u"GridRowColumnValue (" + textToFormulaText(gridValueName).string() + u")";
-    return tested == Tested::otherField ? field->getFormulaForm() : KTString(u"CurrentFieldValue");
+    if (tested == Tested::ownField)
+        return u"CurrentFieldValue";
+    KTString other = field->getFormulaForm();
+    return u"not isNull(" + other.string() + u") and " + other.string();
 }
 
 KTString HighlightingItem::getConditionText() const
@@ -101,10 +104,8 @@ KTString HighlightingItem::getConditionText() const
     else if (compareOperator == HighlightingOperator::between || compareOperator == HighlightingOperator::notBetween)
         text += u" in " + value1.getFormulaText().string() + u" to " + value2.getFormulaText().string();
     if (compareOperator == HighlightingOperator::notBetween)
-        text = u"not(" + text.string() + u")";
-    // A field without a value is never highlighted, whatever the comparison.
-    return tested == Tested::otherField ? u"not isNull(" + field->getFormulaForm().string() + u") and " + text.string()
-                                        : text;
+        text = u"not(" + text.string() + u")"; // true also for another field without a value
+    return text;
 }
 
 void appendHighlightingClause(KTString& chain, const HighlightingItem& item, const KTString& result)

@@ -123,6 +123,9 @@ RDSectionOptions::RDSectionOptions(RDAreaPairKind kind, bool isHeader, bool isSe
 RDSectionOptions::RDSectionOptions(const RDSectionOptions& other)
     : RDConditionalFormat(other, record)
 {
+    // The number is given to one area alone; its formula goes along. Assigning keeps both.
+    if (get().areaNumber != 0)
+        change().areaNumber = 0;
 }
 
 RDSectionOptions& RDSectionOptions::operator=(const RDSectionOptions& other)
@@ -187,6 +190,7 @@ RDMergedSectionOptions::RDMergedSectionOptions(const RDSectionOptions& area, con
     : RDSectionOptions(area)
 {
     Options& values = change();
+    values.areaNumber = area->areaNumber;
     values.visible = section->visible;
     values.suppressIfBlank = section->suppressIfBlank;
     values.keepTogether = section->keepTogether;

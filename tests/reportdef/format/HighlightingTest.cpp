@@ -95,7 +95,7 @@ TEST_F(Highlighting, itemsAsConditions)
         {between, u"CurrentFieldValue in 10.00 to 20.50",
             u"not isNull({Orders.City}) and {Orders.City} in 10.00 to 20.50"},
         {notBetween, u"not(CurrentFieldValue in 10.00 to 20.50)",
-            u"not isNull({Orders.City}) and not({Orders.City} in 10.00 to 20.50)"},
+            u"not(not isNull({Orders.City}) and {Orders.City} in 10.00 to 20.50)"},
         {HighlightingOperator {99}, u"CurrentFieldValue", u"not isNull({Orders.City}) and {Orders.City}"},
     };
     for (const auto& [comparison, ownField, otherField] : cases) {
@@ -116,7 +116,7 @@ TEST_F(Highlighting, itemsAsConditions)
     EXPECT_EQ(colourToFormulaText(0x04000000), u"NoColor");
 }
 
-// 5, 10, 15, 20.5 and 25 against 10 and 20.5; then a field without a value, which nothing matches.
+// 5, 10, 15, 20.5 and 25 against 10 and 20.5; then a field without a value, which only "not between" matches.
 TEST_F(Highlighting, conditionsRunAsFormulas)
 {
     const struct {
@@ -130,7 +130,7 @@ TEST_F(Highlighting, conditionsRunAsFormulas)
         {greater, {false, false, true, true, true, false}},
         {greaterOrEqual, {false, true, true, true, true, false}},
         {between, {false, true, true, true, false, false}},
-        {notBetween, {true, false, false, false, true, false}},
+        {notBetween, {true, false, false, false, true, true}},
     };
     constexpr double values[] = {500, 1000, 1500, 2050, 2500};
     for (const auto& [comparison, matches] : cases) {

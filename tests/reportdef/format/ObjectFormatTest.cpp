@@ -237,8 +237,10 @@ TEST_F(SectionOptions, comeBackFromTheirRecord)
     for (std::uint32_t kind : {59, 60, 61, 62, 63, 64, 65, 66, 67, 68, 87, 94})
         EXPECT_EQ(loaded.getFormulas().get(kind), options.getFormulas().get(kind)) << kind;
 
-    // Copies have all of it, with formulas of their own.
+    // Copies have formulas of their own, and all but the area's number.
     RDSectionOptions copy = options;
+    EXPECT_EQ(copy->areaNumber, 0);
+    copy.change().areaNumber = options->areaNumber;
     EXPECT_EQ(copy.get(), options.get());
     EXPECT_NE(copy.getFormulas().get(94), nullptr);
     EXPECT_NE(copy.getFormulas().get(94), options.getFormulas().get(94));
