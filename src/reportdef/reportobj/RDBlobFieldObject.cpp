@@ -11,8 +11,8 @@
 #include "reportdef/report/RDRecordFields.h"
 #include "reportdef/report/RDReport.h"
 #include "reportdef/report/RDSection.h"
-#include "reportdef/reportobj/RDFieldObject.h"
 #include "reportdef/reportobj/RDGraphicObject.h"
+#include "reportdef/reportobj/RDObjectNames.h"
 
 #include <unordered_set>
 
@@ -54,7 +54,7 @@ RDBlobFieldObject::RDBlobFieldObject(RDSection& section, RDFieldDefinition& fiel
 
 RDBlobFieldObject::~RDBlobFieldObject() { m_field.set(nullptr); }
 
-KTString RDBlobFieldObject::getKindName() const { return u"Field"; }
+KTString RDBlobFieldObject::getKindName() const { return makeNameFromField(m_field.get()); }
 
 KTString RDBlobFieldObject::getToolTipText() const
 {

@@ -1,15 +1,14 @@
 #include "reportdef/reportobj/RDFieldObject.h"
 
 #include "ktlib/base/KTError.h"
-#include "ktlib/base/KTText.h"
 #include "messages/definition.h"
 #include "messages/ktlib.h"
-#include "platform/files/Settings.h"
 #include "reportdef/fieldmgr/RDFieldManager.h"
 #include "reportdef/fieldmgr/RDValueTypes.h"
 #include "reportdef/format/instances/RDDefaultFieldFormats.h"
 #include "reportdef/paragraphs/RDParagraphElement.h"
 #include "reportdef/report/RDSection.h"
+#include "reportdef/reportobj/RDObjectNames.h"
 #include "reportdef/reportobj/RDTextObject.h"
 
 #include <unordered_set>
@@ -47,23 +46,7 @@ RDFieldObject::RDFieldObject(RDSection& section, RDFieldDefinition& field, const
 
 RDFieldObject::~RDFieldObject() { followHighlighting(false); }
 
-// The name of the field from its first letter on: "CustomerName" for Customer.Name.
-KTString RDFieldObject::getKindName() const
-{
-    static const bool isAlwaysField = [] {
-        auto text = plat::readSetting(plat::SettingsRoot::machine, u"Objects", u"Use80BaseNamingConvention");
-        return text && StrToInt(*text) != 0;
-    }();
-    KTString name;
-    if (m_field && !isAlwaysField) {
-        KTString displayName = m_field->getDisplayName();
-        for (char16_t unit : displayName.view()) {
-            if (name.isEmpty() ? KTIsAlpha(unit) : KTIsAlphaDigit(unit))
-                name += unit;
-        }
-    }
-    return name.isEmpty() ? KTString(u"Field") : name;
-}
+KTString RDFieldObject::getKindName() const { return makeNameFromField(m_field.get()); }
 
 // --- The field
 

@@ -206,6 +206,20 @@ void RDSubreportObject::setConditionFormula(std::uint32_t kind, RDFormulaFieldDe
         RDReportObject::setConditionFormula(kind, formula);
 }
 
+KTCode RDSubreportObject::setConditionFormulaText(RDConditionFormulaType type, const KTString& text, FLSyntax syntax)
+{
+    const RDConditionFormulaRow* row = findConditionFormulaRow(type);
+    if (!row || (row->slotKind != onDemandKind && row->slotKind != tabTextKind))
+        return success;
+    RDReport* report = getReport();
+    if (!report)
+        return KTRStoreError(codes::notSupported);
+    RDFormulaFieldDefinition* present = getConditionFormula(row->slotKind);
+    setConditionFormula(
+        row->slotKind, TRY(giveConditionFormulaText(*row, present, text, syntax, report->getFieldManager())));
+    return success;
+}
+
 void RDSubreportObject::visitConditionFormulas(RDFieldVisit& visit) const
 {
     RDReportObject::visitConditionFormulas(visit);

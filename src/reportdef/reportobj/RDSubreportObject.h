@@ -1,6 +1,7 @@
 #pragma once
 
 #include "reportdef/fieldmgr/RDFieldUse.h"
+#include "reportdef/format/RDConditionFormulaTypes.h"
 #include "reportdef/format/RDFontColour.h"
 #include "reportdef/reportobj/RDReportObject.h"
 
@@ -56,6 +57,8 @@ public:
 
     RDFormulaFieldDefinition* getConditionFormula(std::uint32_t kind) override;
     void setConditionFormula(std::uint32_t kind, RDFormulaFieldDefinition*) override;
+    // The two that stand in no format, as hosts set them. Other types change nothing.
+    KTCode setConditionFormulaText(RDConditionFormulaType, const KTString& text, FLSyntax);
     void visitConditionFormulas(RDFieldVisit&) const override;
     KTString getToolTipText() const override;
     bool hasDataDependentContent() const override;

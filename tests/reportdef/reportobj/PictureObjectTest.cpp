@@ -56,6 +56,7 @@ protected:
 TEST_F(PictureObject, keepsThePicturesOfAColumn)
 {
     auto& object = section.make<RDBlobFieldObject>(report.databaseField(u"Staff.Photo"));
+    EXPECT_EQ(object.getName(), u"Photo1");
     object.setRect({100, 200, 2980, 3080});
     object.setNaturalSize({2880, 1440});
     auto data = std::make_shared<const std::vector<std::byte>>(5000, std::byte {7});

@@ -226,8 +226,8 @@ TEST_F(ReportObject, liesOnGuidelines)
         object.setSize({101, 200});
         EXPECT_EQ(object.attachIfAligned(guideline), edge.has_value()) << position;
         ASSERT_EQ(object.getConnections().size(), edge ? 1U : 0U);
-        if (edge)
-            EXPECT_EQ(object.getConnections()[0]->horizontalEdge, *edge);
+        for (const RDGuidelineConnection* connection : object.getConnections())
+            EXPECT_EQ(connection->horizontalEdge, edge);
         EXPECT_EQ(object.detachFrom(guideline), edge.has_value());
         EXPECT_TRUE(guideline.getConnections().empty());
         (void)object.attachIfAligned(guideline); // which lets go of the object when that is destroyed first

@@ -74,7 +74,9 @@ TEST_F(SubreportObject, comesBackFromItsRecords)
     object.isOnDemand = true;
     object.secondFlag = true;
     object.setConditionFormula(70, &report.condition(70, 22, u"true"));
-    object.setConditionFormula(86, &report.condition(86, 23, u"\"Tab\""));
+    EXPECT_TRUE(
+        object.setConditionFormulaText(RDConditionFormulaType {221}, u"\"Tab\"", FLSyntax::vortane).succeeded());
+    ASSERT_TRUE(object.getConditionFormula(86));
     EXPECT_EQ(object.getToolTipText(), u"On-Demand Subreport:Orders");
     TestArchive archive(report);
     ASSERT_TRUE(object.store(archive.toWrite()).succeeded());
