@@ -20,7 +20,10 @@ static bool isSame(const KTString& a, std::u16string_view b)
 template <typename T>
 T* PromptManager::find(std::u16string_view uri)
 {
-    auto found = std::ranges::find_if(objects<T>(), [&](const T& object) { return isSame(object.uri, uri); });
+    // Formulas ask what a parameter takes for every record, and the URI is nearly always the very same text.
+    auto found = std::ranges::find_if(objects<T>(), [&](const T& object) { return object.uri.view() == uri; });
+    if (found == objects<T>().end())
+        found = std::ranges::find_if(objects<T>(), [&](const T& object) { return isSame(object.uri, uri); });
     return found == objects<T>().end() ? nullptr : &*found;
 }
 

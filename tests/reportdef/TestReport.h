@@ -77,6 +77,15 @@ public:
     {
         return index < columns.size() ? KTResult<RDColumnPtr>(columns[index]) : KTCode(14598);
     }
+    bool refersByIndex() const override { return hasIndexes; }
+    KTResult<RDColumnPtr> loadColumn(KTRecordArchive& archive, RDValueType type, std::uint32_t size) override
+    {
+        std::uint32_t description = 0;
+        TRY(archive.load(description));
+        auto found = std::ranges::find_if(
+            columns, [=](const auto& column) { return column->type == type && column->size == size; });
+        return found == columns.end() ? KTResult<RDColumnPtr>(KTCode(14598)) : RDColumnPtr(*found);
+    }
     KTResult<std::vector<Table>> getTables() override
     {
         std::vector<Table> tables;
@@ -92,14 +101,22 @@ public:
         return expression;
     }
     KTResult<std::vector<RDDatabaseParameter>> getParameters() override { return parameters; }
-    KTResult<std::vector<RDDatabaseParameter>> getParametersOfTable(const KTString&) override { return parameters; }
+    KTResult<std::vector<RDDatabaseParameter>> getParametersOfTable(const KTString&) override
+    {
+        ++questions;
+        return parameters;
+    }
+    KTResult<std::vector<RDDatabaseParameter>> getParametersOfConnections() override { return connectionParameters; }
     std::vector<std::unique_ptr<RDPromptingVarFieldDefinition>> takeParameterFields() override { return {}; }
     void parameterTypeWillChange(RDPromptingVarFieldDefinition&) override { }
     void dropParameterField(RDPromptingVarFieldDefinition&) override { }
 
     std::vector<std::shared_ptr<TestColumn>> columns;
+    bool hasIndexes = true; // else a column is described by its type and size
     Expression expression {RDValueType::number, 8};
     std::vector<RDDatabaseParameter> parameters;
+    std::vector<RDDatabaseParameter> connectionParameters;
+    int questions = 0; // for the parameters of a table
 };
 
 // The values of one record, by field. Fields without one are null; formulas are evaluated.

@@ -95,6 +95,7 @@ public:
         std::uint64_t position = m_file->getPosition();
         return position < m_end ? static_cast<std::uint32_t>(std::min<std::uint64_t>(m_end - position, UINT32_MAX)) : 0;
     }
+    std::uint16_t getRecordVersion() const { return m_open.empty() ? m_version : m_open.back().version; } // likewise
     KTCode skipRestOfRecord(); // goes to the end of the innermost open record and closes it
     // The same for the open record of that length, and for what was left open inside it.
     KTCode skipRestOfRecord(std::uint32_t consumed, std::uint32_t length);

@@ -156,7 +156,15 @@ void DSFieldManagerInterface::orderLikeManager()
 
 void DSFieldManagerInterface::addHeldSummaryField(RDSummaryFieldDefinition& summary)
 {
-    m_heldSummaryFields.emplace_back(&summary);
+    m_heldSummaryFields.emplace_back(*this, &summary);
+}
+
+// They go with their group.
+void DSFieldManagerInterface::dependeeChanged(KTObject& sender, std::uint16_t code, void* data)
+{
+    RDFieldManagerInterface::dependeeChanged(sender, code, data);
+    if (code == RDFieldDefinition::goingAway)
+        std::erase_if(m_heldSummaryFields, [&](const auto& held) { return held.getField() == &sender; });
 }
 
 void DSFieldManagerInterface::releaseHeldSummaryFields()

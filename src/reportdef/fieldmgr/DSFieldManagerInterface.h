@@ -32,6 +32,8 @@ public:
 
     std::vector<RDDatabaseFieldDefinition*> getMemoAndBlobFields() const; // that the report needs
 
+    void dependeeChanged(KTObject& sender, std::uint16_t code, void* data) override;
+
 private:
     static std::vector<RDFieldDefinition*> findWhatItIsBuiltOn(RDFieldDefinition&, With);
     void addGroupingField(RDFieldDefinition*);

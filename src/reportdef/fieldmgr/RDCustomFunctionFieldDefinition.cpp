@@ -23,7 +23,7 @@ const FLCustomFunctionPrototype* RDCustomFunctionFieldDefinition::getPrototype()
 
 void RDCustomFunctionFieldDefinition::setCompiled(FLCompiledFormula compiled)
 {
-    m_prototype = compiled.prototype;
+    m_prototype = clonePrototype(compiled.prototype.get()); // the trees use other functions
     matchArguments(); // before others hear of the function
     RDFormulaFieldDefinitionBase::setCompiled(std::move(compiled));
 }

@@ -65,7 +65,7 @@ private:
     template <auto member, const KTRecordKind& kind = storedKind<KTMemberType<member>, KTMemberType<member>>>
     static constexpr KTRecordField ofInfo(const char* name);
 
-    std::shared_ptr<const FLCustomFunctionPrototype> m_prototype; // of the last compile
+    std::unique_ptr<const FLCustomFunctionPrototype> m_prototype; // of the last compile
     RDCustomFunctionInfo m_info;
     std::vector<RDCustomFunctionArgumentInfo> m_arguments;
 };

@@ -90,9 +90,13 @@ KTCode RDDatabaseFieldDefinition::loadColumn(KTRecordArchive& archive)
     RDColumnSource* source = getColumnSource(*this);
     if (!source)
         return KTRStoreError(codes::notSupported);
-    std::uint32_t index = 0;
-    TRY(archive.load(index));
-    m_column = TRY(source->getColumn(index));
+    if (source->refersByIndex()) {
+        std::uint32_t index = 0;
+        TRY(archive.load(index));
+        m_column = TRY(source->getColumn(index));
+    } else {
+        m_column = TRY(source->loadColumn(archive, getValueType(), getValueSize()));
+    }
     m_tableName = m_column->getTableName();
     m_isConstant = m_column->isConstant();
     return success;

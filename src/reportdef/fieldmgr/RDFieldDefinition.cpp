@@ -33,24 +33,6 @@ KTDoc* RDFieldDefinition::getDocument() const
 
 Ref<KTProxy> RDFieldDefinition::createProxy() { return makeProxy(*this); }
 
-// While it lives the field stays, even when the manager removes it.
-class RDFieldDefinition::Guard {
-public:
-    explicit Guard(RDFieldDefinition& field)
-        : m_field(field)
-    {
-        ++field.m_guards;
-    }
-    ~Guard()
-    {
-        if (--m_field.m_guards == 0)
-            std::unique_ptr<RDFieldDefinition> remains = std::move(m_field.m_remains);
-    }
-
-private:
-    RDFieldDefinition& m_field;
-};
-
 // --- Value
 
 void RDFieldDefinition::setValueType(RDValueType type, std::uint32_t size)
@@ -107,6 +89,13 @@ KTString RDFieldDefinition::getTypedDescription(RDValueType& type) const
     return getFormulaName();
 }
 
+// A name with the character of its kind stands for the name: nobody wants "@Total" above a column.
+KTString RDFieldDefinition::getHeadingText() const
+{
+    bool isDefault = m_heading.isEmpty() || (!isDatabaseField() && m_heading == getLookupName());
+    return isDefault ? getDefaultHeading() : m_heading;
+}
+
 void RDFieldDefinition::setHeadingText(const KTString& text)
 {
     m_heading = text == getDefaultHeading() ? KTString() : text;
@@ -117,7 +106,7 @@ void RDFieldDefinition::setHeadingText(const KTString& text)
 void RDFieldDefinition::sendUseChange(bool isUsed)
 {
     RDReport* report = getReport();
-    if (report && !m_isRemoved && reportsUseChanges())
+    if (report && !m_isRemoved && !m_manager->isClosing() && reportsUseChanges())
         report->sendChangeHint(isUsed ? RDChange::fieldUsed : RDChange::fieldUnused, {.field = this});
 }
 

@@ -106,7 +106,7 @@ public:
     virtual KTString getTypedDescription(RDValueType&) const; // for lists to choose from
 
     // The caption above a column. A default one follows the field's name.
-    KTString getHeadingText() const { return m_heading.isEmpty() ? getDefaultHeading() : m_heading; }
+    KTString getHeadingText() const;
     void setHeadingText(const KTString&);
     virtual KTString getDefaultHeading() const { return getLookupName(); }
 
@@ -146,6 +146,26 @@ public:
     std::uint32_t displayWidth = 0; // in characters, where known
 
 protected:
+    // While it lives the field stays, even when the manager removes it.
+    class Guard {
+    public:
+        explicit Guard(RDFieldDefinition& field)
+            : m_field(field)
+        {
+            ++field.m_guards;
+        }
+        Guard(const Guard&) = delete;
+        Guard& operator=(const Guard&) = delete;
+        ~Guard()
+        {
+            if (--m_field.m_guards == 0)
+                std::unique_ptr<RDFieldDefinition> remains = std::move(m_field.m_remains);
+        }
+
+    private:
+        RDFieldDefinition& m_field;
+    };
+
     // The five values that every record for pages begins with.
     static constexpr KTRecordField pageValues()
     {
@@ -169,7 +189,6 @@ protected:
 
 private:
     friend class RDFieldManager;
-    class Guard;
     static const KTRecordKind pageValuesKind;
 
     // Tells the dependents while the field is whole, then destroys it; when it is being counted, as soon as that is

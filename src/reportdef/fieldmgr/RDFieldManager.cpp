@@ -34,6 +34,7 @@ RDFieldManager::RDFieldManager(RDReport* report)
 
 RDFieldManager::~RDFieldManager()
 {
+    m_isClosing = true;
     for (auto* parameter : getFields<RDPromptingVarFieldDefinition>()) {
         if (parameter->isAskedByDatabase())
             parameter->removeUse(); // its own
@@ -54,7 +55,7 @@ RDFieldManager::~RDFieldManager()
     m_owned.clear(); // while the manager can still be asked
 }
 
-bool RDFieldManager::isCheckDeferred() const { return m_report && m_report->isChangingStructure(); }
+bool RDFieldManager::isCheckDeferred() const { return m_isClosing || (m_report && m_report->isChangingStructure()); }
 
 FLReportInterface* RDFieldManager::getFormulaInterface() const
 {
@@ -82,18 +83,48 @@ void RDFieldManager::removeField(RDFieldDefinition& field)
     RDFieldDefinition::remove(std::move(removed));
 }
 
+// Fields that live by their users should have gone before.
+static KTString describeLeak(const RDFieldDefinition& field, const KTString& label, bool livesByUsers)
+{
+    auto format = [](std::uint32_t count) {
+        KTString text;
+        text.formatInt32u(count);
+        return text;
+    };
+    KTString name = field.getFormulaName();
+    KTString uses = format(field.getUseCount());
+    KTString holds = format(field.getHoldCount());
+    if (livesByUsers)
+        return label + u" field has not been deleted: " + name + u"\nuse count = " + uses + u", hold count = " + holds;
+    if (field.isUsed())
+        return label + u" field is in use: " + name + u", count = " + uses;
+    return label + u" field is being held: " + name + u", count = " + holds;
+}
+
 void RDFieldManager::logFieldsInUse() const
 {
-    for (RDFieldKind kind : removalOrder) {
-        for (RDFieldDefinition* field : getFields(kind)) {
-            if (!field->isNeeded())
-                continue;
-            KTString text = field->getFormulaName() + u": ";
-            dumpValue(text, field->getUseCount());
-            text += u" uses, ";
-            dumpValue(text, field->getHoldCount());
-            text += u" holds";
-            InternalError(u"A field is still in use", text);
+    struct Row {
+        RDFieldKind kind;
+        const char16_t* label;
+        bool livesByUsers;
+    };
+    static constexpr Row rows[] = {
+        {RDFieldKind::promptingVar, u"Parameter Field", false},
+        {RDFieldKind::summary, u"Summary", true},
+        {RDFieldKind::runningTotal, u"RunningTotal", true},
+        {RDFieldKind::specialVar, u"Special Variable", true},
+        {RDFieldKind::groupName, u"Group Name", true},
+        {RDFieldKind::database, u"Database", false},
+        {RDFieldKind::formula, u"Formula", false},
+        {RDFieldKind::customFunction, u"Custom Function", false},
+        {RDFieldKind::olapDimension, u"Dimension", true},
+        {RDFieldKind::olapGeneration, u"Generation", true},
+        {RDFieldKind::sqlExpression, u"SQL Expression", true},
+    };
+    for (const Row& row : rows) {
+        for (const RDFieldDefinition* field : getFields(row.kind)) {
+            if (field->isNeeded())
+                InternalError(u"Field manager", describeLeak(*field, row.label, row.livesByUsers));
         }
     }
 }
@@ -109,12 +140,16 @@ void RDFieldManager::removeUnneeded(RDFieldKind kind, const std::function<bool(c
     });
 }
 
-void RDFieldManager::releaseUnneededExpressions()
+bool RDFieldManager::releaseUnneededExpressions()
 {
+    bool hasReleased = false;
     for (auto* expression : getFields<RDSQLExpressionFieldDefinition>()) {
-        if (!expression->isNeeded())
-            expression->clearReferences();
+        if (expression->isNeeded() || expression->getReferencedFields().empty())
+            continue;
+        expression->clearReferences();
+        hasReleased = true;
     }
+    return hasReleased;
 }
 
 void RDFieldManager::removeUnusedFields()
@@ -123,7 +158,7 @@ void RDFieldManager::removeUnusedFields()
         auto& summary = static_cast<const RDSummaryFieldDefinition&>(field);
         return (!summary.getGroup() && !summary.getCrossTab()) || !summary.getSummarizedField();
     });
-    releaseUnneededExpressions();
+    (void)releaseUnneededExpressions();
     removeUnneeded(RDFieldKind::formula, [](const RDFieldDefinition& field) {
         FLFormulaKind kind = static_cast<const RDFormulaFieldDefinition&>(field).getFormulaKind();
         return kind == FLFormulaKind::formatting || kind == FLFormulaKind::runningTotalCondition;
@@ -137,8 +172,8 @@ bool RDFieldManager::purgeUnusedFields()
     auto always = [](const RDFieldDefinition&) { return true; };
     removeUnneeded(RDFieldKind::summary, always);
     removeUnneeded(RDFieldKind::groupName, always);
-    releaseUnneededExpressions();
-    return m_owned.size() != before;
+    bool hasReleased = releaseUnneededExpressions();
+    return hasReleased || m_owned.size() != before;
 }
 
 bool RDFieldManager::removeUnusedRecordSelectionFormulas()

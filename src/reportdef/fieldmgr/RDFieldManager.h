@@ -27,6 +27,7 @@ public:
 
     const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
     bool isCheckDeferred() const override;
+    bool isClosing() const { return m_isClosing; } // nobody is told of uses, or asked for anything, any more
     FLReportInterface* getFormulaInterface() const; // null for a manager without a report
 
     // --- Making and finding fields
@@ -116,6 +117,7 @@ private:
         const KTRuntimeClass* expected;
         RDFieldKind kind;
         std::uint16_t index;
+        KTString specialVarName; // empty for other kinds
     };
 
     void addField(std::unique_ptr<RDFieldDefinition>);
@@ -130,12 +132,15 @@ private:
     KTResult<RDPromptingVarFieldDefinition*> addMadeParameter(KTResult<std::unique_ptr<RDPromptingVarFieldDefinition>>);
     KTCode addAskedParameter(const RDDatabaseParameter&, std::span<RDPromptingVarFieldDefinition* const> kept);
     void sendParameterChange(RDChange::Code);
+    void renameLinkedFields(const RDRenaming&);
     void revalidateLinkedParameters();
     void removeUnneeded(RDFieldKind, const std::function<bool(const RDFieldDefinition&)>& isToGo);
-    void releaseUnneededExpressions();
+    bool releaseUnneededExpressions(); // whether any referred to a field
     void logFieldsInUse() const;
+    RDDatabaseFieldDefinition* findFieldOfColumn(const KTString& formulaName) const;
 
     std::unordered_map<const RDFieldDefinition*, std::unique_ptr<RDFieldDefinition>> m_owned;
     std::optional<std::vector<PendingReference>> m_pending; // while the field set is loaded
     std::int16_t m_fieldSetOption = 0; // kept as stored
+    bool m_isClosing = false;
 };

@@ -4,11 +4,24 @@
 #include "messages/ktlib.h"
 #include "reportdef/fieldmgr/RDDatabaseFieldDefinition.h"
 #include "reportdef/fieldmgr/RDFieldManager.h"
+#include "reportdef/fieldmgr/RDFieldNames.h"
 #include "reportdef/fieldmgr/RDPromptingVarFieldDefinition.h"
+
+// A column's own name alone doesn't do: another table may have one like it.
+RDDatabaseFieldDefinition* RDFieldManager::findFieldOfColumn(const KTString& formulaName) const
+{
+    if (RDFieldDefinition* field = findByName(RDFieldKind::database, formulaName))
+        return static_cast<RDDatabaseFieldDefinition*>(field);
+    for (auto* field : getFields<RDDatabaseFieldDefinition>()) {
+        if (field->getTableName() + u"." + field->getName() == formulaName)
+            return field;
+    }
+    return nullptr;
+}
 
 RDDatabaseFieldDefinition* RDFieldManager::findDatabaseField(const RDColumn& column) const
 {
-    return findDatabaseFieldByName(column.getFormulaName());
+    return findFieldOfColumn(column.getFormulaName());
 }
 
 KTResult<RDDatabaseFieldDefinition*> RDFieldManager::getOrCreateDatabaseField(RDColumnPtr column)
@@ -33,7 +46,7 @@ KTResult<RDDatabaseFieldDefinition*> RDFieldManager::getOrCreateDatabaseField(
     KTString name = table;
     name.trim();
     name += u"." + column;
-    if (RDDatabaseFieldDefinition* existing = findDatabaseFieldByName(name))
+    if (RDDatabaseFieldDefinition* existing = findFieldOfColumn(name))
         return existing;
     RDColumnSource* source = m_report ? m_report->getColumnSource() : nullptr;
     return getOrCreateFoundColumn(name, source ? source->findColumn(table, column) : RDColumnPtr());
@@ -41,12 +54,14 @@ KTResult<RDDatabaseFieldDefinition*> RDFieldManager::getOrCreateDatabaseField(
 
 KTResult<RDDatabaseFieldDefinition*> RDFieldManager::getOrCreateDatabaseFieldByName(const KTString& formulaName)
 {
-    if (formulaName.isEmpty())
+    KTString name = formulaName;
+    name.trim();
+    if (name.isEmpty())
         return KTRStoreError(codes::databaseFieldUnknown, {}, formulaName);
-    if (RDDatabaseFieldDefinition* existing = findDatabaseFieldByName(formulaName))
+    if (RDDatabaseFieldDefinition* existing = findFieldOfColumn(name))
         return existing;
     RDColumnSource* source = m_report ? m_report->getColumnSource() : nullptr;
-    return getOrCreateFoundColumn(formulaName, source ? source->findColumn(formulaName) : RDColumnPtr());
+    return getOrCreateFoundColumn(name, source ? source->findColumn(name) : RDColumnPtr());
 }
 
 // A stored procedure asks for its parameters as long as some column of its table is read.
@@ -91,7 +106,7 @@ KTCode RDFieldManager::remapDatabaseField(const RDColumn& from, RDColumnPtr to, 
     KTString oldName = field.getName();
     field.setColumn(std::move(to));
     field.forgetFormulaName();
-    TRY(renameInFormulas(renaming));
+    KTCode renamed = renameInFormulas(renaming);
 
     if (field.getValueType() != oldType)
         field.changed(RDFieldDefinition::valueTypeChanged, &oldType);
@@ -101,7 +116,7 @@ KTCode RDFieldManager::remapDatabaseField(const RDColumn& from, RDColumnPtr to, 
         field.changed(RDFieldDefinition::columnRenamed, &newName);
     if (!isCheckDeferred())
         checkUsedFormulas();
-    return success;
+    return renamed;
 }
 
 bool RDFieldManager::deleteDatabaseField(const RDColumn& column)
@@ -111,6 +126,8 @@ bool RDFieldManager::deleteDatabaseField(const RDColumn& column)
         return false;
     if (m_report)
         m_report->dropDatabaseField(*field);
+    if (field->isUsed()) // until it goes
+        databaseFieldUseChanged(*field, false);
     removeField(*field);
     return true;
 }
@@ -134,6 +151,17 @@ void RDFieldManager::setLinkedDatabaseFieldsUsed(bool isUsed)
             field->addUse();
         else if (field)
             field->removeUse();
+    }
+}
+
+// Parameters name the column as formulas do.
+void RDFieldManager::renameLinkedFields(const RDRenaming& renaming)
+{
+    for (auto* parameter : getFields<RDPromptingVarFieldDefinition>()) {
+        KTString name = parameter->getLinkedFieldName();
+        std::optional<KTString> renamed = renameInText(u"{" + name + u"}", renaming);
+        if (renamed)
+            parameter->setLinkedFieldName(renamed->mid(1, renamed->getNCHARCount() - 2));
     }
 }
 
@@ -177,12 +205,17 @@ static std::vector<RDDatabaseParameter> withTypes(std::vector<RDDatabaseParamete
     return parameters;
 }
 
+static bool isAskedByConnection(const RDPromptingVarFieldDefinition* field)
+{
+    return field->isAskedByDatabase() && field->parameterType != vxStoreProcedureParameter;
+}
+
 static KTCode update(RDPromptingVarFieldDefinition& field, const RDDatabaseParameter& asked, RDColumnSource& source)
 {
     field.setAllowNullValue(asked.allowsNull);
     if (asked.valueType != field.getValueType()) {
         source.parameterTypeWillChange(field);
-        TRY(field.changeValueType(asked.valueType));
+        TRY(field.setValueType(asked.valueType));
     }
     if (!asked.promptText.isEmpty())
         field.setPromptText(asked.promptText);
@@ -202,16 +235,18 @@ KTResult<std::vector<RDPromptingVarFieldDefinition*>> RDFieldManager::updateAske
                 withTypes(TRY(source.getParametersOfTable(field->getTableName()))), std::back_inserter(ofUsedTables));
     }
 
+    std::vector<RDDatabaseParameter> ofConnections;
+    if (std::ranges::any_of(getFields<RDPromptingVarFieldDefinition>(), &isAskedByConnection))
+        ofConnections = withTypes(TRY(source.getParametersOfConnections()));
+
     std::vector<RDPromptingVarFieldDefinition*> kept;
     KTCode failure;
     forEachField(RDFieldKind::promptingVar, Which::all, [&](RDFieldDefinition& candidate) {
         auto& field = static_cast<RDPromptingVarFieldDefinition&>(candidate);
         if (!field.isAskedByDatabase())
             return true;
-        const RDDatabaseParameter* anywhere = findParameter(ofAllTables, field.getCreationName());
-        const RDDatabaseParameter* asked = field.parameterType == vxStoreProcedureParameter
-            ? findParameter(ofUsedTables, field.getCreationName())
-            : anywhere;
+        const RDDatabaseParameter* asked =
+            findParameter(isAskedByConnection(&field) ? ofConnections : ofUsedTables, field.getCreationName());
         if (asked) {
             if (!field.isUsed())
                 field.addUse();
@@ -219,7 +254,7 @@ KTResult<std::vector<RDPromptingVarFieldDefinition*>> RDFieldManager::updateAske
             kept.push_back(&field);
             return failure.succeeded();
         }
-        if (!anywhere) {
+        if (!findParameter(ofAllTables, field.getCreationName())) {
             source.dropParameterField(field);
             removeField(field);
             sendParameterChange(RDChange::parameterRemoved);

@@ -78,12 +78,20 @@ static std::u16string getNameKey(const RDFieldDefinition& field)
     return makeNameKey(field.isDatabaseField() ? field.getFormulaName() : field.getLookupName());
 }
 
+// Formatting formulas are called after the property that they decide, and stand in no way of a formula of that name.
+static bool hasOwnName(const RDFieldDefinition& field)
+{
+    return !field.isFormulaField() || !static_cast<const RDFormulaFieldDefinition&>(field).isFormattingFormula();
+}
+
 RDFieldDefinition* RDFieldManagerInterface::findByName(RDFieldKind kind, std::u16string_view name) const
 {
     Names& names = getNames(kind);
     if (names.empty()) {
-        for (RDFieldDefinition* field : getFields(kind))
-            names.try_emplace(getNameKey(*field), field); // the first of equal names counts
+        for (RDFieldDefinition* field : getFields(kind)) {
+            if (hasOwnName(*field))
+                names.try_emplace(getNameKey(*field), field); // the first of equal names counts
+        }
     }
     auto found = names.find(makeNameKey(name));
     return found == names.end() ? nullptr : found->second;
@@ -140,8 +148,8 @@ bool RDFieldManagerInterface::isNameOfKind(const KTString& name, RDFieldKind kin
     case RDFieldKind::runningTotal:
     case RDFieldKind::sqlExpression:
     case RDFieldKind::customFunction:
-        return std::ranges::any_of(
-            getFields(kind), [&](RDFieldDefinition* field) { return field->getName().equalsNoCase(name); });
+        return std::ranges::any_of(getFields(kind),
+            [&](RDFieldDefinition* field) { return hasOwnName(*field) && field->getName().equalsNoCase(name); });
     default:
         return false;
     }
@@ -203,6 +211,8 @@ void RDFieldManagerInterface::setUniqueNamesMode(bool isOn)
         for (RDFieldDefinition* field : fields)
             field->forgetFormulaName();
     }
+    for (Names& names : m_names)
+        names.clear();
 }
 
 void RDFieldManagerInterface::nameChanged(const RDFieldDefinition& field)
@@ -214,7 +224,7 @@ void RDFieldManagerInterface::addToList(RDFieldDefinition& field)
 {
     RDFieldKind kind = field.getFieldKindCode();
     getList(kind).push_back(&field);
-    if (Names& names = getNames(kind); !names.empty())
+    if (Names& names = getNames(kind); !names.empty() && hasOwnName(field))
         names.try_emplace(getNameKey(field), &field);
 }
 

@@ -80,6 +80,7 @@ protected:
     void removeFromList(RDFieldDefinition&);
     void removeAllFromLists();
     void setList(RDFieldKind, std::vector<RDFieldDefinition*>);
+    RDFieldDefinition* findByName(RDFieldKind, std::u16string_view) const; // as formulas write it
 
     RDReport* m_report;
 
@@ -88,7 +89,6 @@ private:
 
     std::vector<RDFieldDefinition*>& getList(RDFieldKind kind) { return m_fields[static_cast<std::size_t>(kind)]; }
     Names& getNames(RDFieldKind kind) const { return m_names[static_cast<std::size_t>(kind)]; }
-    RDFieldDefinition* findByName(RDFieldKind, std::u16string_view) const;
 
     std::array<std::vector<RDFieldDefinition*>, fieldKindCount> m_fields;
     mutable std::array<Names, fieldKindCount> m_names; // keys without case; an empty map is filled when it is needed

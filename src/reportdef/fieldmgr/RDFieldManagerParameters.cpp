@@ -17,7 +17,8 @@ KTResult<RDPromptingVarFieldDefinition*> RDFieldManager::addOrUpdatePromptingVar
     const KTString& name, const RDParameterSettings& settings)
 {
     if (RDPromptingVarFieldDefinition* existing = findPromptingVarFieldByName(name)) {
-        TRY(existing->applySettings(settings));
+        if (KTCode code = existing->applySettings(settings); code.failed())
+            return KTRStoreError(codes::parameterCreationFailed, code);
         return existing;
     }
     return addMadeParameter(RDPromptingVarFieldDefinition::create(*this, name, settings));
@@ -27,6 +28,10 @@ KTResult<RDPromptingVarFieldDefinition*> RDFieldManager::addPromptingVarFieldFor
 {
     if (key.isEmpty())
         return KTRStoreError(codes::notSupported);
+    for (auto* existing : getFields<RDPromptingVarFieldDefinition>()) { // whose name may be another one there
+        if (existing->getPromptManagerKey().equalsNoCase(key))
+            return existing;
+    }
     if (RDPromptingVarFieldDefinition* existing =
             findPromptingVarFieldByName(TRY(RDPromptingVarFieldDefinition::getNameOfKey(*this, key))))
         return existing;

@@ -74,7 +74,11 @@ static constexpr KTRecordLayout endLayout {.type = 112, .version = 0x0700, .leve
 
 bool RDFieldManager::isInFieldSet(const RDFieldDefinition& field)
 {
-    return field.isDatabaseField() ? field.isNeeded() : !isExtendedSpecialVarField(field);
+    if (field.isDatabaseField())
+        return field.isNeeded();
+    if (field.isFormulaField())
+        return static_cast<const RDFormulaFieldDefinition&>(field).getPurpose().isSaved;
+    return !isExtendedSpecialVarField(field);
 }
 
 // They are counted nowhere: readers that know them look for them, others pass over them, and all make those that they

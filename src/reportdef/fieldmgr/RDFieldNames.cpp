@@ -102,6 +102,7 @@ KTCode RDFieldManager::renameInFormulas(const RDRenaming& renaming)
             renameInFormulaText(static_cast<RDFormulaFieldDefinition&>(formula), renaming);
             return true;
         });
+        renameLinkedFields(renaming);
     }
     if (!renaming.isField && renaming.kind == static_cast<std::int32_t>(RDFieldKind::database)) {
         for (auto* field : getFields<RDDatabaseFieldDefinition>()) {
@@ -119,11 +120,17 @@ KTCode RDFieldManager::renameAlertInFormulas(const KTString& newName, FLAlert& a
     FLReportInterface* formulaInterface = getFormulaInterface();
     if (!formulaInterface)
         return KTRStoreError(codes::notSupported);
-    std::vector<FLFormula*> formulas;
-    for (auto* formula : getFields<RDFormulaFieldDefinition>())
-        formulas.push_back(formula);
-    for (const FLRenamedFormula& renamed : renameAlert(*formulaInterface, alert, newName, formulas))
-        static_cast<RDFormulaFieldDefinition*>(renamed.formula)
-            ->setFormulaText(renamed.text, renamed.formula->getSyntax());
+    std::vector<RDFormulaFieldDefinition*> formulas;
+    for (auto* formula : getFields<RDFormulaFieldDefinition>()) {
+        if (formula->getText().findIgnoringCase(u"Alert") >= 0) // all functions that take one have it in their names
+            formulas.push_back(formula);
+    }
+    std::vector<FLRenamedFormula> renamed;
+    RDFormulaFieldDefinition::doWithCode(formulas, [&] {
+        renamed =
+            renameAlert(*formulaInterface, alert, newName, std::vector<FLFormula*>(formulas.begin(), formulas.end()));
+    });
+    for (const FLRenamedFormula& one : renamed)
+        static_cast<RDFormulaFieldDefinition*>(one.formula)->setFormulaText(one.text, one.formula->getSyntax());
     return success;
 }

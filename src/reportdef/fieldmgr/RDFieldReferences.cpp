@@ -75,14 +75,16 @@ KTCode RDFieldManager::storeFieldRef(KTRecordArchive& archive, const RDFieldDefi
 
 KTCode RDFieldManager::loadFieldRef(KTRecordArchive& archive, RDFieldSlot* slot, const KTRuntimeClass& expected)
 {
-    KTString name; // for readers of the file only
-    PendingReference reference {slot, &expected, {}, noIndex};
+    KTString name; // for readers of the file, but for one case
+    PendingReference reference {slot, &expected, {}, noIndex, {}};
     TRY(archive.load(name));
     TRY(archive.loadEnum(reference.kind));
     TRY(archive.load(reference.index));
+    if (reference.kind == RDFieldKind::specialVar)
+        reference.specialVarName = std::move(name);
     if (!m_pending)
         return putReference(reference);
-    m_pending->push_back(reference);
+    m_pending->push_back(std::move(reference));
     return success;
 }
 
@@ -91,6 +93,12 @@ KTCode RDFieldManager::putReference(const PendingReference& reference) const
     RDFieldDefinition* field = getFieldByKindAndIndex(reference.kind, reference.index);
     if (!field && reference.index != noIndex)
         return KTRStoreError(codes::versionMismatch);
+    if (field && !reference.specialVarName.isEmpty()) { // which may be one that is written as a similar one
+        for (RDFieldDefinition* candidate : getFields(RDFieldKind::specialVar)) {
+            if (isExtendedSpecialVarField(*candidate) && candidate->getFormulaName() == reference.specialVarName)
+                field = candidate;
+        }
+    }
     bool isExpected = field && field->GetRuntimeClass().isKindOf(*reference.expected);
     if (reference.slot)
         reference.slot->setField(isExpected ? field : nullptr);

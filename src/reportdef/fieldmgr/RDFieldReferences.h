@@ -33,6 +33,26 @@ constexpr KTRecordField fieldReference(const char* name)
     return {name, &fieldReferenceKind<KTMemberType<member>>, &findMember<member>};
 }
 
+// What the query gives is written; the member takes what is read.
+template <auto get, auto member>
+inline constexpr KTRecordKind givenFieldReferenceKind {
+    [](KTRecordArchive& archive, const void* object) {
+        return storeFieldRef(archive, std::invoke(get, *static_cast<const KTMemberClass<member>*>(object)));
+    },
+    [](KTRecordArchive& archive, void* object) {
+        auto& handle = static_cast<KTMemberClass<member>*>(object)->*member;
+        return loadFieldRef(archive, handle, KTMemberType<member>::Field::runtimeClass);
+    },
+    [](KTString& out, const void* object) {
+        dumpFieldRef(out, std::invoke(get, *static_cast<const KTMemberClass<member>*>(object)));
+    },
+};
+template <auto get, auto member>
+constexpr KTRecordField fieldReference(const char* name)
+{
+    return {name, &givenFieldReferenceKind<get, member>, [](void* object) { return object; }};
+}
+
 // `As` is the type of the count. The owner hears of the fields.
 template <auto member, typename As>
 inline constexpr KTRecordKind fieldReferencesKind {

@@ -36,6 +36,7 @@ public:
 private:
     static KTObjectWithDependencies& getSender(KTObjectWithDependencies& object) { return object; }
     static KTObjectWithDependencies& getSender(RDCrossTab& crossTab) { return crossTab.asObject(); }
+    static KTObjectWithDependencies& getSender(RDOlapGrid& grid) { return grid.asObject(); }
 
     KTObject& m_owner;
     T* m_object = nullptr;

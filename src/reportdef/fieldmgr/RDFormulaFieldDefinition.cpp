@@ -3,6 +3,7 @@
 #include "formulas/base/FLFormulaCompiler.h"
 #include "formulas/base/FLFormulaVariable.h"
 #include "formulas/base/FLUserFunctionManager.h"
+#include "formulas/parser/FLParser.h"
 #include "ktlib/base/KTError.h"
 #include "reportdef/fieldmgr/RDFieldManager.h"
 #include "reportdef/fieldmgr/RDValueTypes.h"
@@ -150,8 +151,8 @@ KTCode RDFormulaFieldDefinitionBase::setContextObject(void* owner, RDFieldDefini
 
 // --- Compiling
 
-// Formulas that come up while another one is compiled, by being used, by losing their code or by serving it unused,
-// wait here until that is done. So chains of formulas may be long, and each is compiled once.
+// Formulas that come up while another one is compiled, by being used or no longer used, by losing their code or by
+// serving it unused, wait here until that is done. So chains of formulas may be long, and each is compiled once.
 class RDFormulaFieldDefinitionBase::Compiling {
 public:
     Compiling()
@@ -162,6 +163,13 @@ public:
     }
     ~Compiling()
     {
+        if (m_isOutermost)
+            current = nullptr;
+    }
+
+    // To be called at the end, unless memory has run out.
+    void checkWaiting()
+    {
         if (!m_isOutermost)
             return;
         for (std::size_t i = 0; i < m_waiting.size(); ++i) {
@@ -169,11 +177,10 @@ public:
             if (!formula)
                 continue;
             if (!formula->isUsed())
-                formula->discardCompiledState();
-            else if (formula->m_mustBeChecked || !formula->m_hasFound)
+                formula->releaseAll();
+            else if ((formula->m_mustBeChecked || !formula->m_hasFound) && ++m_checks[formula] <= mostChecks)
                 (void)formula->check(); // an error stays with the formula
         }
-        current = nullptr;
     }
 
     // False when nothing is compiled just now.
@@ -190,9 +197,12 @@ public:
     }
 
 private:
+    // Far more than it ever takes. Formulas with errors that change each other must come to an end, too.
+    static constexpr unsigned mostChecks = 100;
     static thread_local Compiling* current;
 
     bool m_isOutermost;
+    std::unordered_map<const RDFormulaFieldDefinitionBase*, unsigned> m_checks;
     std::vector<RDFormulaFieldDefinitionBase*> m_waiting;
 };
 thread_local RDFormulaFieldDefinitionBase::Compiling* RDFormulaFieldDefinitionBase::Compiling::current = nullptr;
@@ -200,8 +210,7 @@ thread_local RDFormulaFieldDefinitionBase::Compiling* RDFormulaFieldDefinitionBa
 RDFormulaFieldDefinitionBase::~RDFormulaFieldDefinitionBase()
 {
     Compiling::forget(*this);
-    RDFormulaFieldDefinitionBase::discardCompiledState();
-    releaseFields(std::move(m_found.fields));
+    releaseAll();
 }
 
 KTCode RDFormulaFieldDefinitionBase::check()
@@ -210,6 +219,7 @@ KTCode RDFormulaFieldDefinitionBase::check()
         discardCompiledState();
         return success;
     }
+    Guard guard(*this); // fields that are compiled on the way may tell the owner, who then lets go of it
     m_mustBeChecked = false;
     KTCode code;
     KTErrorChain errors;
@@ -217,6 +227,9 @@ KTCode RDFormulaFieldDefinitionBase::check()
         Compiling compiling;
         code = compile();
         errors = GetKTErrorChain();
+        if (code.failed())
+            holdFieldsOfText();
+        compiling.checkWaiting();
     }
     m_hasNewParameters = false;
     if (code.failed()) // those of formulas that waited come after it
@@ -232,12 +245,26 @@ void RDFormulaFieldDefinitionBase::checkAgain()
         (void)check();
 }
 
+void RDFormulaFieldDefinitionBase::doWithCode(
+    std::span<RDFormulaFieldDefinition* const> formulas, const std::function<void()>& action)
+{
+    Compiling compiling;
+    KTErrorChain errors = GetKTErrorChain();
+    for (RDFormulaFieldDefinition* formula : formulas) {
+        if (!formula->getCompiled())
+            (void)formula->check(); // an error stays with the formula
+    }
+    action();
+    compiling.checkWaiting();
+    SetKTErrorChain(errors);
+}
+
 KTCode RDFormulaFieldDefinitionBase::compile()
 {
     FLReportInterface& formulaInterface = *getFormulaInterface();
     RDPrintMoment moment = getReport()->getMainReport()->getPrintMoment();
     formulaInterface.setPrintDateTime(moment.date, moment.time);
-    alertLevels = 0;
+    alertFields.clear();
 
     FLFormulaCompiler& compiler = formulaInterface.getCompiler();
     switch (rowOf(m_purpose.kind).result) {
@@ -266,7 +293,9 @@ void RDFormulaFieldDefinitionBase::setCompiled(FLCompiledFormula compiled)
     FLCompiledFormula former = std::exchange(m_found, std::move(compiled));
     m_hasFound = true;
     m_isCompiled = true;
+    followAlerts(true);
     releaseFields(std::move(former.fields));
+    releaseHeldFields();
 
     setValueType(m_found.valueType, m_found.valueSize);
     if (FLFieldTime oldTime = former.getEvaluationTime(); oldTime != getEvaluationTime())
@@ -281,6 +310,7 @@ void RDFormulaFieldDefinitionBase::discardCompiledState()
     m_fixedResult.reset();
     if (!std::exchange(m_hasFound, false))
         return;
+    followAlerts(false);
     countUses(m_found, false);
     m_found.code = {};
     m_found.variables.clear();
@@ -315,6 +345,17 @@ void RDFormulaFieldDefinitionBase::countUses(const FLCompiledFormula& compiled, 
         functions.useSpelledOutNumbers(more);
 }
 
+void RDFormulaFieldDefinitionBase::followAlerts(bool isOn)
+{
+    for (const KTRef<FLAlert>& alert : m_found.alerts) {
+        auto* sender = dynamic_cast<KTObjectWithDependencies*>(alert.get());
+        if (sender && isOn)
+            sender->addDependent(*this);
+        else if (sender)
+            sender->removeDependent(*this);
+    }
+}
+
 bool RDFormulaFieldDefinitionBase::hasNoSpecialDependencies() const
 {
     return !usesNonLocalVariables() && !has(FLDependency::adjacentRecords)
@@ -331,8 +372,8 @@ void RDFormulaFieldDefinitionBase::onUse(bool isUsed)
             (void)check();
         return;
     }
-    discardCompiledState();
-    releaseFields(std::move(m_found.fields));
+    if (!Compiling::addWaiting(*this)) // another one in the same formula may need it
+        releaseAll();
     if (getHoldCount() > 0 && rowOf(m_purpose.kind).livesByUsers && !isCheckDeferred())
         changed(goingAway); // its holders let it go
 }
@@ -359,6 +400,36 @@ void RDFormulaFieldDefinitionBase::releaseFields(std::vector<FLFieldUse> fields)
         static_cast<RDFieldDefinition&>(*field).removeDependent(*this);
 }
 
+void RDFormulaFieldDefinitionBase::releaseAll()
+{
+    discardCompiledState();
+    releaseFields(std::exchange(m_found.fields, {}));
+    releaseHeldFields();
+}
+
+// Some go with that, and others hear of it.
+void RDFormulaFieldDefinitionBase::releaseHeldFields() { auto released = std::exchange(m_heldFields, {}); }
+
+// Only of those that can be read.
+void RDFormulaFieldDefinitionBase::holdFieldsOfText()
+{
+    std::vector<RDFieldHold<>> fields;
+    KTResult<FLNodePtr> tree = isUsed() ? parseFormula(*getFormulaInterface(), *this) : FLNodePtr();
+    std::vector<const FLNode*> open {tree.succeeded() ? tree->get() : nullptr};
+    while (!open.empty()) {
+        const FLNode* node = open.back();
+        open.pop_back();
+        if (!node)
+            continue;
+        auto* field = static_cast<RDFieldDefinition*>(node->field.get());
+        if (field && field != this)
+            fields.emplace_back(*this, field);
+        open.insert(open.end(), {node->first.get(), node->second.get()});
+    }
+    m_heldFields.swap(fields);
+    releaseFields(std::exchange(m_found.fields, {}));
+}
+
 void RDFormulaFieldDefinitionBase::dropField(const RDFieldDefinition& dropped)
 {
     discardCompiledState();
@@ -367,6 +438,7 @@ void RDFormulaFieldDefinitionBase::dropField(const RDFieldDefinition& dropped)
     std::vector<FLFieldUse> fields(std::move_iterator(rest.begin()), std::move_iterator(rest.end()));
     m_found.fields.erase(rest.begin(), rest.end());
     releaseFields(std::move(fields));
+    std::erase_if(m_heldFields, [&](const auto& field) { return field.get() == &dropped; });
 }
 
 bool RDFormulaFieldDefinitionBase::isAnyBehind(const std::function<bool(RDFieldDefinition&)>& test) const
@@ -424,8 +496,8 @@ void RDFormulaFieldDefinitionBase::dependeeChanged(KTObject& sender, std::uint16
 
     if (code == goingAway && field == m_purpose.formattedField)
         m_purpose.formattedField = nullptr;
-    bool isReferenced = std::ranges::any_of(
-        m_found.fields, [&](const FLFieldUse& use) { return use.get() == static_cast<FLField*>(field); });
+    auto isSender = [&](const auto& reference) { return reference.get() == field; };
+    bool isReferenced = std::ranges::any_of(m_found.fields, isSender) || std::ranges::any_of(m_heldFields, isSender);
     if (!isReferenced)
         return;
 
@@ -439,18 +511,19 @@ void RDFormulaFieldDefinitionBase::dependeeChanged(KTObject& sender, std::uint16
     if (code == goingAway)
         return;
 
+    bool hadCode = m_isCompiled; // its users are told once, also when formulas refer to each other
     if (isCheckDeferred()) {
         discardCompiledState();
-        changed(0);
+        if (hadCode)
+            changed(0);
     } else if (code == textChanged || code == codeLost) {
         // It gets its code back when the other formula has been compiled.
         bool passesTextOn = isCustomFunctionField() || m_purpose.kind == FLFormulaKind::groupSortOrder;
-        bool hadCode = m_isCompiled;
         discardCompiledState();
-        if (hadCode) // once, also when functions call each other
+        if (hadCode)
             tellUsers(passesTextOn ? code : codeLost, data);
     } else if (code != renamed) {
-        m_hasNewParameters = code == promptingChanged;
+        m_hasNewParameters |= code == promptingChanged;
         checkAgain();
     }
     if (m_purpose.kind == FLFormulaKind::alertCondition || m_purpose.kind == FLFormulaKind::alertMessage)
@@ -459,19 +532,17 @@ void RDFormulaFieldDefinitionBase::dependeeChanged(KTObject& sender, std::uint16
 
 // --- Formulas that are no functions
 
-RDFormulaFieldDefinition::~RDFormulaFieldDefinition() { followAlerts(false); }
-
 RDFormulaFieldDefinition* RDFormulaFieldDefinition::clone(const RDFormulaFieldDefinition* formula)
 {
     if (!formula || !formula->getFieldManager())
         return nullptr;
     RDFormulaPurpose purpose = formula->getPurpose();
     purpose.formattingKind = 0; // the name is there
-    auto copy = std::make_unique<RDFormulaFieldDefinition>(formula->getFieldManager(), formula->getName(), purpose);
+    RDFormulaFieldDefinition* copy = *formula->getFieldManager()->createFormulaField(formula->getName(), purpose);
     copy->setFormulaText(formula->getText(), formula->getSyntax());
     copy->setFormulaOption(formula->getFormulaOption());
     copy->setLinkedField(formula->getLinkedField());
-    return &formula->getFieldManager()->add(std::move(copy));
+    return copy;
 }
 
 bool RDFormulaFieldDefinition::isTemplateField() const
@@ -484,32 +555,6 @@ void RDFormulaFieldDefinition::onUse(bool isUsed)
     if (!isUsed)
         m_linkedField.set(nullptr);
     RDFormulaFieldDefinitionBase::onUse(isUsed);
-}
-
-void RDFormulaFieldDefinition::setCompiled(FLCompiledFormula compiled)
-{
-    m_usesReportAlerts = compiled.has(FLDependency::alerts);
-    RDFormulaFieldDefinitionBase::setCompiled(std::move(compiled));
-    followAlerts(true);
-}
-
-void RDFormulaFieldDefinition::discardCompiledState()
-{
-    followAlerts(false);
-    RDFormulaFieldDefinitionBase::discardCompiledState();
-}
-
-void RDFormulaFieldDefinition::followAlerts(bool isOn)
-{
-    if (!getCompiled())
-        return;
-    for (const KTRef<FLAlert>& alert : getCompiled()->alerts) {
-        auto* sender = dynamic_cast<KTObjectWithDependencies*>(alert.get());
-        if (sender && isOn)
-            sender->addDependent(*this);
-        else if (sender)
-            sender->removeDependent(*this);
-    }
 }
 
 void RDFormulaFieldDefinition::dependeeChanged(KTObject& sender, std::uint16_t code, void* data)

@@ -41,16 +41,20 @@ public:
 
     // --- Compiling
     KTCode check(); // success without compiling while that is deferred
+    // Meanwhile those have code, too, that nobody uses.
+    static void doWithCode(std::span<RDFormulaFieldDefinition* const>, const std::function<void()>& action);
     bool isCompiled() const { return m_isCompiled; } // a new formula counts as compiled, and has no code
     bool hasCode() const { return !m_found.code.isEmpty(); }
     // Nothing but its fields decides on the value: no variables, no functions of users, nothing that changes by itself.
     bool hasNoSpecialDependencies() const;
     bool has(FLDependency dependency) const { return m_found.has(dependency); }
+    bool usesNonLocalVariables() const { return m_found.usesNonLocalVariables; }
     std::vector<RDFieldDefinition*> getReferencedFields() const; // each once
     // Whether something passes the test that the formula refers to, by itself or through other formulas. Each field is
     // asked once.
     bool isAnyBehind(const std::function<bool(RDFieldDefinition&)>& test) const;
-    unsigned alertLevels = 0; // of an alert's formula while it is compiled; the formula interface keeps them
+    // What an alert's formula has met so far while it is compiled. The formula interface keeps them.
+    std::vector<RDFieldDefinition*> alertFields;
 
     // --- Evaluating. `value` comes in as what DefaultAttribute gives, and stays when the formula has no value.
     KTCode evaluate(const RDEvaluation&, FLDataValue* defaultAttribute = nullptr); // the result is in getResult()
@@ -60,8 +64,8 @@ public:
     // badFormulaResult for a fraction and for what lies outside the limits, which belong to them.
     KTCode evaluateWhole(const RDEvaluation&, std::int64_t lowest, std::int64_t highest, std::int64_t& value);
     KTCode evaluateText(const RDEvaluation&, std::u16string_view& value); // valid until the formula runs again
-    // N, a percentage, or a sort order. The first result is kept for the rest of the run.
-    KTCode evaluateOrderValue(const RDEvaluation&, bool isPercentage, bool hasSingleOrder);
+    // N, a percentage, or a sort order, in hundredths. The first result is kept for the rest of the run.
+    KTCode evaluateOrderValue(const RDEvaluation&, bool isPercentage, bool hasSingleOrder, double& value);
     void setFixedResult(std::optional<double> hundredths) { m_fixedResult = hundredths; }
 
     // --- RDFieldDefinition
@@ -78,7 +82,7 @@ public:
     bool comparesStringValues() const override { return has(FLDependency::stringComparison); }
     bool isSingleUseField() const override;
     bool hasPrintTimeSpecialDependency() const override { return isPrintTime() && usesNonLocalVariables(); }
-    bool hasSecondarySpecialDependency() const override { return m_secondaryFlag; }
+    bool hasSecondarySpecialDependency() const override { return m_found.usesSharedVariables; }
     void dependeeChanged(KTObject& sender, std::uint16_t code, void* data) override;
 
     // --- FLField and FLFormula: what the formula engine sees
@@ -107,7 +111,17 @@ protected:
     void onUnneeded() override;
     void checkAgain();
 
-    bool m_secondaryFlag = false; // kept as stored
+    template <FLDependency dependency>
+    bool getDependency() const
+    {
+        return has(dependency);
+    }
+    template <FLDependency dependency>
+    void setDependency(bool isThere)
+    {
+        m_found.dependencies.set(static_cast<std::size_t>(dependency), isThere);
+    }
+    void setUsesSharedVariables(bool uses) { m_found.usesSharedVariables = uses; }
 
 private:
     class Compiling;
@@ -119,22 +133,15 @@ private:
     void setFormattedField(RDFieldDefinition*);
     void tellUsers(std::uint16_t code, void* data = nullptr); // that it has no code
     void countUses(const FLCompiledFormula&, bool more); // of variables and functions of users
+    void followAlerts(bool isOn);
     void releaseFields(std::vector<FLFieldUse>);
+    void releaseAll();
+    void holdFieldsOfText();
+    void releaseHeldFields();
     void dropField(const RDFieldDefinition&);
     template <typename T>
     KTCode evaluateAs(RDValueType, const RDEvaluation&, T& value);
 
-    template <FLDependency dependency>
-    bool getDependency() const
-    {
-        return has(dependency);
-    }
-    template <FLDependency dependency>
-    void setDependency(bool isThere)
-    {
-        m_found.dependencies.set(static_cast<std::size_t>(dependency), isThere);
-    }
-    bool usesNonLocalVariables() const { return m_found.usesNonLocalVariables; }
     void setUsesNonLocalVariables(bool uses) { m_found.usesNonLocalVariables = uses; }
     void setResultKind(std::int32_t kind) { m_purpose.resultKind = kind; }
     void setFormulaKind(FLFormulaKind kind) { m_purpose.kind = kind; }
@@ -149,6 +156,8 @@ private:
     // By the last compile. When the code is discarded, what the formula depends on stays, and so do its uses of fields
     // until it is compiled again.
     FLCompiledFormula m_found;
+    // Those in a text that doesn't compile. When they change, it may.
+    std::vector<RDFieldHold<>> m_heldFields;
     bool m_hasFound = false;
     bool m_isCompiled = true;
     bool m_hasWaitingUsers = false; // formulas that lost their code with the old text
@@ -166,17 +175,17 @@ public:
     static constexpr std::uint16_t alertRenamed = 1079; // what alerts tell
 
     using RDFormulaFieldDefinitionBase::RDFormulaFieldDefinitionBase;
-    ~RDFormulaFieldDefinition() override;
 
     const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
     RDFieldKind getFieldKindCode() const override { return kindCode; }
 
-    // A formula with the same purpose, text and linked field in the same manager, not used yet; null for null.
+    // A formula with the same purpose, text and linked field in the same manager, not used yet; null for null. The
+    // report's named formulas are there once, so theirs is the formula itself.
     static RDFormulaFieldDefinition* clone(const RDFormulaFieldDefinition*);
 
     RDFieldDefinition* getLinkedField() const { return m_linkedField.get(); }
     void setLinkedField(RDFieldDefinition* field) { m_linkedField.set(field); }
-    bool usesReportAlerts() const;
+    bool usesReportAlerts() const { return has(FLDependency::alerts); }
 
     bool isTemplateField() const override;
     void dependeeChanged(KTObject& sender, std::uint16_t code, void* data) override;
@@ -185,15 +194,9 @@ public:
     const KTRecordLayout* getPageLayout() const override;
     static const KTRecordLayout& layout();
 
-    void setCompiled(FLCompiledFormula) override;
-    void discardCompiledState() override;
-
 protected:
     void onUse(bool isUsed) override;
 
 private:
-    void followAlerts(bool isOn);
-
-    bool m_usesReportAlerts = false; // so the last compile, or the file, says
     RDFieldUse<> m_linkedField {*this};
 };

@@ -59,8 +59,9 @@ const KTRecordLayout& RDFormulaFieldDefinition::layout()
     using Formula = RDFormulaFieldDefinition;
     static constexpr KTRecordField fields[] = {
         baseRecord<Formula, RDFormulaFieldDefinitionBase>("formula"),
-        stored<&Formula::m_usesReportAlerts>("usesReportAlerts"),
-        stored<&Formula::m_secondaryFlag>("secondaryFlag"),
+        exchanged<&Formula::getDependency<FLDependency::alerts>, &Formula::setDependency<FLDependency::alerts>>(
+            "usesReportAlerts"),
+        exchanged<&Formula::hasSecondarySpecialDependency, &Formula::setUsesSharedVariables>("usesSharedVariables"),
     };
     static constexpr KTRecordLayout layout {.type = 119, .version = 0x0700, .level = 4, .fields = fields};
     return layout;

@@ -103,17 +103,16 @@ KTCode RDFormulaFieldDefinitionBase::evaluateText(const RDEvaluation& evaluation
 }
 
 KTCode RDFormulaFieldDefinitionBase::evaluateOrderValue(
-    const RDEvaluation& evaluation, bool isPercentage, bool hasSingleOrder)
+    const RDEvaluation& evaluation, bool isPercentage, bool hasSingleOrder, double& value)
 {
-    TRY(evaluate(evaluation));
-    if (!m_fixedResult && m_result.isPresent && getValueType() == RDValueType::number)
-        std::memcpy(&m_fixedResult.emplace(), m_result.bytes.data(), sizeof(double));
-    double value = m_fixedResult.value_or(-100) / 100;
+    TRY(evaluateNumber(evaluation, value));
+    m_fixedResult = value;
+    double number = value / 100;
 
-    bool isValid = std::abs(value) < INT16_MAX && std::abs(value - std::trunc(value)) <= 1e-10;
+    bool isValid = std::abs(number) < INT16_MAX && std::abs(number - std::trunc(number)) <= 1e-10;
     if (m_purpose.kind == FLFormulaKind::topNValue)
-        isValid = isValid && value >= 1 && (!isPercentage || value <= 100);
+        isValid = isValid && number >= 1 && (!isPercentage || number <= 100);
     else if (m_purpose.kind == FLFormulaKind::groupSortOrder)
-        isValid = isValid && value >= 0 && std::trunc(value) <= (hasSingleOrder ? 1 : 2);
+        isValid = isValid && number >= 0 && std::trunc(number) <= (hasSingleOrder ? 1 : 2);
     return isValid ? success : recordFormulaError(codes::orderFormulaResultInvalid, this, 0, 0);
 }

@@ -11,6 +11,7 @@ struct RDFormulaPurpose {
     std::uint32_t formattingKind = 0; // gives it its name; see getFormattingFormulaName
     RDFieldDefinition* formattedField = nullptr;
     void* owner = nullptr; // the object that is formatted; handed to the formula interface
+    bool isSaved = true; // false: its owner makes it anew from what it saves itself
 };
 
 // The formats of an object, as far as formulas can change them.

@@ -71,7 +71,7 @@ RDValueType RDGroupNameFieldDefinition::getSourceValueType() const
 bool RDGroupNameFieldDefinition::isTemplateField() const
 {
     RDFieldDefinition* field = getConditionField();
-    return field && field->isTemplateField();
+    return field && field->isFormulaField() && field->isTemplateField();
 }
 
 bool RDGroupNameFieldDefinition::isEqual(const KTObject& other) const

@@ -36,7 +36,7 @@ public:
     KTString getLookupName() const override { return getFormulaName(); }
     KTString getFormulaForm() const override; // GroupName ({Orders.Date}, "monthly")
     KTString getLookupFormulaForm() const; // the same with lookup names
-    KTString getGroupDescription() const;
+    KTString getGroupDescription() const; // Group #1 Name: Orders.City. Empty when the group is gone
     KTString getTypedDescription(RDValueType&) const override;
     void visitFields(RDFieldVisit&) override;
     bool isTemplateField() const override;

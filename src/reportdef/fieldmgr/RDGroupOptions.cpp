@@ -5,6 +5,7 @@
 #include "messages/definition.h"
 #include "reportdef/fieldmgr/RDFieldManager.h"
 #include "reportdef/fieldmgr/RDFieldNames.h"
+#include "reportdef/fieldmgr/RDValueTypes.h"
 
 const KTRuntimeClass RDGroupOptions::runtimeClass {
     "RDGroupOptions", sizeof(RDGroupOptions), KTRuntimeClass::notArchived, &KTObject::runtimeClass, nullptr};
@@ -61,17 +62,16 @@ void RDGroupOptions::assign(const RDGroupOptions& other)
     };
     values(*this) = values(other);
 
+    if (m_isActive && other.m_groupNameFormula.get() != m_groupNameFormula.get())
+        setGroupNameFormula(other.m_groupNameFormula.get());
     auto slots = getFieldSlots();
     auto others = const_cast<RDGroupOptions&>(other).getFieldSlots(); // which are only read
     constexpr std::size_t derivedCount = 2;
     for (std::size_t i = m_isActive ? derivedCount : 0; i < slots.size(); ++i)
         slots[i]->setField(others[i]->getField());
 
-    if (m_isActive) {
-        setGroupNameFormula(m_groupNameFormula.get());
-        updateDerivedFields();
-        return;
-    }
+    if (m_isActive)
+        return updateDerivedFields();
     m_groupKind = other.m_groupKind;
     m_groupNumber = other.m_groupNumber;
     m_report = other.m_report;
@@ -111,9 +111,15 @@ KTString RDGroupOptions::getConditionName() const
                             : KTString();
 }
 
+// Such a field can't divide records. Until the report is checked it may be the condition all the same, even of the
+// group that it belongs to.
+static bool restsOnGroups(const RDFieldDefinition& field) { return field.isSummaryField() || field.isGroupNameField(); }
+
 KTString RDGroupOptions::getConditionForm(KTString (RDFieldDefinition::*getFieldText)() const) const
 {
-    KTString form = m_conditionField ? (*m_conditionField.*getFieldText)() : KTString();
+    if (!m_conditionField || restsOnGroups(*m_conditionField))
+        return {};
+    KTString form = (*m_conditionField.*getFieldText)();
     KTString name = getConditionName();
     return form.isEmpty() || name.isEmpty() ? form : form + u", \"" + name + u"\"";
 }
@@ -277,9 +283,9 @@ void RDGroupOptions::setHierarchy(bool on, RDFieldDefinition* instanceID, RDFiel
 void RDGroupOptions::takePlace(GroupKind kind, std::int16_t number)
 {
     RDGroupNameFieldDefinition* name = m_groupNameField.get();
-    if (!m_isActive && name
-        && (name->getGroupKind() != static_cast<std::int32_t>(kind)
-            || name->getGroupNumber() != static_cast<std::uint16_t>(number)))
+    bool isOwn = name && name->getGroupKind() == static_cast<std::int32_t>(kind)
+        && name->getGroupNumber() == static_cast<std::uint16_t>(number);
+    if (!m_isActive && !isOwn)
         dropDerivedFields();
     m_groupKind = kind;
     m_groupNumber = number;
@@ -326,7 +332,7 @@ void RDGroupOptions::updateDerivedFields()
     auto number = static_cast<std::uint16_t>(m_groupNumber);
     if (m_groupNameField) {
         m_groupNameField->setGroup(kind, number);
-    } else {
+    } else if (m_conditionField) { // else the number may still be that of another group's name
         auto name = m_report->getFieldManager().getOrCreateGroupNameField(kind, number);
         if (name.failed())
             return m_report->reportError(name.code());
@@ -334,6 +340,20 @@ void RDGroupOptions::updateDerivedFields()
         m_groupNameField->setConditionFormula(m_groupNameFormula.get());
     }
     updateOrderFormula();
+    if (m_groupNameField)
+        growNameField();
+}
+
+// Others may be named at more length than the values. It never shrinks, as ranges and formulas give names, too.
+void RDGroupOptions::growNameField()
+{
+    std::uint32_t size = m_conditionField ? m_conditionField->getValueSize() : 0;
+    for (const KTString* name : {&m_specifiedOrderOthersName, &m_groupSortOthersName})
+        size = std::max(size, static_cast<std::uint32_t>((name->view().size() + 1) * sizeof(char16_t)));
+    RDValueType type = m_groupNameField->getValueType();
+    size = correctValueSize(type, size);
+    if (size > m_groupNameField->getValueSize())
+        m_groupNameField->setValueType(type, size);
 }
 
 void RDGroupOptions::updateOrderFormula()
@@ -465,7 +485,9 @@ void RDGroupOptions::dependeeChanged(KTObject& sender, std::uint16_t code, void*
     } else if (isConditionField && code == RDFieldDefinition::valueTypeChanged) {
         m_condition = 0;
         updateDerivedFields();
-        if (m_isActive && m_groupNameField)
+        if (m_isActive && m_groupNameField && !restsOnGroups(static_cast<RDFieldDefinition&>(sender)))
             m_groupNameField->changed(code, data);
+    } else if (isConditionField && code == RDFieldDefinition::valueSizeChanged) {
+        updateDerivedFields();
     }
 }

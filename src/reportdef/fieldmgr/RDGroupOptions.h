@@ -163,9 +163,11 @@ private:
     void takePlace(GroupKind, std::int16_t number);
     void updateDerivedFields();
     void updateOrderFormula();
+    void growNameField();
     void dropDerivedFields();
     KTString makeOrderFormulaText() const;
 
+    RDFormulaFieldDefinition* getStoredNameFormula() const;
     bool hasValueRanges() const { return m_valueRanges.has_value(); }
     void setStoredSortDirection(VXSortDirection direction) { m_sortDirection = m_storedSortDirection = direction; }
     void setStoredTopN(std::int16_t n) { m_topN = m_storedTopN = n; }

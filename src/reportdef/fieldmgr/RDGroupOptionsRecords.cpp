@@ -46,6 +46,12 @@ static void dumpValue(KTString& out, const RDGroupOptions::SortKey& key)
     out += key.direction == vxDescendingOrder ? u" descending" : u" ascending";
 }
 
+// A host may give the formula to the name field alone, whose own record has no place for it.
+RDFormulaFieldDefinition* RDGroupOptions::getStoredNameFormula() const
+{
+    return m_groupNameFormula || !m_groupNameField ? m_groupNameFormula.get() : m_groupNameField->getConditionFormula();
+}
+
 // Older records lack the end of the list. What is in force is then also what the stored limits say.
 const KTRecordLayout& RDGroupOptions::layout()
 {
@@ -67,7 +73,7 @@ const KTRecordLayout& RDGroupOptions::layout()
         written<&Options::hasValueRanges>("hasRanges"),
         stored<&Options::suppressLabel>("suppressLabel"),
         stored<&Options::spareOption>("spareOption"),
-        fieldReference<&Options::m_groupNameFormula>("nameFormula"),
+        fieldReference<&Options::getStoredNameFormula, &Options::m_groupNameFormula>("nameFormula"),
         stored<&Options::m_isHierarchical>("isHierarchical"),
         fieldReference<&Options::m_parentIDField>("parentID"),
         fieldReference<&Options::m_instanceIDField>("instanceID"),
@@ -111,6 +117,8 @@ KTCode RDGroupOptions::load(KTRecordArchive& archive, RDAreaPair* pair)
         m_sortKeys.push_back(
             {static_cast<std::uint32_t>(m_sortDirection), static_cast<std::uint32_t>(m_olderSortSummary)});
     m_olderSortSummary = -1;
+    if (m_groupNameField)
+        m_groupNameField->setConditionFormula(m_groupNameFormula.get());
     if (pair)
         setAreaPair(pair);
     return success;
@@ -120,12 +128,13 @@ KTCode RDGroupOptions::finishLoading()
 {
     if (!m_valueRanges || !m_conditionField || !m_conditionField->isDatabaseField())
         return success;
-    // {Orders.Country} = "France": the column may have another name by now.
+    // {Orders.Country} = "France": the column may have another name by now. Names can have dots of their own.
     const KTString& condition = m_valueRanges->ranges.front().condition;
     std::int32_t start = condition.find(u".") + 1;
     std::int32_t end = condition.find(u"}", start);
     KTString name = condition.mid(start, end - start);
-    if (start > 0 && end > start && name != m_conditionField->getName())
+    bool isSame = (u"." + name).view().ends_with((u"." + m_conditionField->getName()).view());
+    if (start > 0 && end > start && !isSame)
         renameInRanges({.oldName = name, .newName = m_conditionField->getName(), .isField = true});
     return success;
 }

@@ -45,20 +45,21 @@ KTResult<Variant> engineValueToVariant(RDValueType type, std::span<const std::by
 {
     if (bytes.empty())
         return Variant();
-    if (getParameterValueSize(type) == 0 || (type != RDValueType::string && bytes.size() < getFixedValueSize(type)))
+    std::size_t least = getFixedValueSize(type);
+    if (getParameterValueSize(type) == 0 || bytes.size() < least || bytes.size() > getParameterValueSize(type))
         return KTRStoreError(codes::notSupported);
     switch (type) {
     case RDValueType::boolean:
         return Variant(readValue<std::int16_t>(bytes) != 0);
     case RDValueType::date: {
         auto date = readValue<KTDate>(bytes);
-        return date == noDate ? Variant() : Variant(plat::VariantDate {DateToCOle(date)});
+        return IsYearInRange(date) ? Variant(plat::VariantDate {DateToCOle(date)}) : Variant();
     }
     case RDValueType::time: // none counts as midnight
         return Variant(plat::VariantDate {TimeToCOle(std::max(readValue<KTTime>(bytes), 0))});
     case RDValueType::dateTime: {
         auto [date, time] = readValue<std::array<std::int32_t, 2>>(bytes);
-        return date == noDate ? Variant() : Variant(plat::VariantDate {DateTimeToCOle(date, std::max(time, 0))});
+        return IsYearInRange(date) ? Variant(plat::VariantDate {DateTimeToCOle(date, std::max(time, 0))}) : Variant();
     }
     case RDValueType::string:
         return Variant(readText(bytes));

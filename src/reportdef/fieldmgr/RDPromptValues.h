@@ -4,7 +4,7 @@
 #include "reportdef/fieldmgr/RDTypedValue.h"
 
 // Values of parameters between the engine's layout, the Variants of hosts, and the texts that the prompting component
-// keeps. No value is an empty layout, an empty Variant and an empty text.
+// keeps. No value is an empty layout, an empty Variant and an empty text. Dates that no report may hold are none.
 
 PromptValueKind valueTypeToPromptValueKind(RDValueType); // string for types that no parameter has
 RDValueType promptValueKindToValueType(PromptValueKind);

@@ -64,6 +64,7 @@ void RDPromptingVarFieldDefinition::dependeeChanged(KTObject& sender, std::uint1
 
 // --- Names and uses
 
+// The component first: whoever hears of the new name finds it there, too.
 void RDPromptingVarFieldDefinition::setName(const KTString& name)
 {
     if (PromptParameter* parameter = getParameterObject())
@@ -136,20 +137,16 @@ KTCode RDPromptingVarFieldDefinition::registerParameter(const RDParameterSetting
 
 KTCode RDPromptingVarFieldDefinition::applyPrompt(const RDParameterSettings& settings)
 {
-    TRY(changeValueType(settings.valueType));
+    TRY(setValueType(settings.valueType));
     setPromptText(settings.promptText);
     setAllowNullValue(settings.allowsNull);
     setAllowDiscreteValues(settings.allowsDiscreteValues);
     setAllowRangeValues(settings.allowsRangeValues);
     setDisallowEditing(settings.disallowsEditing);
     (void)setLinkedFieldName(settings.linkedFieldName);
-    if (PromptGroup* group = getPromptGroupObject())
-        group->isHidden = !settings.isGroupVisible;
     setPlacedInGroup(settings.isPlacedInGroup);
     setBooleanGroupNumber(settings.groupNumber);
     setExclusiveGroup(settings.isExclusiveGroup);
-    setShowDescriptionOnly(false);
-    m_creationWord = settings.creationWord;
     return success;
 }
 
@@ -158,8 +155,8 @@ KTCode RDPromptingVarFieldDefinition::applyValues(const RDParameterSettings& set
 {
     (void)setEditMask(settings.editMask);
     setRangeLimitEnabled(settings.hasRangeLimit);
-    if (!settings.defaultValues.empty())
-        TRY(setDefaultValueList(settings.defaultValues));
+    if (settings.pickList)
+        TRY(setDefaultValueList(*settings.pickList));
     RDValueType limitType = limitTypeOf(settings.valueType);
     if (!settings.minimum.empty())
         TRY(setMinimumValue(TRY(engineValueToVariant(limitType, settings.minimum))));
@@ -172,9 +169,10 @@ KTCode RDPromptingVarFieldDefinition::applyValues(const RDParameterSettings& set
 KTCode RDPromptingVarFieldDefinition::applySettings(const RDParameterSettings& settings)
 {
     TRY(applyPrompt(settings));
-    TRY(clearDefaultValues());
-    TRY(setMinimumValue({}));
-    TRY(setMaximumValue({}));
+    if (settings.hasRangeLimit) {
+        TRY(setMinimumValue({}));
+        TRY(setMaximumValue({}));
+    }
     return applyValues(settings);
 }
 
@@ -182,6 +180,7 @@ KTResult<std::unique_ptr<RDPromptingVarFieldDefinition>> RDPromptingVarFieldDefi
     const KTString& name, const RDParameterSettings& settings, RDPromptingVarFieldDefinition* source)
 {
     auto field = std::make_unique<RDPromptingVarFieldDefinition>(&manager, name);
+    field->m_creationWord = settings.creationWord;
     TRY(field->registerParameter(settings));
     TRY(field->applyPrompt(settings));
     if (source) {
@@ -209,7 +208,9 @@ KTResult<KTString> RDPromptingVarFieldDefinition::getNameOfKey(RDFieldManager& m
 KTResult<std::unique_ptr<RDPromptingVarFieldDefinition>> RDPromptingVarFieldDefinition::createFromDatabaseParameter(
     RDFieldManager& manager, const RDDatabaseParameter& asked)
 {
-    RDParameterSettings settings {.promptText = asked.promptText, .valueType = asked.valueType};
+    // What no parameter can hold, such as a memo, is asked for as a text.
+    RDValueType type = promptValueKindToValueType(valueTypeToPromptValueKind(asked.valueType));
+    RDParameterSettings settings {.promptText = asked.promptText, .valueType = type};
     settings.allowsNull = asked.allowsNull;
     settings.allowsMultipleValues = asked.allowsMultipleValues;
     settings.allowsDiscreteValues = asked.allowsDiscreteValues;
@@ -233,6 +234,7 @@ void RDPromptingVarFieldDefinition::copyDefinitionFrom(const RDPromptingVarField
     const Prompt* source = other.getPromptObject();
     if (Prompt* prompt = getPromptObject())
         prompt->rows = source ? source->rows : std::vector<PromptRow>();
+    dropUnreadableValues(); // of another type
     parameterType = other.parameterType;
     secondKind = other.secondKind;
     m_creationWord = other.m_creationWord;
@@ -275,7 +277,7 @@ KTCode RDPromptingVarFieldDefinition::copyPromptSettingsTo(RDPromptingVarFieldDe
     target.secondKind = secondKind;
     target.thirdKind = thirdKind;
     target.m_qualificationCount = m_qualificationCount;
-    TRY(target.changeValueType(getValueType()));
+    TRY(target.setValueType(getValueType()));
     target.setBooleanGroupNumber(getBooleanGroupNumber());
     target.setPlacedInGroup(isPlacedInGroup());
     target.setExclusiveGroup(isExclusiveGroup());

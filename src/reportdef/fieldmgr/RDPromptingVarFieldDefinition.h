@@ -2,12 +2,14 @@
 
 #include "interfaces/Enumerations.h"
 #include "ktlib/calendar/KTCalendar.h"
+#include "ktlib/objects/KTRef.h"
 #include "platform/com/Variant.h"
 #include "reportdef/fieldmgr/RDFieldDefinition.h"
 #include "reportdef/fieldmgr/RDFieldUse.h"
 #include "reportdef/fieldmgr/RDTypedValue.h"
 
 #include <memory>
+#include <optional>
 
 struct Prompt;
 struct PromptGroup;
@@ -20,12 +22,18 @@ struct RDDefaultValue {
     RDValueBytes value; // of the parameter's type
     KTString description;
 };
+struct RDPickList {
+    std::vector<RDDefaultValue> values; // in the order in which they are offered
+    bool showsDescriptionOnly = false;
+    VXParameterPicklistSortMethod sortMethod = vxNoSort; // also 5 and 6: dates, up and down
+    bool isSortedByDescription = false;
+};
 
 // Everything that can be said about a parameter when it is made.
 struct RDParameterSettings {
     KTString promptText;
     RDValueType valueType = RDValueType::string;
-    std::vector<RDDefaultValue> defaultValues;
+    std::optional<RDPickList> pickList; // none: those that are there stay
     KTString editMask;
     KTString linkedFieldName; // the column whose values are offered
     bool allowsNull = false;
@@ -40,7 +48,7 @@ struct RDParameterSettings {
     bool isPlacedInGroup = false;
     std::uint16_t groupNumber = 0;
     bool isExclusiveGroup = false;
-    std::int16_t creationWord = 0;
+    std::int16_t creationWord = 0; // not 0: made for the link of a subreport, with which it goes
 };
 
 // The limits of a parameter as plain numbers, for whoever compares or stores them. Only those of the parameter's type
@@ -81,7 +89,8 @@ public:
         RDFieldManager&, const KTString& promptManagerKey);
     static KTResult<std::unique_ptr<RDPromptingVarFieldDefinition>> createFromDatabaseParameter(
         RDFieldManager&, const RDDatabaseParameter&);
-    KTCode applySettings(const RDParameterSettings&); // to a parameter that is there
+    // To a parameter that is there. What it was made for stays.
+    KTCode applySettings(const RDParameterSettings&);
     // Of the component's parameter. An error when the key leads nowhere.
     static KTResult<KTString> getNameOfKey(RDFieldManager&, const KTString& promptManagerKey);
 
@@ -97,6 +106,7 @@ public:
     Prompt* getPromptObject() const;
     std::uint16_t getParameterId() const { return m_parameterId; }
     const KTString& getCreationName() const { return m_creationName; }
+    bool isMadeForLink() const { return m_creationWord != 0; }
     VXParameterFieldType parameterType = vxReportParameter; // 3 is one that the database asks for, too
     bool isAskedByDatabase() const { return parameterType == vxStoreProcedureParameter || parameterType == 3; }
     std::int32_t secondKind = 0; // the vendor code of a database parameter
@@ -125,7 +135,7 @@ public:
     void setBooleanGroupNumber(std::uint16_t);
     bool isExclusiveGroup() const;
     void setExclusiveGroup(bool);
-    KTCode changeValueType(RDValueType); // an error for types that no parameter has
+    KTCode setValueType(RDValueType); // an error for types that no parameter has
 
     // --- Limits: values of the type; of texts the length as a number. Empty: none.
     bool isRangeLimitEnabled() const;
@@ -138,11 +148,12 @@ public:
 
     // --- Values to choose from
     std::size_t getNDefaultValues() const;
-    KTResult<RDDefaultValue> getNthDefaultValue(std::size_t index) const;
+    KTResult<RDDefaultValue> getNthDefaultValue(std::size_t index) const; // no value behind the last one
+    KTResult<KTRef<DSFieldDataValue>> getNthDefaultDataValue(std::size_t index);
     KTCode addDefaultValue(const RDDefaultValue&, bool onlyIfNew);
     KTCode setNthDefaultValue(std::size_t index, const RDValueBytes&); // an empty value removes the row
     KTCode setNthValueDescription(std::size_t index, const KTString&);
-    KTCode setDefaultValueList(std::span<const RDDefaultValue>);
+    KTCode setDefaultValueList(const RDPickList&);
     KTCode clearDefaultValues();
     VXParameterPicklistSortMethod getSortMethod() const;
     bool isSortBasedOnDescription() const;
@@ -152,7 +163,8 @@ public:
     bool usesExternalValueList() const; // from a repository or a query
     PromptValueSource* getValueListSource() const; // null when the values are those above
     KTString getValueListSourceId() const;
-    void setValueListSourceId(const KTString&); // the former source goes, unless another group uses it
+    // Empty: the values above count again. The former source goes, unless another group uses it.
+    void setValueListSourceId(const KTString&);
 
     // --- Copies
     void copyDefinitionFrom(const RDPromptingVarFieldDefinition&);
@@ -184,7 +196,10 @@ private:
     KTCode registerParameter(const RDParameterSettings&); // with a group and a prompt of its own
     KTCode applyPrompt(const RDParameterSettings&);
     KTCode applyValues(const RDParameterSettings&);
+    void dropUnreadableValues();
     void takeStoredId(std::uint16_t); // new parameters get higher ones
+    KTCode storePrompt(KTRecordArchive&) const;
+    KTCode loadPrompt(KTRecordArchive&);
     KTResult<Stored> getStored() const;
     KTCode takeStored(const Stored&);
     bool bindToComponent(); // false when it has to be made again there

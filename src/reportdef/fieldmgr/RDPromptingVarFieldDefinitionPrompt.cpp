@@ -111,19 +111,22 @@ void RDPromptingVarFieldDefinition::setExclusiveGroup(bool isExclusive)
 
 // --- Type
 
-// Values and limits that can't be of the new type go. Nothing could read or store them.
-static void dropUnreadableValues(Prompt& prompt, PromptValueKind limitKind)
+// Values and limits that can't be of the type go. Nothing could read or store them.
+void RDPromptingVarFieldDefinition::dropUnreadableValues()
 {
+    Prompt* prompt = getPromptObject();
+    if (!prompt)
+        return;
     KTErrorChain errors = GetKTErrorChain();
-    std::erase_if(prompt.rows, [&](auto& row) { return promptTextToValue(prompt.kind, row.value).failed(); });
-    for (KTString* limit : {&prompt.minimum, &prompt.maximum}) {
-        if (promptTextToValue(limitKind, *limit).failed())
+    std::erase_if(prompt->rows, [&](auto& row) { return promptTextToValue(prompt->kind, row.value).failed(); });
+    for (KTString* limit : {&prompt->minimum, &prompt->maximum}) {
+        if (promptTextToValue(valueTypeToPromptValueKind(limitTypeOf(getValueType())), *limit).failed())
             limit->clear();
     }
     SetKTErrorChain(errors);
 }
 
-KTCode RDPromptingVarFieldDefinition::changeValueType(RDValueType type)
+KTCode RDPromptingVarFieldDefinition::setValueType(RDValueType type)
 {
     RDValueType oldType = getValueType();
     PromptParameter* parameter = getParameterObject();
@@ -138,10 +141,9 @@ KTCode RDPromptingVarFieldDefinition::changeValueType(RDValueType type)
     storeValueType(type, size);
     if (parameter)
         parameter->kind = kind;
-    if (prompt) {
+    if (prompt)
         prompt->kind = kind;
-        dropUnreadableValues(*prompt, valueTypeToPromptValueKind(limitTypeOf(type)));
-    }
+    dropUnreadableValues();
     if (type == RDValueType::boolean) {
         setAllowMultipleValues(false);
     } else if (oldType == RDValueType::boolean) {
@@ -255,14 +257,23 @@ KTResult<RDDefaultValue> RDPromptingVarFieldDefinition::getNthDefaultValue(std::
     return RDDefaultValue {TRY(promptTextToEngineValue(getValueType(), row->value)), row->description};
 }
 
+KTResult<KTRef<DSFieldDataValue>> RDPromptingVarFieldDefinition::getNthDefaultDataValue(std::size_t index)
+{
+    RDDefaultValue value = TRY(getNthDefaultValue(index));
+    return KTRef<DSFieldDataValue>(new DSFieldDataValue(*this, std::move(value.value)));
+}
+
 KTCode RDPromptingVarFieldDefinition::addDefaultValue(const RDDefaultValue& value, bool onlyIfNew)
 {
     Prompt* prompt = getPromptObject();
     if (!prompt)
         return KTRStoreError(codes::parameterComponentFailed);
     PromptRow row {TRY(engineValueToPromptText(getValueType(), value.value)), value.description};
-    if (!onlyIfNew || std::ranges::find(prompt->rows, row.value, &PromptRow::value) == prompt->rows.end())
-        prompt->rows.push_back(std::move(row));
+    if (onlyIfNew && std::ranges::find(prompt->rows, row.value, &PromptRow::value) != prompt->rows.end())
+        return success;
+    if (prompt->rows.size() == UINT16_MAX) // what a file can hold
+        return KTRStoreError(codes::notSupported);
+    prompt->rows.push_back(std::move(row));
     return success;
 }
 
@@ -289,16 +300,22 @@ KTCode RDPromptingVarFieldDefinition::setNthValueDescription(std::size_t index, 
     return success;
 }
 
-KTCode RDPromptingVarFieldDefinition::setDefaultValueList(std::span<const RDDefaultValue> values)
+// In place of those that are there, which stay when one of the new ones is refused.
+KTCode RDPromptingVarFieldDefinition::setDefaultValueList(const RDPickList& list)
 {
-    std::vector<PromptRow> rows;
-    for (const RDDefaultValue& value : values) {
-        KTResult<KTString> text = engineValueToPromptText(getValueType(), value.value);
-        if (text.failed())
-            return KTRStoreError(codes::parameterCreationFailed, text.code());
-        rows.push_back({text.take(), value.description});
+    Prompt* prompt = getPromptObject();
+    if (!prompt)
+        return KTRStoreError(codes::parameterCreationFailed);
+    std::vector<PromptRow> former = std::exchange(prompt->rows, {});
+    for (const RDDefaultValue& value : list.values) {
+        if (KTCode code = addDefaultValue(value, false); code.failed()) {
+            prompt->rows = std::move(former);
+            return KTRStoreError(codes::parameterCreationFailed, code);
+        }
     }
-    return set<&Prompt::rows>(*this, rows) ? success : KTRStoreError(codes::parameterCreationFailed);
+    setShowDescriptionOnly(list.showsDescriptionOnly);
+    setSortMethod(list.sortMethod, list.isSortedByDescription);
+    return success;
 }
 
 KTCode RDPromptingVarFieldDefinition::clearDefaultValues()
@@ -310,8 +327,9 @@ KTCode RDPromptingVarFieldDefinition::clearDefaultValues()
 VXParameterPicklistSortMethod RDPromptingVarFieldDefinition::getSortMethod() const
 {
     std::int32_t method = get<&Prompt::sortMethod>(*this);
-    bool isKnown = method >= vxNoSort && method <= vxNumericDescending;
-    return isKnown ? static_cast<VXParameterPicklistSortMethod>(method) : vxNoSort;
+    constexpr int datesDescending = 6;
+    return method >= vxNoSort && method <= datesDescending ? static_cast<VXParameterPicklistSortMethod>(method)
+                                                           : vxNoSort;
 }
 bool RDPromptingVarFieldDefinition::isSortBasedOnDescription() const
 {

@@ -78,10 +78,11 @@ KTCode RDPromptingVarFieldDefinition::Stored::storeDefaultValues(KTRecordArchive
 
 KTCode RDPromptingVarFieldDefinition::Stored::loadDefaultValues(KTRecordArchive& archive)
 {
+    bool hasShortLengths = archive.getRecordVersion() < layout().version;
     std::uint16_t count = 0;
-    TRY(archive.loadCount(count, sizeof(std::uint32_t)));
+    TRY(archive.loadCount(count, hasShortLengths ? sizeof(std::uint16_t) : sizeof(std::uint32_t)));
     for (; count > 0; --count)
-        defaultValues.push_back({TRY(loadValueOfType(archive, valueType)), {}});
+        defaultValues.push_back({TRY(loadValueOfType(archive, valueType, hasShortLengths)), {}});
     return success;
 }
 
@@ -94,8 +95,11 @@ KTCode RDPromptingVarFieldDefinition::Stored::storeDescriptions(KTRecordArchive&
 
 KTCode RDPromptingVarFieldDefinition::Stored::loadDescriptions(KTRecordArchive& archive)
 {
-    for (RDDefaultValue& one : defaultValues)
+    for (RDDefaultValue& one : defaultValues) {
+        if (archive.getNBytesLeftInRecord() == 0)
+            break;
         TRY(archive.load(one.description));
+    }
     return success;
 }
 
@@ -176,28 +180,42 @@ const KTRecordLayout& RDPromptingVarFieldDefinition::Stored::layout()
 
 static constexpr std::size_t leastStoredFields = 10; // up to the edit mask
 
+KTCode RDPromptingVarFieldDefinition::storePrompt(KTRecordArchive& archive) const
+{
+    Stored stored = TRY(getStored());
+    for (const KTRecordField& field : Stored::layout().fields)
+        TRY(field.kind->store(archive, field.find(&stored)));
+    return success;
+}
+
+KTCode RDPromptingVarFieldDefinition::loadPrompt(KTRecordArchive& archive)
+{
+    Stored stored;
+    stored.creationName = getName();
+    stored.linkedSlot = &m_linkedField;
+    std::span<const KTRecordField> fields = Stored::layout().fields;
+    for (std::size_t i = 0; i < fields.size(); ++i) {
+        if (i >= leastStoredFields && archive.getNBytesLeftInRecord() == 0)
+            break;
+        TRY(fields[i].kind->load(archive, fields[i].find(&stored)));
+    }
+    stored.correct(*getFieldManager());
+    return takeStored(stored);
+}
+
+static KTCode asStorageFailure(KTCode code)
+{
+    return code.failed() ? KTRStoreError(codes::fieldStorageFailed, code) : success;
+}
+
 const KTRecordKind RDPromptingVarFieldDefinition::storedPromptKind {
     .store =
         [](KTRecordArchive& archive, const void* object) {
-            Stored stored = TRY(static_cast<const RDPromptingVarFieldDefinition*>(object)->getStored());
-            for (const KTRecordField& field : Stored::layout().fields)
-                TRY(field.kind->store(archive, field.find(&stored)));
-            return success;
+            return asStorageFailure(static_cast<const RDPromptingVarFieldDefinition*>(object)->storePrompt(archive));
         },
     .load =
         [](KTRecordArchive& archive, void* object) {
-            auto& parameter = *static_cast<RDPromptingVarFieldDefinition*>(object);
-            Stored stored;
-            stored.creationName = parameter.getName();
-            stored.linkedSlot = &parameter.m_linkedField;
-            std::span<const KTRecordField> fields = Stored::layout().fields;
-            for (std::size_t i = 0; i < fields.size(); ++i) {
-                if (i >= leastStoredFields && archive.getNBytesLeftInRecord() == 0)
-                    break;
-                TRY(fields[i].kind->load(archive, fields[i].find(&stored)));
-            }
-            stored.correct(*parameter.getFieldManager());
-            return parameter.takeStored(stored);
+            return asStorageFailure(static_cast<RDPromptingVarFieldDefinition*>(object)->loadPrompt(archive));
         },
     .dump =
         [](KTString& out, const void* object) {
@@ -237,7 +255,7 @@ KTResult<RDPromptingVarFieldDefinition::Stored> RDPromptingVarFieldDefinition::g
 {
     const Prompt* prompt = getPromptObject();
     if (!prompt)
-        return KTRStoreError(codes::fieldStorageFailed, KTRStoreError(codes::parameterComponentFailed));
+        return KTRStoreError(codes::parameterComponentFailed);
     RDParameterLimits limits = getLimits();
     RDValueType type = getValueType();
 
@@ -372,7 +390,7 @@ RDParameterSettings RDPromptingVarFieldDefinition::Stored::getSettings() const
 {
     return {.promptText = promptText,
         .valueType = valueType,
-        .defaultValues = defaultValues,
+        .pickList = RDPickList {defaultValues, showsDescriptionOnly, sortMethod, isSortedByDescription},
         .editMask = editMask,
         .linkedFieldName = linkedFieldName,
         .allowsNull = allowsNull,
@@ -393,7 +411,7 @@ RDParameterSettings RDPromptingVarFieldDefinition::Stored::getSettings() const
 bool RDPromptingVarFieldDefinition::bindToComponent()
 {
     auto fields = getFieldManager()->getFields<RDPromptingVarFieldDefinition>();
-    if (std::ranges::any_of(fields, [&](auto* other) { return other != this && other->m_key == m_key; }))
+    if (std::ranges::any_of(fields, [&](auto* other) { return other != this && other->m_key.equalsNoCase(m_key); }))
         m_key.clear(); // a copy of a field that is there asks for itself
     if (m_key.isEmpty())
         return false;
@@ -423,23 +441,19 @@ KTCode RDPromptingVarFieldDefinition::takeStored(const Stored& stored)
     thirdKind = stored.thirdKind;
     std::uint32_t size = getParameterValueSize(stored.valueType);
     if (size == 0)
-        return KTRStoreError(codes::fieldStorageFailed, KTRStoreError(codes::fieldWithoutSize));
+        return KTRStoreError(codes::fieldWithoutSize);
     storeValueType(stored.valueType, size);
 
     m_key = stored.key;
-    KTCode code;
+    RDParameterSettings settings = stored.getSettings();
     if (!bindToComponent()) {
-        RDParameterSettings settings = stored.getSettings();
-        code = registerParameter(settings);
-        if (code.succeeded())
-            code = applySettings(settings);
-        if (stored.sortMethod != vxNoSort)
-            setSortMethod(stored.sortMethod, stored.isSortedByDescription);
-    } else if (getNDefaultValues() == 0) {
-        code = setDefaultValueList(stored.defaultValues);
+        TRY(registerParameter(settings));
+        TRY(applySettings(settings));
+    } else {
+        TRY(setValueType(stored.valueType)); // there, too
+        if (getNDefaultValues() == 0)
+            TRY(setDefaultValueList(*settings.pickList));
     }
-    if (code.failed())
-        return KTRStoreError(codes::fieldStorageFailed, code);
     setShowDescriptionOnly(stored.showsDescriptionOnly);
     setAllowNullValue(stored.allowsNull);
     return success;

@@ -115,38 +115,92 @@ FLAlert* RDReportFormulaInterface::findAlert(std::u16string_view name)
     return found == alerts.end() ? nullptr : *found;
 }
 
-// Over which a field is constant: a record (1), a group (2), neither (3) or everything (0).
-static unsigned findOwnLevels(const RDFieldDefinition& field)
+static bool isGroupValue(const RDFieldDefinition& field) { return field.isSummaryField() || field.isGroupNameField(); }
+
+// 0 for the whole report, 1 for the outermost group.
+static int findGroupLevel(const RDFieldDefinition& groupValue)
 {
-    if (field.isConstant() || field.isCustomFunctionField())
-        return 0;
-    return field.isSpecialVarField() ? 3 : field.isRecurring() ? 1 : 2;
+    if (groupValue.isSummaryField())
+        return static_cast<const RDSummaryFieldDefinition&>(groupValue).getGroupLevel();
+    auto& name = static_cast<const RDGroupNameFieldDefinition&>(groupValue);
+    return name.getGroupKind() == RDGroupNameFieldDefinition::reportGroup ? name.getGroupNumber() + 1 : 0;
 }
 
-// Of all that the formula refers to, also through others.
-static unsigned findLevelsBehind(const RDFormulaFieldDefinitionBase& formula)
+// Whether the field is the same in all records to which a value of the other one belongs.
+bool RDReportFormulaInterface::isConstantOver(const RDFieldDefinition& other, const RDFieldDefinition& field) const
 {
-    unsigned levels = 0;
-    formula.isAnyBehind([&levels](RDFieldDefinition& field) {
-        levels |= field.getFormula() ? 0 : findOwnLevels(field);
+    if (field.isConstant() || other.isConstant() || other.isCustomFunctionField())
+        return true;
+    if (!isGroupValue(other) || !field.isRecurring())
         return false;
+    for (int level = findGroupLevel(other); level > 0; --level) {
+        RDAreaPair* group = m_report.getAreaPairByLevel(static_cast<std::size_t>(level));
+        RDGroupOptions* options = group ? group->getGroupOptions() : nullptr;
+        if (options && options->getConditionField() == &field)
+            return true;
+    }
+    return false;
+}
+
+namespace {
+
+enum class Fit : std::uint8_t { no, yes, asItsFields };
+
+} // namespace
+
+// A formula that doesn't fit by itself does when all fields do that it refers to.
+static bool doAllFit(std::vector<RDFieldDefinition*> open, const std::function<Fit(const RDFieldDefinition&)>& test)
+{
+    std::unordered_set<const RDFieldDefinition*> visited;
+    while (!open.empty()) {
+        RDFieldDefinition* field = open.back();
+        open.pop_back();
+        if (!visited.insert(field).second)
+            continue;
+        Fit fit = test(*field);
+        if (fit == Fit::no)
+            return false;
+        if (fit == Fit::asItsFields)
+            std::ranges::copy(
+                static_cast<RDFormulaFieldDefinition*>(field)->getReferencedFields(), std::back_inserter(open));
+    }
+    return true;
+}
+
+bool RDReportFormulaInterface::fitsTo(RDFieldDefinition& field, const std::vector<RDFieldDefinition*>& others) const
+{
+    std::vector<RDFieldDefinition*> ofGroups;
+    std::ranges::copy_if(others, std::back_inserter(ofGroups), [](auto* other) { return !other->isRecurring(); });
+
+    return doAllFit({&field}, [&](const RDFieldDefinition& part) {
+        if (part.isConstant() || part.isCustomFunctionField())
+            return Fit::yes;
+        if (part.isSpecialVarField())
+            return Fit::no;
+        if (part.isRecurring()) {
+            bool isConstant = std::ranges::all_of(ofGroups, [&](auto* other) { return isConstantOver(*other, part); });
+            if (!part.isFormulaField())
+                return isConstant ? Fit::yes : Fit::no;
+            if (static_cast<const RDFormulaFieldDefinition&>(part).usesNonLocalVariables())
+                return Fit::no;
+            return isConstant && !ofGroups.empty() ? Fit::yes : Fit::asItsFields;
+        }
+        bool fits = isGroupValue(part) && doAllFit(others, [&](const RDFieldDefinition& other) {
+            if (isGroupValue(other) || isConstantOver(part, other))
+                return Fit::yes;
+            return other.isFormulaField() && other.isRecurring() ? Fit::asItsFields : Fit::no;
+        });
+        return fits ? Fit::yes : Fit::no;
     });
-    return levels;
 }
 
-static unsigned findLevels(RDFieldDefinition& field)
+bool RDReportFormulaInterface::isEvaluatedWithin(FLField& checked, FLFormula& formula)
 {
-    unsigned levels = field.getFormula() ? findLevelsBehind(static_cast<RDFormulaFieldDefinitionBase&>(field)) : 0;
-    return levels ? levels : findOwnLevels(field);
-}
-
-static constexpr bool isOneLevel(unsigned levels) { return levels != 3; }
-
-bool RDReportFormulaInterface::isEvaluatedWithin(FLField& field, FLFormula& formula)
-{
-    unsigned& levels = static_cast<RDFormulaFieldDefinitionBase&>(formula).alertLevels;
-    levels |= findLevels(static_cast<RDFieldDefinition&>(field));
-    return isOneLevel(levels);
+    auto& field = static_cast<RDFieldDefinition&>(checked);
+    std::vector<RDFieldDefinition*>& former = static_cast<RDFormulaFieldDefinitionBase&>(formula).alertFields;
+    bool fits = fitsTo(field, former);
+    former.push_back(&field);
+    return fits;
 }
 
 bool RDReportFormulaInterface::isEvaluatedWithinList(FLField& field, FLFormula& formula)
@@ -157,8 +211,8 @@ bool RDReportFormulaInterface::isEvaluatedWithinList(FLField& field, FLFormula& 
         FLField* own = &formula.asField();
         FLField* other = own == condition ? message : own == message ? condition : nullptr;
         if (other)
-            return isOneLevel(findLevels(static_cast<RDFieldDefinition&>(field))
-                | findLevelsBehind(static_cast<RDFormulaFieldDefinitionBase&>(*other)));
+            return fitsTo(static_cast<RDFieldDefinition&>(field),
+                static_cast<RDFormulaFieldDefinitionBase&>(*other).getReferencedFields());
     }
     return true;
 }

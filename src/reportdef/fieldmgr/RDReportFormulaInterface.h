@@ -18,8 +18,9 @@ public:
     RDAreaPair* getPageAreaPair() override;
     RDAreaPair* findGroupAreaPair(FLField& field, std::optional<std::uint32_t> condition) override;
     KTResult<std::uint16_t> getAreaPairLevel(RDAreaPair*) override;
-    // Alerts are about records or about groups, so all that their two formulas refer to is constant over one of them:
-    // a field fits to those that the formula has met so far, and to those of the other formula.
+    // Alerts are about records or about groups. Beside the total or name of a group, their two formulas may refer only
+    // to what is constant over it: a field must fit to those that the formula has met so far, and to those of the other
+    // formula.
     bool isEvaluatedWithin(FLField&, FLFormula&) override;
     bool isEvaluatedWithinList(FLField&, FLFormula&) override;
     bool isDefinitionFlagClear() override; // formulas tell upper from lower case
@@ -30,5 +31,8 @@ protected:
     const RDBusinessCalendar* getBusinessCalendar() override;
 
 private:
+    bool isConstantOver(const RDFieldDefinition& other, const RDFieldDefinition& field) const;
+    bool fitsTo(RDFieldDefinition&, const std::vector<RDFieldDefinition*>& others) const;
+
     RDReport& m_report;
 };

@@ -37,6 +37,8 @@ void RDRunningTotalFieldDefinition::put(RDRunningTotalConditionPtr& slot, RDRunn
         condition->deactivate();
 }
 
+// The conditions wake with the first use already, not only when a run takes them for its items: it knows by then which
+// columns it reads, and those are the ones in use.
 void RDRunningTotalFieldDefinition::onUse(bool isUsed)
 {
     if (std::exchange(m_isActive, isUsed) == isUsed)
@@ -62,7 +64,7 @@ KTCode RDRunningTotalFieldDefinition::resolveConditions()
 
 void RDRunningTotalFieldDefinition::setSummarizedField(RDFieldDefinition* field)
 {
-    if (field == getSummarizedField())
+    if (field == getSettings().field)
         return;
     RDSummaryFieldDefinitionBase::setSummarizedField(field);
     updateValueType();
@@ -79,7 +81,7 @@ void RDRunningTotalFieldDefinition::setOperation(RDSummaryOperation operation, b
 
 void RDRunningTotalFieldDefinition::dependeeChanged(KTObject& sender, std::uint16_t code, void* data)
 {
-    bool losesField = code == goingAway && (&sender == getSummarizedField() || &sender == getSecondField());
+    bool losesField = code == goingAway && isSummarized(sender);
     RDSummaryFieldDefinitionBase::dependeeChanged(sender, code, data);
     if (losesField && !isUsed() && getFieldManager())
         getFieldManager()->removeField(*this);
@@ -87,8 +89,10 @@ void RDRunningTotalFieldDefinition::dependeeChanged(KTObject& sender, std::uint1
 
 void RDRunningTotalFieldDefinition::visitFields(RDFieldVisit& visit)
 {
+    if (!visit.enter(*this))
+        return;
     bool isThrough = std::exchange(visit.throughSummaries, true);
-    RDSummaryFieldDefinitionBase::visitFields(visit);
+    visitSummarizedFields(visit);
     visit.throughSummaries = isThrough;
     m_resetCondition->visitFields(visit);
     m_evaluateCondition->visitFields(visit);
@@ -103,12 +107,28 @@ bool RDRunningTotalFieldDefinition::dependsOn(const FLField& other) const
         visit.fields, [&](const RDFieldDefinition* field) { return static_cast<const FLField*>(field) == &other; });
 }
 
+// The conditions can go by other running totals, and theirs by this one.
 bool RDRunningTotalFieldDefinition::comparesStringValues() const
 {
-    auto compares = [](const RDFieldDefinition* field) { return field && field->comparesStringValues(); };
-    return RDSummaryFieldDefinitionBase::comparesStringValues() || compares(m_resetCondition->getField())
-        || compares(m_resetCondition->getFormula()) || compares(m_evaluateCondition->getField())
-        || compares(m_evaluateCondition->getFormula());
+    std::vector<const RDFieldDefinition*> totals {this};
+    for (std::size_t i = 0; i < totals.size(); ++i) {
+        auto* total = static_cast<const RDRunningTotalFieldDefinition*>(totals[i]);
+        if (total->RDSummaryFieldDefinitionBase::comparesStringValues())
+            return true;
+        for (const RDRunningTotalConditionPtr& condition : {total->m_resetCondition, total->m_evaluateCondition}) {
+            const RDFieldDefinition* field = condition->getField();
+            const RDFormulaFieldDefinition* formula = condition->getFormula();
+            if (formula && formula->comparesStringValues())
+                return true;
+            if (!field || std::ranges::find(totals, field) != totals.end())
+                continue;
+            if (field->isRunningTotalField())
+                totals.push_back(field);
+            else if (field->comparesStringValues())
+                return true;
+        }
+    }
+    return false;
 }
 
 // --- Names

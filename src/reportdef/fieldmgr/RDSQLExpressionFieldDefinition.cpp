@@ -56,7 +56,7 @@ static constexpr std::u16string_view identifierQuotes = u"\"[]`";
 // None when a quote isn't closed.
 static std::optional<std::vector<KTString>> splitWords(std::u16string_view text)
 {
-    static constexpr std::u16string_view separators = u" %\t\n\r()*+,-/<=>{}";
+    static constexpr std::u16string_view separators = u" \t\n\r!%&()*+,-/:;<=>^{|}~";
     std::vector<KTString> words;
     KTString word;
     auto endWord = [&] {
@@ -163,6 +163,14 @@ void RDSQLExpressionFieldDefinition::clearReferences()
 {
     m_isValidated = false;
     auto released = std::exchange(m_fields, {});
+}
+
+// A damaged file may refer to what is no column.
+KTCode RDSQLExpressionFieldDefinition::finishLoading()
+{
+    if (std::erase_if(m_fields, [](const auto& field) { return !field; }) > 0)
+        m_isValidated = false;
+    return success;
 }
 
 void RDSQLExpressionFieldDefinition::onUse(bool isUsed)

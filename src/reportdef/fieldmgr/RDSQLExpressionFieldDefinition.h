@@ -32,6 +32,7 @@ public:
     KTString getDefaultHeading() const override { return getName(); }
     void dependeeChanged(KTObject& sender, std::uint16_t code, void* data) override;
 
+    KTCode finishLoading() override;
     const KTRecordLayout& getLayout() const override { return layout(); }
     static const KTRecordLayout& layout();
 

@@ -2,7 +2,6 @@
 
 #include "reportdef/fieldmgr/RDFieldReferences.h"
 #include "reportdef/report/RDMakers.h"
-#include "reportdef/report/RDRecordFields.h"
 
 const KTRuntimeClass RDSortField::runtimeClass {
     "RDSortField", sizeof(RDSortField), KTRuntimeClass::notArchived, &KTObjectWithProxy::runtimeClass, nullptr};
@@ -50,23 +49,10 @@ bool RDSortField::isEqual(const KTObject& other) const
 
 // --- Storage
 
-const KTRecordKind RDSortField::fieldKind {
-    .store =
-        [](KTRecordArchive& archive, const void* value) {
-            return storeFieldRef(archive, static_cast<const RDSortField*>(value)->getField());
-        },
-    .load =
-        [](KTRecordArchive& archive, void* value) {
-            return loadFieldRef(archive, static_cast<RDSortField*>(value)->m_field, RDFieldDefinition::runtimeClass);
-        },
-    .dump = [](KTString& out,
-                const void* value) { dumpFieldRef(out, static_cast<const RDSortField*>(value)->getField()); },
-};
-
 const KTRecordLayout& RDSortField::layout()
 {
     static constexpr KTRecordField fields[] = {
-        {"field", &fieldKind, &findWhole},
+        fieldReference<&RDSortField::getField, &RDSortField::m_field>("field"),
         stored<&RDSortField::direction>("direction"),
     };
     static constexpr KTRecordLayout layout {.type = 41, .version = 0x0701, .level = 1, .fields = fields};

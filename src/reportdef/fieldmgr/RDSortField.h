@@ -33,8 +33,6 @@ protected:
     Ref<KTProxy> createProxy() override;
 
 private:
-    static const KTRecordKind fieldKind;
-
     RDFieldUse<> m_field {*this};
     RDFieldHold<> m_heldField {*this}; // at most one of them is set
 };

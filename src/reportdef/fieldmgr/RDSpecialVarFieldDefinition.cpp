@@ -110,8 +110,10 @@ KTString RDSpecialVarFieldDefinition::getFormulaForm() const
 template <typename Handle>
 void RDSpecialVarFieldDefinition::followPageNumbers(std::vector<Handle>& handles, bool isOn)
 {
-    if (!isOn)
-        return handles.clear();
+    if (!isOn) {
+        auto released = std::exchange(handles, {}); // whoever hears of it may use this field again
+        return;
+    }
     if (m_kind != pageNofM || !getFieldManager())
         return;
     for (std::int32_t kind : {pageNumber, totalPageCount}) {

@@ -14,8 +14,9 @@ public:
 
     const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
 
-    RDFieldDefinition* getSummarizedField() const override { return m_field.get(); }
-    RDFieldDefinition* getSecondField() const { return m_secondField.get(); }
+    // Null as well for a total that is made of itself.
+    RDFieldDefinition* getSummarizedField() const override { return getUnlessRing(m_field); }
+    RDFieldDefinition* getSecondField() const { return getUnlessRing(m_secondField); }
     RDSummaryOperation getOperation() const { return m_operation; }
     std::uint16_t getOperationParameter() const { return m_parameter; }
     bool isPercentage() const { return m_isPercentage; }
@@ -43,6 +44,11 @@ public:
     static const KTRecordLayout& layout();
 
 protected:
+    bool isSummarized(const KTObject& object) const
+    {
+        return &object == m_field.get() || &object == m_secondField.get();
+    }
+    void visitSummarizedFields(RDFieldVisit&);
     void tellUsersOfEnd(); // it has lost what it is about. Afterwards it may be gone
     // "Sum of Orders.Amount"; the names as the caller writes fields. Empty without a field.
     KTString makeSummaryText(const KTString& fieldName, const KTString& secondFieldName) const;
@@ -50,6 +56,7 @@ protected:
     bool isShownAsPercentage() const { return m_isPercentage || hasCrossTabAxis(); }
 
 private:
+    RDFieldDefinition* getUnlessRing(const RDFieldUse<>&) const;
     std::pair<RDValueType, std::uint32_t> getResultType() const;
     // Running totals keep theirs in a place of their own, and write false here.
     virtual bool getStoredPercentageFlag() const { return m_isPercentage; }

@@ -83,6 +83,26 @@ RDSummaryFieldDefinitionBase::RDSummaryFieldDefinitionBase(RDFieldManager* manag
     m_field.set(settings.field);
 }
 
+RDFieldDefinition* RDSummaryFieldDefinitionBase::getUnlessRing(const RDFieldUse<>& slot) const
+{
+    auto isTotal = [](const RDFieldDefinition* field) {
+        return field && (field->isSummaryField() || field->isRunningTotalField());
+    };
+    if (!isTotal(slot.get()))
+        return slot.get();
+    std::vector<const RDFieldDefinition*> totals {slot.get()};
+    for (std::size_t i = 0; i < totals.size(); ++i) {
+        auto* total = static_cast<const RDSummaryFieldDefinitionBase*>(totals[i]);
+        if (total == this)
+            return nullptr;
+        for (const RDFieldDefinition* field : {total->m_field.get(), total->m_secondField.get()}) {
+            if (isTotal(field) && std::ranges::find(totals, field) == totals.end())
+                totals.push_back(field);
+        }
+    }
+    return slot.get();
+}
+
 RDSummarySettings RDSummaryFieldDefinitionBase::getSettings() const
 {
     return {
@@ -113,7 +133,7 @@ void RDSummaryFieldDefinitionBase::tellUsersOfEnd()
 void RDSummaryFieldDefinitionBase::dependeeChanged(KTObject& sender, std::uint16_t code, void* data)
 {
     RDFieldDefinition::dependeeChanged(sender, code, data);
-    if (&sender != m_field.get() && &sender != m_secondField.get())
+    if (!isSummarized(sender))
         return;
 
     if (code == goingAway) {
@@ -191,12 +211,20 @@ bool RDSummaryFieldDefinitionBase::isSingleUseField() const
         [](const RDFieldDefinition* field) { return field->isDatabaseField() && field->isSingleUseField(); });
 }
 
-bool RDSummaryFieldDefinitionBase::isTemplateField() const { return m_field && m_field->isTemplateField(); }
+bool RDSummaryFieldDefinitionBase::isTemplateField() const
+{
+    const RDFieldDefinition* field = getSummarizedField();
+    return field && field->isTemplateField();
+}
 
 void RDSummaryFieldDefinitionBase::visitFields(RDFieldVisit& visit)
 {
-    if (!visit.enter(*this) || !visit.throughSummaries)
-        return;
+    if (visit.enter(*this) && visit.throughSummaries)
+        visitSummarizedFields(visit);
+}
+
+void RDSummaryFieldDefinitionBase::visitSummarizedFields(RDFieldVisit& visit)
+{
     for (RDFieldDefinition* field : {m_field.get(), m_secondField.get()}) {
         if (field)
             field->visitFields(visit);
@@ -210,7 +238,7 @@ KTString RDSummaryFieldDefinitionBase::getFormulaForm() const
     const OperationRow* row = findRow(m_operation);
     if (!row)
         InternalError(u"RDSummaryFieldDefinition::getFormulaForm", u"Unknown summary operation");
-    KTString field = m_field ? m_field->getFormulaForm() : KTString();
+    KTString field = getSummarizedField() ? getSummarizedField()->getFormulaForm() : KTString();
     if (!row || !row->form || field.isEmpty())
         return {};
 
@@ -221,7 +249,7 @@ KTString RDSummaryFieldDefinitionBase::getFormulaForm() const
     }
     form += field;
     if (row->argument == Argument::field)
-        form += u", " + (m_secondField ? m_secondField->getFormulaForm() : KTString());
+        form += u", " + (getSecondField() ? getSecondField()->getFormulaForm() : KTString());
     return form;
 }
 

@@ -1,6 +1,6 @@
 #include "reportdef/fieldmgr/RDTypedValue.h"
 
-#include "ktlib/archive/KTRecordArchive.h"
+#include "ktlib/archive/KTRecordLayout.h"
 #include "ktlib/base/KTError.h"
 #include "messages/ktlib.h"
 #include "reportdef/fieldmgr/RDValueTypes.h"
@@ -24,34 +24,35 @@ KTString readText(std::span<const std::byte> bytes)
 
 KTCode storeValueOfType(KTRecordArchive& archive, RDValueType type, std::span<const std::byte> bytes)
 {
-    if (bytes.empty())
+    std::uint32_t size = getFixedValueSize(type);
+    if (bytes.empty() || (size == 0 && type != RDValueType::string))
         return archive.store(std::uint32_t {0});
-    if (isTextType(type)) {
+    if (type == RDValueType::string) {
         KTString text = readText(bytes);
         TRY(archive.store(static_cast<std::uint32_t>(text.getNCHARCount() + 1)));
         return archive.store(text);
     }
-    std::uint32_t size = getFixedValueSize(type);
-    if (size == 0 || bytes.size() != size)
+    if (bytes.size() != size)
         return KTRStoreError(codes::notSupported);
     TRY(archive.store(size));
     return archive.storeBlock(bytes.data(), size);
 }
 
-KTResult<RDValueBytes> loadValueOfType(KTRecordArchive& archive, RDValueType type)
+KTResult<RDValueBytes> loadValueOfType(KTRecordArchive& archive, RDValueType type, bool hasShortLength)
 {
     std::uint32_t length = 0;
-    TRY(archive.load(length));
-    if (length == 0)
+    TRY(hasShortLength ? loadValue<std::uint16_t>(archive, length) : archive.load(length));
+    std::uint32_t size = getFixedValueSize(type);
+    if (length == 0 || (size == 0 && type != RDValueType::string))
         return RDValueBytes();
-    if (isTextType(type)) {
+    if (type == RDValueType::string) {
         KTString text; // with a length of its own, which is the one that counts
         TRY(archive.load(text));
         if (text.string().size() * sizeof(char16_t) >= mostTextBytes)
             return KTRStoreError(codes::versionMismatch);
         return textToValueBytes(text);
     }
-    if (length != getFixedValueSize(type))
+    if (length != size)
         return KTRStoreError(codes::versionMismatch);
     RDValueBytes bytes(length);
     TRY(archive.loadBlock(bytes.data(), length));

@@ -33,9 +33,10 @@ T readValue(std::span<const std::byte> bytes)
 RDValueBytes textToValueBytes(std::u16string_view);
 KTString readText(std::span<const std::byte>); // up to the terminating 0
 
-// Its length, then the value. A length that doesn't belong to the type is an error.
+// Its length, then the value. A length that doesn't belong to the type is an error. Memos and pictures have no such
+// form: nothing stands for them. In old records the length has 16 bits.
 KTCode storeValueOfType(KTRecordArchive&, RDValueType, std::span<const std::byte>);
-KTResult<RDValueBytes> loadValueOfType(KTRecordArchive&, RDValueType);
+KTResult<RDValueBytes> loadValueOfType(KTRecordArchive&, RDValueType, bool hasShortLength = false);
 
 // Hundredths of a value of any numeric type; 0 for others.
 double valueToDouble(RDValueType, const void* value);
@@ -61,4 +62,34 @@ public:
 
 private:
     FLField& m_field;
+};
+
+// A value that lives as long as somebody keeps it.
+class DSFieldDataValue final : public FLDataValue {
+public:
+    DSFieldDataValue(FLField& field, RDValueBytes value)
+        : m_field(field)
+        , m_value(std::move(value))
+    {
+    }
+
+    void addRef() override { ++m_references; }
+    void release() override
+    {
+        if (--m_references == 0)
+            delete this;
+    }
+    KTCode getValueBuffer(const void*& buffer) override
+    {
+        buffer = m_value.empty() ? nullptr : m_value.data();
+        return success;
+    }
+    FLField* getFieldDefinition() const override { return &m_field; }
+
+private:
+    ~DSFieldDataValue() = default;
+
+    FLField& m_field;
+    RDValueBytes m_value;
+    std::uint32_t m_references = 0;
 };

@@ -35,7 +35,9 @@ std::uint32_t correctValueSize(RDValueType type, std::uint32_t size)
 {
     if (std::uint32_t fixed = getFixedValueSize(type))
         return fixed;
-    return isTextType(type) ? std::clamp(size, std::uint32_t {sizeof(char16_t)}, mostTextBytes) : size;
+    if (!isTextType(type))
+        return size;
+    return size == 0 ? mostTextBytes : std::clamp(size, std::uint32_t {sizeof(char16_t)}, mostTextBytes);
 }
 
 KTString getValueTypeName(RDValueType type)

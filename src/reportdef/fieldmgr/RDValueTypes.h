@@ -22,6 +22,7 @@ constexpr bool isBinaryType(RDValueType type)
 std::uint32_t getFixedValueSize(RDValueType);
 // What a parameter of the type takes; 0 for types that no parameter has.
 std::uint32_t getParameterValueSize(RDValueType);
-// A size from a file, as it can be: that of the type, or within the limits of texts.
+// A size from a file or a database, as it can be: that of the type, or within the limits of texts. Texts without one
+// may be of any length.
 std::uint32_t correctValueSize(RDValueType, std::uint32_t size);
 KTString getValueTypeName(RDValueType); // "numberField"

@@ -3,6 +3,7 @@
 #include "ktlib/base/KTText.h"
 #include "reportdef/fieldmgr/RDFieldDefinition.h"
 #include "reportdef/fieldmgr/RDFieldReferences.h"
+#include "reportdef/fieldmgr/RDValueTypes.h"
 #include "reportdef/format/RDFontColour.h"
 #include "reportdef/format/RDRecordSearch.h"
 #include "reportdef/report/RDAreaPair.h"
@@ -235,9 +236,7 @@ KTResult<std::unique_ptr<HighlightingItem>> HighlightingItem::loadNext(
     auto item = std::make_unique<HighlightingItem>(
         row.tested, HighlightingOperator::equal, HighlightingValue(), HighlightingValue());
     TRY(loadRecord(archive, row.layout, item.get()));
-    if (&row.layout == &numbersLayout()) {
-        bool hasDecimals = ownFieldType == RDValueType::number || ownFieldType == RDValueType::currency;
-        item->fitValuesToType(hasDecimals ? ownFieldType : RDValueType::int32s);
-    }
+    if (&row.layout == &numbersLayout() && isNumericType(ownFieldType))
+        item->fitValuesToType(ownFieldType);
     return item;
 }

@@ -129,7 +129,7 @@ void BorderDrawing::draw()
 
     if (std::optional<plat::Brush> background = getBackground(); background && !m_border.isRounded())
         m_surface.fillRectangle(m_object, *background);
-    if (isInside(m_border) && isThin && hasLine) {
+    if (isInside(m_border) && isThin && hasLine) { // the object has no room for more than its line
         fill(m_object, m_border.borderColour);
     } else if (m_border.isRounded()) {
         drawRounded();

@@ -80,11 +80,12 @@ static std::optional<KTString> getHighlightedSide(const HighlightingItem& item)
 KTCode RDAdornmentType::buildHighlightingFormulas(RDFieldManager& manager,
     std::span<const std::unique_ptr<HighlightingItem>> items, void* owner, RDFieldDefinition* shownField)
 {
-    m_highlighting.clear();
-    RDHighlightingFormulas formulas {m_highlighting, manager, items, owner, shownField};
-    TRY(formulas.add(41, 5, &getHighlightedSide<&HighlightedSides::leftAndRight>));
-    TRY(formulas.add(42, 5, &getHighlightedSide<&HighlightedSides::leftAndRight>));
-    TRY(formulas.add(43, 5, &getHighlightedSide<&HighlightedSides::top>));
-    TRY(formulas.add(44, 5, &getHighlightedSide<&HighlightedSides::bottom>));
-    return formulas.add(49, 2, [](const HighlightingItem& item) { return colourToFormulaText(item.backgroundColour); });
+    static constexpr RDHighlightedPart parts[] = {
+        {41, 5, &getHighlightedSide<&HighlightedSides::leftAndRight>},
+        {42, 5, &getHighlightedSide<&HighlightedSides::leftAndRight>},
+        {43, 5, &getHighlightedSide<&HighlightedSides::top>},
+        {44, 5, &getHighlightedSide<&HighlightedSides::bottom>},
+        {49, 2, [](const HighlightingItem& item) { return colourToFormulaText(item.backgroundColour); }},
+    };
+    return RDHighlightingFormulas {manager, items, owner, shownField}.build(m_highlighting, parts);
 }

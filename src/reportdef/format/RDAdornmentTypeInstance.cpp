@@ -14,11 +14,6 @@ static constexpr RDConditionFormula lineStyleFormula(std::uint16_t kind, std::ui
     return {kind, formulaBit(bit), 5, 0, vxLSDotLine};
 }
 
-static constexpr RDConditionFormula flagFormula(std::uint16_t kind, std::uint32_t bit)
-{
-    return {kind, formulaBit(bit), 22, 0, 1};
-}
-
 // Both sides of the ellipse as one number.
 static constexpr RDFormatProperty cornerProperty()
 {
@@ -47,9 +42,9 @@ static constexpr RDFormatProperty properties[] = {
     property<&Border::rightLineStyle>("rightLineStyle", 0x2, lineStyleFormula(42, 0x2)),
     property<&Border::topLineStyle>("topLineStyle", 0x8, lineStyleFormula(43, 0x8)),
     property<&Border::bottomLineStyle>("bottomLineStyle", 0x4, lineStyleFormula(44, 0x4)),
-    property<&Border::tightHorizontal>("tightHorizontal", 0x10, flagFormula(45, 0x10)),
+    property<&Border::tightHorizontal>("tightHorizontal", 0x10, flagCondition(45, formulaBit(0x10))),
     property<&Border::tightVertical>("tightVertical", 0),
-    property<&Border::hasDropShadow>("hasDropShadow", 0x40, flagFormula(47, 0x40)),
+    property<&Border::hasDropShadow>("hasDropShadow", 0x40, flagCondition(47, formulaBit(0x40))),
     property<&Border::borderColour>("borderColour", 0x80, {48, formulaBit(0x80), 1, 0, UINT32_MAX}),
     backgroundProperty(),
     property<&Border::lineWidth>("lineWidth", 0x200, {50, formulaBit(0x200), 1, INT32_MIN, INT32_MAX}),

@@ -157,12 +157,6 @@ void RDConditionFormulas::visitFields(RDFieldVisit& visit) const
         slot.formula->visitFields(visit);
 }
 
-void RDConditionFormulas::discardCompiledState()
-{
-    for (Slot& slot : m_slots)
-        slot.formula->discardCompiledState();
-}
-
 void RDConditionFormulas::dump(KTString& out) const
 {
     for (const Slot& slot : m_slots)

@@ -70,7 +70,6 @@ public:
     KTCode attach(RDFieldDefinition* formattedField);
     KTCode attachToObject(void* owner, RDFieldDefinition* formattedField);
     void visitFields(RDFieldVisit&) const;
-    void discardCompiledState();
     void dump(KTString& out) const; // a line for each formula
 
 private:

@@ -131,6 +131,14 @@ void RDFieldFormat::markCustomised(RDValueType type)
         date.change().windowsDefaultType = vxNotUsingWindowsDefaults;
 }
 
+KTCode RDFieldFormat::adaptToValueTypeChange(RDValueType oldType, RDValueType newType)
+{
+    TRY(RDDefaultFieldFormats::getInstance().adaptFormatToValueTypeChange(change(), oldType, newType));
+    if (oldType == RDValueType::currency)
+        number.copyFormulas(currency); // whose values it has now
+    return success;
+}
+
 // --- Formulas
 
 static const RDDateFieldFormatInstance& followLocale(const RDDateFieldFormatInstance& date)

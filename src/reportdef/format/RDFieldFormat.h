@@ -103,6 +103,8 @@ public:
 
     // A host or a user has changed something: the format no longer follows the locale.
     void markCustomised(RDValueType);
+    // After the type of the field has changed. An error, and no change, when the format can't be kept.
+    KTCode adaptToValueTypeChange(RDValueType oldType, RDValueType newType);
 
     KTCode store(KTRecordArchive& archive) const { return store(archive, get()); }
     KTCode store(KTRecordArchive&, const RDFieldFormatInstance& inPlaceOfItsOwn) const; // with the same formulas

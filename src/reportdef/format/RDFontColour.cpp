@@ -205,17 +205,21 @@ RDFontColour::Values RDFontColour::makeValues(const Attributes& wanted, FontMana
     return result;
 }
 
+static std::optional<KTString> getHighlightedStyle(const HighlightingItem& item)
+{
+    static constexpr const char16_t* styles[] = {u"vxRegular", u"vxItalic", u"vxBold", u"vxBoldItalic"};
+    bool isKnown = item.fontStyle >= 1 && item.fontStyle <= std::ssize(styles); // 0 keeps the default
+    return isKnown ? std::optional<KTString>(styles[item.fontStyle - 1]) : std::nullopt;
+}
+
 KTCode RDFontColour::buildHighlightingFormulas(RDFieldManager& manager,
     std::span<const std::unique_ptr<HighlightingItem>> items, void* owner, RDFieldDefinition* shownField)
 {
-    m_highlighting.clear();
-    RDHighlightingFormulas formulas {m_highlighting, manager, items, owner, shownField};
-    TRY(formulas.add(69, 1, [](const HighlightingItem& item) { return colourToFormulaText(item.fontColour); }));
-    return formulas.add(84, 34, [](const HighlightingItem& item) -> std::optional<KTString> {
-        static constexpr const char16_t* styles[] = {u"vxRegular", u"vxItalic", u"vxBold", u"vxBoldItalic"};
-        bool isKnown = item.fontStyle >= 1 && item.fontStyle <= std::ssize(styles);
-        return isKnown ? std::optional<KTString>(styles[item.fontStyle - 1]) : std::nullopt;
-    });
+    static constexpr RDHighlightedPart parts[] = {
+        {69, 1, [](const HighlightingItem& item) { return colourToFormulaText(item.fontColour); }},
+        {84, 34, &getHighlightedStyle},
+    };
+    return RDHighlightingFormulas {manager, items, owner, shownField}.build(m_highlighting, parts);
 }
 
 // --- Storage

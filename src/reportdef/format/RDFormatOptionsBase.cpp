@@ -92,12 +92,12 @@ bool RDFormatOptionsBase::compareProperty(std::uint32_t bit, const RDFormatOptio
 
 bool RDFormatOptionsBase::differsFrom(std::uint32_t bit, const RDFormatOptionsBase& other) const
 {
-    return hasProperty(bit) && compareProperty(bit, other);
+    return hasProperty(bit) && (!other.hasProperty(bit) || compareProperty(bit, other));
 }
 
 bool RDFormatOptionsBase::keepCommon(std::uint32_t bit, const RDFormatOptionsBase& other)
 {
-    if (!hasProperty(bit) || (other.hasProperty(bit) && !compareProperty(bit, other)))
+    if (!differsFrom(bit, other))
         return false;
     m_mask &= ~bit;
     for (const RDFormatProperty& property : m_properties) {

@@ -25,7 +25,6 @@ public:
     }
 
     void clearHighlightingFormulas() { m_highlighting.clear(); }
-    void discardHighlightingCompiledState() { m_highlighting.discardCompiledState(); }
 
 protected:
     template <typename... Arguments>

@@ -2,17 +2,28 @@
 
 #include "reportdef/fieldmgr/RDFieldManager.h"
 
-KTCode RDHighlightingFormulas::add(std::uint32_t formattingKind, std::int32_t resultKind, Result getResult) const
+KTCode RDHighlightingFormulas::build(RDConditionFormulas& formulas, std::span<const RDHighlightedPart> parts) const
+{
+    formulas.clear();
+    return doWithAll(parts, [&](const RDHighlightedPart& part) { return add(formulas, part); });
+}
+
+KTCode RDHighlightingFormulas::add(RDConditionFormulas& formulas, const RDHighlightedPart& part) const
 {
     KTString chain;
     for (const auto& item : items) {
-        if (std::optional<KTString> result = getResult(*item))
+        if (std::optional<KTString> result = part.getResult(*item))
             appendHighlightingClause(chain, *item, *result);
     }
     if (chain.isEmpty())
         return success;
-    RDFormulaPurpose purpose {FLFormulaKind::formatting, resultKind, formattingKind, shownField, owner};
+    RDFormulaPurpose purpose {.kind = FLFormulaKind::formatting,
+        .resultKind = part.resultKind,
+        .formattingKind = part.formattingKind,
+        .formattedField = shownField,
+        .owner = owner,
+        .isSaved = false};
     RDFormulaFieldDefinition* formula = TRY(manager.createFormattingFormula(chain + u"DefaultAttribute;", purpose));
-    formulas.set(formattingKind, formula);
+    formulas.set(part.formattingKind, formula);
     return formula->check();
 }

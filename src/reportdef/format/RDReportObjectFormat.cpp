@@ -8,16 +8,6 @@ using Format = RDReportObjectFormatInstance;
 
 // --- Properties
 
-static std::int64_t negate(std::int64_t flag) { return 1 - flag; }
-
-static constexpr RDConditionFormula flagFormula(
-    std::uint16_t kind, std::uint32_t bit, std::int64_t (*convert)(std::int64_t) = nullptr)
-{
-    return {kind, bit, 22, 0, 1, convert};
-}
-
-static constexpr RDConditionFormula textFormula(std::uint16_t kind, std::uint32_t bit) { return {kind, bit, 23}; }
-
 // Formulas give it with decimals, in hundredths.
 static constexpr RDFormatProperty rotationProperty()
 {
@@ -33,21 +23,21 @@ static constexpr RDFormatProperty rotationProperty()
 
 // In the order in which the formulas are evaluated.
 static constexpr RDFormatProperty properties[] = {
-    property<&Format::visible>("visible", 0x1, flagFormula(52, 0x10000, &negate)),
+    property<&Format::visible>("visible", 0x1, flagCondition(52, 0x10000, &negateFlag)),
     property<&Format::horizontalAlignment>("horizontalAlignment", 0x2, {53, 0x20000, 3, 0, 8}),
-    property<&Format::keepTogether>("keepTogether", 0x8, flagFormula(55, 0x80000)),
-    property<&Format::splitAdornment>("splitAdornment", 0x10, flagFormula(56, 0x100000, &negate)),
-    property<&Format::canGrow>("canGrow", 0x20, flagFormula(57, 0x200000)),
-    property<&Format::evaluatedToolTipText>("evaluatedToolTipText", 0, textFormula(58, 0x400000)),
+    property<&Format::keepTogether>("keepTogether", 0x8, flagCondition(55, 0x80000)),
+    property<&Format::splitAdornment>("splitAdornment", 0x10, flagCondition(56, 0x100000, &negateFlag)),
+    property<&Format::canGrow>("canGrow", 0x20, flagCondition(57, 0x200000)),
+    property<&Format::evaluatedToolTipText>("evaluatedToolTipText", 0, textCondition(58, 0x400000)),
     property<&Format::toolTipText>("toolTipText", 0x800),
-    property<&Format::hyperlinkText>("hyperlinkText", 0x40, textFormula(76, 0x1000000)),
+    property<&Format::hyperlinkText>("hyperlinkText", 0x40, textCondition(76, 0x1000000)),
     property<&Format::hyperlinkType>("hyperlinkType", 0x40),
     rotationProperty(),
-    property<&Format::cssClass>("cssClass", 0x100, textFormula(87, 0x2000000)),
-    property<&Format::displayString>("displayString", 0, textFormula(89, 0x4000000)),
+    property<&Format::cssClass>("cssClass", 0x100, textCondition(87, 0x2000000)),
+    property<&Format::displayString>("displayString", 0, textCondition(89, 0x4000000)),
     property<&Format::deltaX>("deltaX", 0, {91, 0x8000000, 24}),
     property<&Format::deltaWidth>("deltaWidth", 0, {92, 0x10000000, 24}),
-    property<&Format::graphicLocation>("graphicLocation", 0, textFormula(93, 0x20000000)),
+    property<&Format::graphicLocation>("graphicLocation", 0, textCondition(93, 0x20000000)),
     property<&Format::auxFlag1>("auxFlag1", 0x200),
     property<&Format::auxFlag2>("auxFlag2", 0x400),
     property<&Format::auxFlag3>("auxFlag3", 0x1000),

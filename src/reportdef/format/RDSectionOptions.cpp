@@ -8,18 +8,16 @@ using Options = RDSectionOptionsInstance;
 
 // --- Properties
 
-static std::int64_t negate(std::int64_t flag) { return 1 - flag; }
-
 static constexpr RDConditionFormula flagFormula(std::uint16_t kind, std::int64_t (*convert)(std::int64_t) = nullptr)
 {
-    return {kind, 1u << (kind - 59 + 16), 22, 0, 1, convert};
+    return flagCondition(kind, 1u << (kind - 59 + 16), convert);
 }
 
 // In the order in which the formulas are evaluated. Options are never compared property by property, so values have no
 // bits; a formula has one when hosts may set it.
 static constexpr RDFormatProperty properties[] = {
-    property<&Options::visible>("visible", 0, flagFormula(59, &negate)),
-    property<&Options::showArea>("showArea", 0, flagFormula(60, &negate)),
+    property<&Options::visible>("visible", 0, flagFormula(59, &negateFlag)),
+    property<&Options::showArea>("showArea", 0, flagFormula(60, &negateFlag)),
     property<&Options::newPageBefore>("newPageBefore", 0, flagFormula(61)),
     property<&Options::newPageAfter>("newPageAfter", 0, flagFormula(62)),
     property<&Options::keepTogether>("keepTogether", 0, flagFormula(63)),

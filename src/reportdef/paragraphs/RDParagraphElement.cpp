@@ -133,6 +133,14 @@ KTCode RDFieldElement::attachFormulas()
     return ofFormat.failed() ? ofFormat : ofFont;
 }
 
+bool RDFieldElement::applySystemDefaultFormat()
+{
+    if (!m_field || !fieldFormat.common->useSystemDefaults)
+        return false;
+    RDDefaultFieldFormats::getInstance().applyUserDefaultFormat(fieldFormat.change(), m_field->getValueType());
+    return true;
+}
+
 void RDFieldElement::visitFields(RDFieldVisit& visit) const
 {
     RDParagraphElement::visitFields(visit);
@@ -150,8 +158,13 @@ std::unique_ptr<RDParagraphElement> RDFieldElement::clone() const
 
 void RDFieldElement::dependeeChanged(KTObject& sender, std::uint16_t code, void* data)
 {
-    if (code == goingAway && &sender == m_field.get())
+    bool hasOtherValues = code == RDFieldDefinition::valueTypeChanged || code == RDFieldDefinition::valueSizeChanged;
+    if (code == goingAway && &sender == m_field.get()) {
         m_field.set(nullptr);
+    } else if (hasOtherValues) {
+        applySystemDefaultFormat();
+        (void)attachFormulas(); // they may ask for the value
+    }
     changed(code, data); // the text may remove this element
 }
 
@@ -273,8 +286,7 @@ KTCode RDFieldElement::loadField(KTRecordArchive& archive)
 
 void RDFieldElement::onLoaded()
 {
-    if (m_field && fieldFormat.common->useSystemDefaults)
-        RDDefaultFieldFormats::getInstance().applyUserDefaultFormat(fieldFormat.change(), m_field->getValueType());
+    applySystemDefaultFormat();
     (void)attachFormulas(); // conditions that don't compile are kept
 }
 

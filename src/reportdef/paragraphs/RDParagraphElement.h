@@ -86,6 +86,7 @@ public:
 
     RDFieldDefinition* getField() const { return m_field.get(); } // null when it has gone
     KTCode setField(RDFieldDefinition*); // that of a condition which doesn't compile for it
+    bool applySystemDefaultFormat(); // of the field's type, when the format follows the system. Whether it does
 
     RDFieldFormat fieldFormat;
 

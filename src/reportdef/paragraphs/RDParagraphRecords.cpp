@@ -56,37 +56,42 @@ const KTRecordKind RDParagraph::contentKind {
         },
 };
 
-// A value of the paragraph's format.
-template <auto find>
+template <auto member>
+static auto& findIn(RDParagraphFormat& format)
+{
+    return format.*member;
+}
+template <auto part, auto member>
+static auto& findIn(RDParagraphFormat& format)
+{
+    return format.*part.*member;
+}
+// A value of the paragraph's format, or of a part of it.
+template <auto... members>
 static constexpr KTRecordField ofFormat(const char* name)
 {
-    using Value = std::remove_cvref_t<decltype(find(std::declval<RDParagraphFormat&>()))>;
+    using Value = std::remove_cvref_t<decltype(findIn<members...>(std::declval<RDParagraphFormat&>()))>;
     return {name, &storedKind<Value, Value>,
-        [](void* paragraph) -> void* { return &find(static_cast<RDParagraph*>(paragraph)->format); }};
+        [](void* paragraph) -> void* { return &findIn<members...>(static_cast<RDParagraph*>(paragraph)->format); }};
 }
 
 const KTRecordLayout& RDParagraph::layout()
 {
     using Format = RDParagraphFormat;
-    static constexpr KTRecordField fields[] = {ofFormat < [](Format & format) -> auto& {return format.indents.left;
-}
-> ("leftIndent"), ofFormat < [](Format& format) -> auto& { return format.indents.right; }
-> ("rightIndent"), ofFormat < [](Format& format) -> auto& { return format.indents.firstLine; }
-> ("firstLineIndent"), ofFormat < [](Format& format) -> auto& { return format.alignment; }
-> ("alignment"), byHand<&RDParagraph::storeCounts, &RDParagraph::loadCounts>("counts"), ofFormat < [
-](Format& format) -> auto&
-{
-    return format.lineSpacing.type;
-}
-> ("lineSpacingType"), ofFormat < [](Format& format) -> auto& { return format.lineSpacing.value; }
-> ("lineSpacing"), ofFormat < [](Format& format) -> auto& { return format.readingOrder; }
-> ("readingOrder"),
-}
-;
-static constexpr KTRecordField parts[] = {{"content", &contentKind, &findWhole}};
-static constexpr KTRecordLayout layout {
-    .type = 192, .version = 0x0700, .level = 1, .fields = fields, .parts = parts, .end = 193};
-return layout;
+    static constexpr KTRecordField fields[] = {
+        ofFormat<&Format::indents, &RDIndents::left>("leftIndent"),
+        ofFormat<&Format::indents, &RDIndents::right>("rightIndent"),
+        ofFormat<&Format::indents, &RDIndents::firstLine>("firstLineIndent"),
+        ofFormat<&Format::alignment>("alignment"),
+        byHand<&RDParagraph::storeCounts, &RDParagraph::loadCounts>("counts"),
+        ofFormat<&Format::lineSpacing, &RDLineSpacing::type>("lineSpacingType"),
+        ofFormat<&Format::lineSpacing, &RDLineSpacing::value>("lineSpacing"),
+        ofFormat<&Format::readingOrder>("readingOrder"),
+    };
+    static constexpr KTRecordField parts[] = {{"content", &contentKind, &findWhole}};
+    static constexpr KTRecordLayout layout {
+        .type = 192, .version = 0x0700, .level = 1, .fields = fields, .parts = parts, .end = 193};
+    return layout;
 }
 
 KTCode RDParagraph::store(KTRecordArchive& archive) { return storeRecord(archive, layout(), this); }

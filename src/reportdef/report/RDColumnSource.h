@@ -9,6 +9,8 @@
 #include <span>
 #include <vector>
 
+class KTRecordArchive;
+
 // What the database says of a column. A field keeps it until it is bound to another column, so the names follow when
 // the table is renamed.
 class RDColumn {
@@ -51,9 +53,13 @@ public:
     virtual KTResult<RDColumnPtr> findColumn(const KTString& table, const KTString& column) = 0;
     virtual KTResult<RDColumnPtr> findColumn(const KTString& formulaName) = 0;
 
-    // The place of a column in the stored database definition, which the report file refers to.
+    // The place of a column in the stored database definition, which the report file refers to. An error for a column
+    // or a place that isn't there.
     virtual KTResult<std::uint32_t> getColumnIndex(const RDColumn&) = 0;
     virtual KTResult<RDColumnPtr> getColumn(std::uint32_t index) = 0;
+    // Reports from before that have a description in its place, which only the database can read.
+    virtual bool refersByIndex() const = 0;
+    virtual KTResult<RDColumnPtr> loadColumn(KTRecordArchive&, RDValueType, std::uint32_t valueSize) = 0;
 
     struct Table {
         KTString name;
@@ -68,8 +74,9 @@ public:
         const KTString& text, std::span<RDDatabaseFieldDefinition* const> fields) = 0;
 
     // --- Parameters that the database asks for
-    virtual KTResult<std::vector<RDDatabaseParameter>> getParameters() = 0; // of all tables
+    virtual KTResult<std::vector<RDDatabaseParameter>> getParameters() = 0; // of all tables; those that take a value
     virtual KTResult<std::vector<RDDatabaseParameter>> getParametersOfTable(const KTString& table) = 0;
+    virtual KTResult<std::vector<RDDatabaseParameter>> getParametersOfConnections() = 0;
     // Whoever reads the definition of a table makes fields for its parameters. They wait here for the field manager.
     virtual std::vector<std::unique_ptr<RDPromptingVarFieldDefinition>> takeParameterFields() = 0;
     virtual void parameterTypeWillChange(RDPromptingVarFieldDefinition&) = 0;

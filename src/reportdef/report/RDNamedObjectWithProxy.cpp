@@ -29,6 +29,15 @@ bool RDNamedObjectWithProxy::setName(std::u16string_view name)
     return !(report && report->isMemberName(name, m_id)) && KTObjectName::setName(name);
 }
 
+void RDNamedObjectWithProxy::takeName(RDNamedObjectWithProxy& other)
+{
+    m_id = other.m_id;
+    KTString name = other.isNamed({}) ? KTString() : other.getName();
+    other.internalSetName({});
+    internalSetName(std::move(name));
+    enlist(getNameManager());
+}
+
 // The object comes as it lies in memory: named objects are the first base of all that derives from them.
 const KTRecordKind RDNamedObjectWithProxy::nameKind {
     .store =

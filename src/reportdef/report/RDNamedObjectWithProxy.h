@@ -30,8 +30,10 @@ protected:
         return {"name", &nameKind, [](void* object) { return object; }};
     }
 
+    void takeName(RDNamedObjectWithProxy&); // and the id, for an object that takes the other's place
+
 private:
     static const KTRecordKind nameKind;
 
-    std::int32_t m_id = 0;
+    std::int32_t m_id = -1; // until the host's report object knows it
 };

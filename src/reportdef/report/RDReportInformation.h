@@ -13,7 +13,7 @@ struct RDReportInformation {
     std::int32_t thirdNumber = 0;
     std::int32_t fourthNumber = 0;
     std::int32_t kind = 1;
-    bool flag = false;
+    std::int16_t flag = 0;
     bool operator==(const RDReportInformation&) const = default;
 
     static const KTRecordLayout& layout();

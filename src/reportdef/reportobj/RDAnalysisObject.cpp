@@ -190,6 +190,13 @@ KTString RDAnalysisObjectDefinition::dump() const
 
 // --- The object
 
+RDAnalysisObject::RDAnalysisObject(
+    const RDAnalysisObject& source, std::shared_ptr<RDAnalysisObjectDefinition> definition)
+    : RDGraphicObject(source)
+    , m_definition(std::move(definition))
+{
+}
+
 // The definition may be shared, so it isn't told that this object leaves its place.
 RDAnalysisObject::~RDAnalysisObject()
 {
@@ -240,6 +247,8 @@ void RDAnalysisObject::onLoaded()
     if (RDSection* section = getSection())
         setAreaPair(&section->getAreaPair());
 }
+
+KTCode RDAnalysisObject::finishLoading() { return m_definition ? m_definition->resolveAfterLoad() : success; }
 
 void RDAnalysisObject::dependeeChanged(KTObject& sender, std::uint16_t code, void* data)
 {

@@ -50,6 +50,9 @@ public:
     static const KTRuntimeClass runtimeClass;
 
     using RDGraphicObject::RDGraphicObject;
+    RDAnalysisObject() = default;
+    // Looks like the source. It belongs to no group until it is placed.
+    RDAnalysisObject(const RDAnalysisObject& source, std::shared_ptr<RDAnalysisObjectDefinition>);
     ~RDAnalysisObject() override;
 
     const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
@@ -77,6 +80,7 @@ public:
     KTCode setSection(RDSection*) override;
     void visitConditionFormulas(RDFieldVisit&) const override;
     KTCode prepareDataSource(DSDataContext&, bool& isReady) override;
+    KTCode finishLoading() override;
     void dependeeChanged(KTObject& sender, std::uint16_t code, void* data) override;
 
     static const KTRecordLayout& layout();

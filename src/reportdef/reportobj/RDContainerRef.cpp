@@ -3,25 +3,16 @@
 #include "ktlib/archive/KTRecordArchive.h"
 #include "ktlib/base/KTError.h"
 #include "messages/ktlib.h"
-#include "reportdef/reportobj/RDRecordMakers.h"
+#include "reportdef/reportobj/RDReportObject.h"
 
 static constexpr std::uint16_t sectionRecord = 190;
 static constexpr std::uint16_t recordVersion = 0x0700;
 
-static std::unique_ptr<RDContainerRef> makeSectionRef(RDSection* section, TwipPoint offset)
+TwipPoint RDGridContainerRef::getPosition() const
 {
-    return std::make_unique<RDSectionContainerRef>(section, offset);
-}
-
-static RDRecordMakers<RDContainerRefMaker>& getMakers()
-{
-    static RDRecordMakers<RDContainerRefMaker> makers {{sectionRecord, &makeSectionRef}};
-    return makers;
-}
-
-void registerContainerRefMaker(std::uint16_t recordType, RDContainerRefMaker maker)
-{
-    getMakers().add(recordType, maker);
+    TwipPoint grid = m_grid ? m_grid->getPosition() : TwipPoint();
+    TwipRect place = TwipRect {getOffset().x, getOffset().y}.offsetBy(grid.x, grid.y);
+    return {place.left, place.top};
 }
 
 KTCode RDContainerRef::store(KTRecordArchive& archive) const
@@ -39,11 +30,20 @@ KTResult<std::unique_ptr<RDContainerRef>> RDContainerRef::loadNext(KTRecordArchi
     std::uint16_t version = 0;
     std::uint32_t length = 0;
     TRY(archive.loadTSLVHeader(type, version, length));
-    RDContainerRefMaker maker = getMakers().find(type);
-    if (!maker || version > recordVersion)
+    using Container = RDGridContainerRef::Container;
+    Container container {type};
+    bool isInGrid = container == Container::grid || container == Container::sectionHeading;
+    if ((!isInGrid && type != sectionRecord) || version > recordVersion)
         return KTRStoreError(codes::versionMismatch);
+
     TwipPoint offset;
     TRY(archive.load(offset));
     TRY(archive.skipRestOfRecord());
-    return maker(section, {std::max(offset.x, 0), std::max(offset.y, 0)});
+    offset = {std::max(offset.x, 0), std::max(offset.y, 0)};
+    std::unique_ptr<RDContainerRef> result;
+    if (isInGrid)
+        result = std::make_unique<RDGridContainerRef>(container, section, offset);
+    else
+        result = std::make_unique<RDSectionContainerRef>(section, offset);
+    return result;
 }

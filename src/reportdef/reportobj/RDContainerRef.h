@@ -27,7 +27,7 @@ public:
     static KTResult<std::unique_ptr<RDContainerRef>> loadNext(KTRecordArchive&, RDSection*);
 };
 
-class RDSectionContainerRef final : public RDContainerRef {
+class RDSectionContainerRef : public RDContainerRef {
 public:
     explicit RDSectionContainerRef(RDSection* section, TwipPoint offset = {})
         : m_section(section)
@@ -47,6 +47,23 @@ private:
     TwipPoint m_offset;
 };
 
-// Grids bring the references of objects inside them.
-using RDContainerRefMaker = std::unique_ptr<RDContainerRef> (*)(RDSection*, TwipPoint offset);
-void registerContainerRefMaker(std::uint16_t recordType, RDContainerRefMaker);
+// Inside a grid, or inside the heading above one. Both place their objects by the grid, which readers don't know yet.
+class RDGridContainerRef final : public RDSectionContainerRef {
+public:
+    enum class Container : std::uint16_t { grid = 330, sectionHeading = 331 }; // the types of their records
+
+    RDGridContainerRef(Container container, RDSection* section, TwipPoint offset, const RDReportObject* grid = nullptr)
+        : RDSectionContainerRef(section, offset)
+        , m_container(container)
+        , m_grid(grid)
+    {
+    }
+
+    TwipPoint getPosition() const override; // moves with the grid
+    bool isGridSectionHeadingRef() const override { return m_container == Container::sectionHeading; }
+    std::uint16_t getRecordType() const override { return static_cast<std::uint16_t>(m_container); }
+
+private:
+    Container m_container;
+    const RDReportObject* m_grid;
+};

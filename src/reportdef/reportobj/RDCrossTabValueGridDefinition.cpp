@@ -22,13 +22,16 @@ RDCrossTabValueGridDefinition::RDCrossTabValueGridDefinition(
     , m_usesSecondCondition(usesSecondCondition)
 {
     m_layoutKind = layoutKind;
-    m_grid.set(grid);
-    takeSummary();
+    setGridObject(grid);
 }
 
 // --- The cross-tab
 
-void RDCrossTabValueGridDefinition::setGridObject(RDCrossTab* grid) { m_grid.set(grid); }
+void RDCrossTabValueGridDefinition::setGridObject(RDCrossTab* grid)
+{
+    m_grid.set(grid);
+    takeSummary();
+}
 
 void RDCrossTabValueGridDefinition::takeSummary()
 {
@@ -51,13 +54,12 @@ void RDCrossTabValueGridDefinition::dependeeChanged(KTObject& sender, std::uint1
     if (!m_grid.is(sender))
         return;
     if (code == KTObjectWithDependencies::goingAway) {
-        m_grid.set(nullptr);
-        m_summary = nullptr;
+        setGridObject(nullptr);
     } else if (code == RDCrossTab::summarizedFieldChanged) {
         auto* index = static_cast<const std::uint16_t*>(data);
         if (!index || *index == m_summaryIndex)
             takeSummary();
-        else
+        else if (m_summary)
             m_summaryIndex = findSummaryIndex(); // the one that went may have stood before it
     }
 }

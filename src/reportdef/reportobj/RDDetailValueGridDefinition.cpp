@@ -39,10 +39,13 @@ void RDDetailValueGridDefinition::removeUnneededSummaries()
     std::erase_if(m_summaries, [](const auto& summary) { return !summary->isNeeded(); });
 }
 
+// A sort field that heard before us that the field goes has none any more.
 void RDDetailValueGridDefinition::removeSortFieldsOf(const RDFieldDefinition& field)
 {
-    for (SortFields& sorting : conditionSorting)
-        std::erase_if(sorting, [&](const auto& sortField) { return sortField->getField() == &field; });
+    for (SortFields& sorting : conditionSorting) {
+        std::erase_if(
+            sorting, [&](const auto& sortField) { return !sortField->getField() || sortField->getField() == &field; });
+    }
 }
 
 void RDDetailValueGridDefinition::setValueField(std::size_t index, RDFieldDefinition& field)
@@ -90,28 +93,28 @@ void RDDetailValueGridDefinition::dependeeChanged(KTObject& sender, std::uint16_
         return;
     if (&sender == m_extraField.get())
         m_extraField.set(nullptr);
-    for (std::size_t i = m_valueFields.size(); i-- > 0;) {
-        if (m_valueFields[i].get() == &sender)
-            removeValueField(i);
-    }
+    removeLeavingField(sender);
 }
 
 // --- Conditions
 
-// Names of specified order are told apart by the number: one for the first condition, one for all others.
-void RDDetailValueGridDefinition::numberCondition(RDGroupOptions& options, std::size_t index)
+// Names of specified order are told apart by the number: one for the first condition, one for all others. Whoever
+// leaves takes its names along, also when another condition had the same.
+void RDDetailValueGridDefinition::numberConditions()
 {
-    if (m_numbers[0] != 0)
-        options.attach(RDGroupOptions::GroupKind::detailValueGrid, static_cast<std::int16_t>(m_numbers[index > 0]),
-            &m_report, true);
+    for (std::size_t i = 0; m_numbers[0] != 0 && i < m_conditions.size(); ++i) {
+        RDGroupOptions& condition = *m_conditions[i];
+        condition.setActive(false); // with another number it gets names of its own
+        condition.attach(
+            RDGroupOptions::GroupKind::detailValueGrid, static_cast<std::int16_t>(m_numbers[i > 0]), &m_report, true);
+    }
 }
 
 void RDDetailValueGridDefinition::setSerialNumber(std::uint16_t number)
 {
     m_numbers[0] = static_cast<std::uint16_t>(2 * number);
     m_numbers[1] = static_cast<std::uint16_t>(m_numbers[0] + 1);
-    for (std::size_t i = 0; i < m_conditions.size(); ++i)
-        numberCondition(*m_conditions[i], i);
+    numberConditions();
 }
 
 void RDDetailValueGridDefinition::addCondition(const RDGroupOptions& options)
@@ -120,7 +123,7 @@ void RDDetailValueGridDefinition::addCondition(const RDGroupOptions& options)
     if (m_conditions.size() >= most)
         return;
     m_conditions.push_back(options.clone());
-    numberCondition(*m_conditions.back(), m_conditions.size() - 1);
+    numberConditions();
 }
 
 void RDDetailValueGridDefinition::setCondition(std::size_t index, const RDGroupOptions& options)
@@ -130,7 +133,7 @@ void RDDetailValueGridDefinition::setCondition(std::size_t index, const RDGroupO
     std::unique_ptr<RDGroupOptions> copy = options.clone();
     m_conditions[index]->setActive(false);
     m_conditions[index] = std::move(copy);
-    numberCondition(*m_conditions[index], index);
+    numberConditions();
 }
 
 void RDDetailValueGridDefinition::removeCondition(std::size_t index)
@@ -140,6 +143,7 @@ void RDDetailValueGridDefinition::removeCondition(std::size_t index)
     m_conditions.erase(m_conditions.begin() + static_cast<std::ptrdiff_t>(index));
     if (index < conditionSorting.size())
         conditionSorting[index].clear();
+    numberConditions();
 }
 
 void RDDetailValueGridDefinition::setForEachRecord(bool forEachRecord)

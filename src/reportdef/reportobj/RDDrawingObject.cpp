@@ -28,7 +28,7 @@ RDDrawingObject::RDDrawingObject(RDSection& section, const Shape& shape)
     border.borderColour = shape.lineColour;
     measureWidth();
     if (endsInOwnSection())
-        measureHeight();
+        measureHeight(); // as after loading: hosts move the edges by it
 }
 
 RDDrawingObject::~RDDrawingObject() { RDDrawingObject::setEndSection(nullptr); }
@@ -59,6 +59,7 @@ void RDDrawingObject::setEndSection(RDSection* section)
         m_endSection->removeEndingObject(*this);
     }
     m_endSection = section;
+    m_endSectionIndex = -1;
     if (m_endSection) {
         m_endSection->addEndingObject(*this);
         m_endSection->addDependent(*this);
@@ -67,10 +68,12 @@ void RDDrawingObject::setEndSection(RDSection* section)
 
 void RDDrawingObject::dependeeChanged(KTObject& sender, std::uint16_t code, void* data)
 {
-    if (code == goingAway && &sender == m_endSection)
+    if (code == goingAway && &sender == m_endSection) {
         m_endSection = nullptr; // together with its list
-    else
+        m_endSectionIndex = -1;
+    } else {
         RDReportObject::dependeeChanged(sender, code, data);
+    }
 }
 
 KTCode RDDrawingObject::resolveEndSection()

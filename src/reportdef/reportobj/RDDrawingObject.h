@@ -56,7 +56,7 @@ private:
     void setEndSectionIndex(std::int16_t index) { m_endSectionIndex = index; }
 
     RDSection* m_endSection = nullptr;
-    std::int16_t m_endSectionIndex = -1; // as stored, until the section is there
+    std::int16_t m_endSectionIndex = -1; // as stored, until the section is known
 };
 
 class RDLineObject final : public RDDrawingObject {

@@ -29,7 +29,8 @@ RDFieldObject::RDFieldObject(RDSection& section, RDFieldDefinition& field, Logic
 }
 
 RDFieldObject::RDFieldObject(RDSection& section, RDFieldDefinition& field, const RDReportObjectFormat* objectFormat,
-    const RDAdornmentType* adornment, const RDFieldFormat* fieldFormat, LogicalFont* font, std::uint32_t colour)
+    const RDAdornmentType* adornment, const RDFieldFormat* fieldFormat, LogicalFont* font, std::uint32_t colour,
+    bool hasName)
     : RDReportObject(&section, objectFormat, adornment)
     , m_fontColour(font, colour)
 {
@@ -38,10 +39,12 @@ RDFieldObject::RDFieldObject(RDSection& section, RDFieldDefinition& field, const
         m_fieldFormat = *fieldFormat;
     else
         applyDefaultFormat(field.getSourceValueType());
-    if (objectFormat && isMemoType(field.getValueType()))
+    bool isCopy = objectFormat || adornment || fieldFormat;
+    if (isCopy && isMemoType(field.getValueType()))
         m_objectFormat.change().canGrow = true;
     (void)attachAllFormulas(); // what doesn't compile is kept
-    getName(); // which gives it one at once
+    if (hasName)
+        getName(); // which gives it one at once
 }
 
 RDFieldObject::~RDFieldObject() { followHighlighting(false); }
@@ -57,6 +60,8 @@ KTCode RDFieldObject::setFieldDefinition(RDFieldDefinition* field)
     m_field.set(field);
     if (!field)
         return success;
+    if (isOther)
+        followSystemFormat(); // of its type
     if (isOther && !m_highlighting.empty()) { // some of which may not fit the type
         updateHighlighting(*field, RDFieldDefinition::valueTypeChanged);
         rebuildHighlighting();
@@ -75,6 +80,8 @@ KTCode RDFieldObject::attachAllFormulas()
     attach(m_fieldFormat);
     attach(m_objectFormat);
     attach(m_adornment);
+    if (RDHyperlinkInfo* link = getHyperlinkInfo())
+        link->attachFormulas();
     return last;
 }
 
@@ -84,7 +91,7 @@ KTCode RDFieldObject::setSection(RDSection* section)
         return success;
     TRY(RDReportObject::setSection(section));
 
-    if (!section || !m_field)
+    if (!section || !m_field || !isResolved())
         return success;
     RDFieldDefinition* field = TRY(findFieldForSection(*m_field, *section));
     return field == m_field.get() ? success : setFieldDefinition(field);
@@ -156,6 +163,16 @@ void RDFieldObject::goWithField()
 
 // --- Highlighting
 
+static std::vector<std::unique_ptr<HighlightingItem>> cloneItems(
+    std::span<const std::unique_ptr<HighlightingItem>> items)
+{
+    std::vector<std::unique_ptr<HighlightingItem>> clones;
+    clones.reserve(items.size());
+    for (const std::unique_ptr<HighlightingItem>& item : items)
+        clones.push_back(item->clone());
+    return clones;
+}
+
 void RDFieldObject::followHighlighting(bool follow)
 {
     std::unordered_set<RDFieldDefinition*> fields;
@@ -189,7 +206,22 @@ bool RDFieldObject::updateHighlighting(const RDFieldDefinition& changed, std::ui
     return isOther;
 }
 
+// Compiling the formulas compiles those that they refer to. One of these may take another type, of which this object
+// hears: then its items change, and the formulas are made once more.
 void RDFieldObject::rebuildHighlighting()
+{
+    if (m_highlightingState != HighlightingState::ready) {
+        m_highlightingState = HighlightingState::outdated;
+        return;
+    }
+    do {
+        m_highlightingState = HighlightingState::inWork;
+        buildHighlighting();
+    } while (m_highlightingState == HighlightingState::outdated);
+    m_highlightingState = HighlightingState::ready;
+}
+
+void RDFieldObject::buildHighlighting()
 {
     RDReport* report = getReport();
     if (m_highlighting.empty() || !report) {
@@ -197,20 +229,18 @@ void RDFieldObject::rebuildHighlighting()
         m_adornment.clearHighlightingFormulas();
         return;
     }
+    std::vector<std::unique_ptr<HighlightingItem>> items = cloneItems(m_highlighting); // as its own may change
     RDFieldManager& manager = report->getFieldManager();
     RDReportObject* owner = this;
-    KTCode font = m_fontColour.buildHighlightingFormulas(manager, m_highlighting, owner, m_field.get());
-    KTCode border = m_adornment.buildHighlightingFormulas(manager, m_highlighting, owner, m_field.get());
+    KTCode font = m_fontColour.buildHighlightingFormulas(manager, items, owner, m_field.get());
+    KTCode border = m_adornment.buildHighlightingFormulas(manager, items, owner, m_field.get());
     if (font.failed() || border.failed())
         report->reportError(font.failed() ? font : border);
 }
 
 KTCode RDFieldObject::setHighlightingItems(std::span<const std::unique_ptr<HighlightingItem>> items)
 {
-    std::vector<std::unique_ptr<HighlightingItem>> clones;
-    clones.reserve(items.size());
-    for (const std::unique_ptr<HighlightingItem>& item : items)
-        clones.push_back(item->clone());
+    std::vector<std::unique_ptr<HighlightingItem>> clones = cloneItems(items);
     followHighlighting(false);
     m_highlighting.swap(clones);
     followHighlighting(true);
@@ -255,12 +285,12 @@ KTCode RDFieldObject::setFieldFormat(const RDFieldFormat& format)
     return success;
 }
 
-void RDFieldObject::beginFormatsForRun()
+void RDFieldObject::beginFormatForRun(RDFormatFamily family)
 {
-    RDReportObject::beginFormatsForRun();
-    if (!m_formattingFontColour)
+    RDReportObject::beginFormatForRun(family);
+    if (family == RDFormatFamily::fontColour && !m_formattingFontColour)
         (void)setFontColour(m_fontColour);
-    if (!m_formattingFieldFormat)
+    else if (family >= RDFormatFamily::common && !m_formattingFieldFormat) // a part of the field's format
         (void)setFieldFormat(m_fieldFormat);
 }
 
@@ -308,29 +338,33 @@ void RDFieldObject::fitFormatToType(RDValueType oldType)
     if (m_field->isTemplateField())
         return;
     RDValueType type = m_field->getSourceValueType();
-    const RDDefaultFieldFormats& defaults = RDDefaultFieldFormats::getInstance();
     if (oldType == type || (isTextType(oldType) && isTextType(type)))
         return;
     using enum RDValueType;
     bool isCompatible = (isNumericType(oldType) && isNumericType(type))
         || ((oldType == date || oldType == time) && type == dateTime)
         || (oldType == dateTime && (type == date || type == time));
-    if (isCompatible && defaults.adaptFormatToValueTypeChange(m_fieldFormat.change(), oldType, type).succeeded())
+    if (isCompatible && m_fieldFormat.adaptToValueTypeChange(oldType, type).succeeded())
         raiseAuxiliaryOptions();
     else
         applyDefaultFormat(type);
 }
 
+void RDFieldObject::followSystemFormat()
+{
+    if (!m_field || !m_fieldFormat.common->useSystemDefaults)
+        return;
+    const RDDefaultFieldFormats& defaults = RDDefaultFieldFormats::getInstance();
+    RDValueType type = m_field->getSourceValueType();
+    if (!defaults.getFieldFormatForValueType(type))
+        return;
+    defaults.applyUserDefaultFormat(m_fieldFormat.change(), type);
+    raiseAuxiliaryOptions();
+}
+
 KTCode RDFieldObject::finishLoading()
 {
-    const RDDefaultFieldFormats& defaults = RDDefaultFieldFormats::getInstance();
-    if (m_field && m_fieldFormat.common->useSystemDefaults) {
-        RDValueType type = m_field->getSourceValueType();
-        if (defaults.getFieldFormatForValueType(type)) {
-            defaults.applyUserDefaultFormat(m_fieldFormat.change(), type);
-            raiseAuxiliaryOptions();
-        }
-    }
+    followSystemFormat();
     rebuildHighlighting();
     return success;
 }
@@ -500,6 +534,28 @@ bool RDFieldObject::hasSecondarySpecialDependency() const
 RDFieldObjectInCrossTab::RDFieldObjectInCrossTab(RDReportObject& grid)
     : m_grid(grid)
 {
+}
+
+RDFieldObjectInCrossTab::RDFieldObjectInCrossTab(RDReportObject& grid, RDSection& section, RDFieldDefinition& field,
+    const RDReportObjectFormat* objectFormat, const RDAdornmentType* adornment, const RDFieldFormat* fieldFormat,
+    LogicalFont* font, std::uint32_t colour)
+    : RDFieldObject(section, field, objectFormat, adornment, fieldFormat, font, colour, false)
+    , m_grid(grid)
+{
+    m_objectFormat.change().canGrow = false;
+}
+
+void RDFieldObjectInCrossTab::setSize(TwipSize size)
+{
+    if (isFormatting() || !m_grid.resizeObject(*this, size))
+        RDFieldObject::setSize(size);
+}
+
+void RDFieldObjectInCrossTab::dependeeChanged(KTObject& sender, std::uint16_t code, void* data)
+{
+    if (&sender == getFieldDefinition() && code == RDFieldDefinition::valueTypeChanged)
+        m_grid.validateGroupReferences();
+    RDFieldObject::dependeeChanged(sender, code, data);
 }
 
 void RDFieldObjectInCrossTab::goWithField()

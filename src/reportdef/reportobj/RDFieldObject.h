@@ -18,7 +18,7 @@ public:
     RDFieldObject(); // to be loaded
     RDFieldObject(RDSection&, RDFieldDefinition&, LogicalFont*, std::uint32_t colour);
     RDFieldObject(RDSection&, RDFieldDefinition&, const RDReportObjectFormat*, const RDAdornmentType*,
-        const RDFieldFormat*, LogicalFont*, std::uint32_t colour);
+        const RDFieldFormat*, LogicalFont*, std::uint32_t colour, bool hasName = true);
     ~RDFieldObject() override;
 
     const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
@@ -69,7 +69,7 @@ protected:
     KTCode storeComponents(KTRecordArchive&) const override;
     KTCode loadComponents(KTRecordArchive&) override;
     void dumpComponents(KTString& out) const override;
-    void beginFormatsForRun() override;
+    void beginFormatForRun(RDFormatFamily) override;
     void clearRuntimeOverrides() override;
     virtual void goWithField(); // after the field has gone. It destroys the object
 
@@ -93,14 +93,18 @@ private:
     void followHighlighting(bool follow);
     bool updateHighlighting(const RDFieldDefinition& changed, std::uint16_t code); // true: something changed
     void rebuildHighlighting();
+    void buildHighlighting();
     void fitFormatToType(RDValueType oldType);
     void applyDefaultFormat(RDValueType);
+    void followSystemFormat(); // when the format says so
     void raiseAuxiliaryOptions();
 
     RDFieldUse<> m_field {*this}; // a stand-in while the object is unresolved
     RDFontColour m_fontColour;
     RDFieldFormat m_fieldFormat;
     std::vector<std::unique_ptr<HighlightingItem>> m_highlighting;
+    enum class HighlightingState : std::uint8_t { ready, inWork, outdated };
+    HighlightingState m_highlightingState = HighlightingState::ready; // of the formulas that are made from it
     std::unique_ptr<RDFontColour> m_formattingFontColour; // while the section is being formatted
     std::unique_ptr<RDFieldFormat> m_formattingFieldFormat;
     std::optional<Unresolved> m_unresolved;
@@ -112,7 +116,9 @@ class RDFieldObjectInCrossTab : public RDFieldObject {
 public:
     static const KTRuntimeClass runtimeClass;
 
-    explicit RDFieldObjectInCrossTab(RDReportObject& grid);
+    explicit RDFieldObjectInCrossTab(RDReportObject& grid); // to be loaded
+    RDFieldObjectInCrossTab(RDReportObject& grid, RDSection&, RDFieldDefinition&, const RDReportObjectFormat*,
+        const RDAdornmentType*, const RDFieldFormat*, LogicalFont*, std::uint32_t colour);
 
     const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
     RDReportObjectType getObjectTypeCode() const override { return RDReportObjectType::fieldInCrossTab; }
@@ -122,6 +128,8 @@ public:
     bool isSingleUseField() const override { return true; }
     KTString getKindName() const override { return {}; }
     RDReportObject& getGrid() const { return m_grid; }
+    void setSize(TwipSize) override;
+    void dependeeChanged(KTObject& sender, std::uint16_t code, void* data) override;
     const KTRecordLayout& getLayout() const override { return layout(); }
     static const KTRecordLayout& layout();
 

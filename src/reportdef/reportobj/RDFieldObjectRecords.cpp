@@ -10,18 +10,13 @@
 
 // --- The record
 
-// Old readers know only items that compare the field with two numbers.
-static bool isPlainItem(const std::unique_ptr<HighlightingItem>& item)
-{
-    return item->tested == HighlightingItem::Tested::ownField && item->value1.isNumeric() && item->value2.isNumeric();
-}
-
 KTCode RDFieldObject::storeField(KTRecordArchive& archive) const
 {
     const RDFieldDefinition* field = m_field.get();
     TRY(storeFieldRef(archive, field));
-    auto plainItems = static_cast<std::size_t>(std::ranges::count_if(m_highlighting, &isPlainItem));
-    TRY(storeCount(archive, plainItems, UINT16_MAX));
+    auto itemsOfNumbers =
+        std::ranges::count_if(m_highlighting, [](const auto& item) { return item->comparesNumbers(); });
+    TRY(storeCount(archive, static_cast<std::size_t>(itemsOfNumbers), UINT16_MAX)); // all that old readers know
     TRY(storeCount(archive, m_highlighting.size(), UINT16_MAX));
 
     // Again, for fields that the reference doesn't tell to old readers.

@@ -8,6 +8,22 @@
 const KTRuntimeClass RDGraphicObject::runtimeClass {
     "RDGraphicObject", sizeof(RDGraphicObject), KTRuntimeClass::notArchived, &RDReportObject::runtimeClass, nullptr};
 
+RDGraphicObject::RDGraphicObject(const RDGraphicObject& source)
+    : RDReportObject(source.getSection(), &source.getDesignedObjectFormat(), &source.getDesignedAdornment())
+    , m_pictureFormat(source.m_pictureFormat)
+    , m_graphicOption(source.m_graphicOption)
+{
+    setPosition(source.getPosition());
+    RDReportObject::setSize(source.getSize());
+    m_objectFormat.change().hyperlinkType = vxHyperlinkUndefined; // so that setting it makes the link
+    (void)setHyperlinkType(source.getDesignedObjectFormat()->hyperlinkType);
+    const RDHyperlinkInfo* link = source.getHyperlinkInfo();
+    if (!link || !getHyperlinkInfo())
+        return;
+    for (auto part : {RDHyperlinkInfo::reportURI, RDHyperlinkInfo::bookmark, RDHyperlinkInfo::dataContext})
+        getHyperlinkInfo()->setText(part, link->getText(part));
+}
+
 // --- Scaling and cropping
 
 const KTPictureFormat& RDGraphicObject::getPictureFormat() const
@@ -61,6 +77,17 @@ void RDGraphicObject::setPictureFormat(const KTPictureFormat& format)
     RDReport* report = getReport();
     if (report && !isFormatting() && size != oldSize)
         report->sendChangeHint(RDChange::objectBounds, change);
+}
+
+void RDGraphicObject::setCropRectangle(const TwipRect& cropping, TwipSize shown)
+{
+    KTPictureFormat format = getPictureFormat();
+    format.cropLeft = cropping.left;
+    format.cropTop = cropping.top;
+    format.cropRight = cropping.right;
+    format.cropBottom = cropping.bottom;
+    putPictureFormat(format);
+    setSize(shown);
 }
 
 bool RDGraphicObject::hasRuntimeState() const { return RDReportObject::hasRuntimeState() || m_pictureFormatForRun; }

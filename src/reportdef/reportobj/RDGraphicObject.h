@@ -12,11 +12,13 @@ public:
     static const KTRuntimeClass runtimeClass;
 
     using RDReportObject::RDReportObject;
+    RDGraphicObject() = default;
 
     const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
 
     const KTPictureFormat& getPictureFormat() const; // in effect
     void setPictureFormat(const KTPictureFormat&); // and shows the picture in the size that this gives
+    void setCropRectangle(const TwipRect& cropping, TwipSize shown); // what is cut from each edge
     void setSize(TwipSize) override; // and scales the picture
     bool isSizeVariable() const;
     // The natural size that shows as that size under the format. Without a scale there is none, and the shown one
@@ -28,6 +30,8 @@ public:
     static const KTRecordLayout& layout();
 
 protected:
+    // Another object at the same place, which looks alike and leads to the same. The section doesn't have it yet.
+    RDGraphicObject(const RDGraphicObject&);
     KTCode storeComponents(KTRecordArchive&) const override;
     KTCode loadComponents(KTRecordArchive&) override;
     void dumpComponents(KTString& out) const override;

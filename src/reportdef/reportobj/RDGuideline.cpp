@@ -205,11 +205,16 @@ namespace {
 
 // What the file says of a connection: the object's place, which may lie inside a grid, and the edges.
 struct StoredConnection {
-    RDObjectPath path;
+    std::uint16_t section = RDObjectPath::none;
+    std::uint16_t object = RDObjectPath::none;
     Twips firstOffset = 0;
     Twips secondOffset = 0;
     RDHorizontalEdge horizontalEdge = RDHorizontalEdge::centre;
     RDVerticalEdge verticalEdge = RDVerticalEdge::middle;
+    std::uint16_t inner1 = RDObjectPath::none;
+    std::uint16_t inner2 = RDObjectPath::none;
+    std::uint16_t inner3 = RDObjectPath::none;
+    std::uint16_t inner4 = RDObjectPath::none;
 
     static const KTRecordLayout& innerLayout();
     static const KTRecordLayout& layout();
@@ -217,34 +222,22 @@ struct StoredConnection {
 
 } // namespace
 
-template <auto find>
-static constexpr KTRecordField index(const char* name)
-{
-    return {name, &storedKind<std::uint16_t, std::uint16_t>,
-        [](void* connection) -> void* { return &find(static_cast<StoredConnection*>(connection)->path); }};
-}
-
 const KTRecordLayout& StoredConnection::innerLayout()
 {
-    using Path = RDObjectPath;
-    static constexpr KTRecordField fields[] = {index < [](Path & path) -> auto& {return path.section;
-}
-> ("section"), index < [](Path& path) -> auto& { return path.object; }
-> ("object"), stored<&StoredConnection::firstOffset>("firstOffset"),
-    stored<&StoredConnection::secondOffset>("secondOffset"),
-    stored<&StoredConnection::horizontalEdge>("horizontalEdge"),
-    stored<&StoredConnection::verticalEdge>("verticalEdge"), index < [](Path& path) -> auto&
-{
-    return path.inner[0];
-}
-> ("inner1"), index < [](Path& path) -> auto& { return path.inner[1]; }
-> ("inner2"), index < [](Path& path) -> auto& { return path.inner[2]; }
-> ("inner3"), index < [](Path& path) -> auto& { return path.inner[3]; }
-> ("inner4"),
-}
-;
-static constexpr KTRecordLayout layout {.type = 273, .version = 0x0700, .level = 1, .fields = fields};
-return layout;
+    static constexpr KTRecordField fields[] = {
+        stored<&StoredConnection::section>("section"),
+        stored<&StoredConnection::object>("object"),
+        stored<&StoredConnection::firstOffset>("firstOffset"),
+        stored<&StoredConnection::secondOffset>("secondOffset"),
+        stored<&StoredConnection::horizontalEdge>("horizontalEdge"),
+        stored<&StoredConnection::verticalEdge>("verticalEdge"),
+        stored<&StoredConnection::inner1>("inner1"),
+        stored<&StoredConnection::inner2>("inner2"),
+        stored<&StoredConnection::inner3>("inner3"),
+        stored<&StoredConnection::inner4>("inner4"),
+    };
+    static constexpr KTRecordLayout layout {.type = 273, .version = 0x0700, .level = 1, .fields = fields};
+    return layout;
 }
 
 const KTRecordLayout& StoredConnection::layout()
@@ -259,24 +252,29 @@ KTCode RDGuideline::storeConnection(KTRecordArchive& archive, const RDGuidelineC
     RDReport* report = connection.object.getReport();
     if (!report)
         return KTRStoreError(codes::notSupported);
+    RDObjectPath path = getObjectLocation(*report, connection.object);
+    if (path.object == RDObjectPath::none)
+        path = {}; // it just left its section. A place without an object couldn't be loaded
     return storeRecord(archive,
-        StoredConnection {getObjectLocation(*report, connection.object), connection.firstOffset,
-            connection.secondOffset, connection.horizontalEdge, connection.verticalEdge});
+        StoredConnection {path.section, path.object, connection.firstOffset, connection.secondOffset,
+            connection.horizontalEdge, connection.verticalEdge, path.inner[0], path.inner[1], path.inner[2],
+            path.inner[3]});
 }
 
 KTCode RDGuideline::loadConnection(KTRecordArchive& archive)
 {
     StoredConnection stored;
     TRY(loadRecord(archive, stored));
-    if (stored.path.section == RDObjectPath::none && stored.path.object == RDObjectPath::none)
+    RDObjectPath path {stored.section, stored.object, {stored.inner1, stored.inner2, stored.inner3, stored.inner4}};
+    if (path.section == RDObjectPath::none && path.object == RDObjectPath::none)
         return success; // of an object that had no place
     RDSection* section = getSection();
     RDReport* report = ruler.getReport();
     RDReportObject* object = nullptr;
     if (section)
-        object = getObjectAtLocation(*section, stored.path);
+        object = getObjectAtLocation(*section, path);
     else if (report)
-        object = getObjectAtLocation(*report, stored.path);
+        object = getObjectAtLocation(*report, path);
     if (!object)
         return KTRStoreError(codes::notSupported);
     RDGuidelineConnection& connection = connect(*object, stored.horizontalEdge, stored.verticalEdge);

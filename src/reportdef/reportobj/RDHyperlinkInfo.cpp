@@ -36,7 +36,11 @@ void RDHyperlinkInfo::setText(Part part, const KTString& text)
         return;
 
     constexpr std::int32_t givesText = 23;
-    RDFormulaPurpose purpose {FLFormulaKind::formatting, givesText, 0, m_owner.getFieldDefinition(), &m_owner};
+    RDFormulaPurpose purpose {.kind = FLFormulaKind::formatting,
+        .resultKind = givesText,
+        .formattedField = m_owner.getFieldDefinition(),
+        .owner = &m_owner,
+        .isSaved = false};
     auto created = report->getFieldManager().createFormattingFormula(text, purpose);
     if (created.failed()) {
         formula.set(nullptr);
@@ -44,6 +48,14 @@ void RDHyperlinkInfo::setText(Part part, const KTString& text)
     }
     RDFieldUse<RDFormulaFieldDefinition> candidate(*created);
     formula.set(compile(*candidate) ? candidate.get() : nullptr);
+}
+
+void RDHyperlinkInfo::attachFormulas()
+{
+    for (RDFieldUse<RDFormulaFieldDefinition>& formula : m_formulas) {
+        if (formula)
+            (void)formula->setContextObject(&m_owner, m_owner.getFieldDefinition()); // what doesn't compile is kept
+    }
 }
 
 void RDHyperlinkInfo::recheckFormulas()

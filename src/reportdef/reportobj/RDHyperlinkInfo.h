@@ -21,6 +21,7 @@ public:
     const KTString& getText(Part part) const { return m_texts[part]; }
     RDFormulaFieldDefinition* getFormula(Part part) const { return m_formulas[part].get(); }
     void setText(Part, const KTString&);
+    void attachFormulas(); // after the owner shows another field
     void recheckFormulas(); // drops those that no longer compile
     bool isEmpty(bool needsReport) const;
     void visitFields(RDFieldVisit&) const;

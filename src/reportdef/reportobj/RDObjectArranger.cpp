@@ -12,6 +12,8 @@
 #include "reportdef/reportobj/RDTextObject.h"
 #include "reportdef/reportobj/RDTwips.h"
 
+#include <unordered_map>
+
 static constexpr Twips gap = 120; // between columns
 
 namespace {
@@ -184,7 +186,7 @@ void Arranger::scaleColumns(std::int64_t room)
     if (gaps + widths < room)
         factor = std::min(filled * static_cast<double>(room) / static_cast<double>(gaps + widths), mostGrowth);
     else // with more columns than there is room for gaps, they run over the margin
-        factor = static_cast<double>(std::max(room - gaps, gaps)) / static_cast<double>(widths);
+        factor = static_cast<double>(room > gaps ? room - gaps : gaps) / static_cast<double>(widths);
     bool isTooWide = gaps + widths > room;
     if (!isTooWide && factor <= 1)
         return;
@@ -261,24 +263,28 @@ void Arranger::alignLoneObjects(bool inHeader, RDArrangement arrangement)
 
 // --- Objects take their new places
 
-static void moveEnd(RDDrawingObject& object, Item::Kind end, Twips target)
+// What lies wholly beside the middle of its column gets one place for both ends, and keeps its width.
+static void moveEnds(RDDrawingObject& object, Twips left, Twips right)
 {
-    bool isVertical = object.isLineObject() && !static_cast<const RDLineObject&>(object).isHorizontal();
-    if (isVertical || end == Item::Kind::start)
-        object.setLeft(target);
-    if (isVertical || end == Item::Kind::end)
-        object.endPoint.x = target;
-    object.setWidth(toTwips(std::int64_t {object.endPoint.x} - object.getPosition().x));
+    std::int64_t width = std::int64_t {object.endPoint.x} - object.getPosition().x;
+    object.setLeft(left);
+    object.endPoint.x = left == right ? toTwips(left + width) : right;
+    object.setWidth(toTwips(std::int64_t {object.endPoint.x} - left));
 }
 
 void Arranger::applyTargets()
 {
+    std::unordered_map<const RDReportObject*, Twips> rightEnds;
+    for (const Item& item : m_items) {
+        if (item.kind == Item::Kind::end)
+            rightEnds[item.object] = item.targetLeft;
+    }
     for (const Item& item : m_items) {
         if (item.kind == Item::Kind::object) {
             item.object->setWidth(item.targetWidth);
             item.object->setLeft(item.targetLeft);
-        } else {
-            moveEnd(static_cast<RDDrawingObject&>(*item.object), item.kind, item.targetLeft);
+        } else if (item.kind == Item::Kind::start) {
+            moveEnds(static_cast<RDDrawingObject&>(*item.object), item.targetLeft, rightEnds[item.object]);
         }
     }
 }

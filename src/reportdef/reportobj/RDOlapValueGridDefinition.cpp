@@ -18,32 +18,28 @@ static constexpr int rowAxis = 1;
 static constexpr int columnAxis = 2;
 static constexpr int selectingAxis = 3;
 
-RDOlapValueGridDefinition::~RDOlapValueGridDefinition() { RDOlapValueGridDefinition::setGridObject(nullptr); }
-
 // --- The grid
 
 void RDOlapValueGridDefinition::setGridObject(RDOlapGrid* grid)
 {
-    if (grid == m_grid)
+    if (grid == m_grid.get())
         return;
-    if (m_gridObject)
-        m_gridObject->removeDependent(*this);
-    m_grid = grid;
-    m_gridObject = grid ? &grid->asObject() : nullptr;
     m_query.reset();
-    if (m_gridObject)
-        m_gridObject->addDependent(*this);
+    m_grid.set(grid);
 }
 
 void RDOlapValueGridDefinition::dependeeChanged(KTObject& sender, std::uint16_t code, void*)
 {
-    if (&sender != m_gridObject)
+    if (!m_grid.is(sender))
         return;
     if (code == KTObjectWithDependencies::goingAway) {
         setGridObject(nullptr);
     } else if (code == RDOlapGrid::dimensionsChanged || code == RDOlapGrid::axesExchanged) {
         m_query.reset(); // it was arranged for the grid as it was
         updateFromGridChange(code);
+        // The older form of the record knows these two selections only.
+        m_olderSelection &=
+            conditions[0].selection == Selection::allColumns && conditions[1].selection == Selection::allRows;
     }
 }
 
@@ -144,17 +140,18 @@ void RDOlapValueGridDefinition::updateFromGridChange(std::uint16_t code)
         second = {};
 }
 
-KTResult<bool> RDOlapValueGridDefinition::matchGridDimensions(std::size_t conditionIndex)
+KTResult<std::uint16_t> RDOlapValueGridDefinition::matchGridDimensions(std::size_t conditionIndex)
 {
     if (!m_grid || conditionIndex >= conditions.size())
         return KTRStoreError(codes::notSupported);
     const KTString& name = conditions[conditionIndex].dimensionName;
     for (auto getDimensions : {&RDOlapGrid::getColumnDimensions, &RDOlapGrid::getRowDimensions}) {
-        std::vector<RDOlapDimension> dimensions = TRY((m_grid->*getDimensions)());
-        if (std::ranges::find(dimensions, name, &RDOlapDimension::name) != dimensions.end())
-            return true;
+        std::vector<RDOlapDimension> dimensions = TRY((m_grid.get()->*getDimensions)());
+        auto found = std::ranges::find(dimensions, name, &RDOlapDimension::name);
+        if (found != dimensions.end())
+            return found->highest;
     }
-    return false;
+    return std::uint16_t {0};
 }
 
 // --- The query
@@ -279,11 +276,8 @@ void registerOlapQualificationLoader(RDOlapQualificationLoader loader) { qualifi
 
 KTCode RDOlapValueGridDefinition::store(KTRecordArchive& archive)
 {
-    if (m_grid) {
-        std::vector<RDOlapDimension> rows = TRY(m_grid->getRowDimensions());
-        if (!rows.empty())
-            TRY(m_grid->loadMetaData());
-    }
+    if (m_grid && !dimensionsOf(m_grid->getRowDimensions()).empty())
+        TRY(m_grid->loadMetaData());
     return RDValueGridDefinitionBase::store(archive);
 }
 

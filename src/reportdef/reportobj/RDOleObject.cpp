@@ -98,9 +98,10 @@ bool RDOleObject::prepareForRemoval()
     return true;
 }
 
+// The blank picture that stands for an unreadable one must not decide how that is scaled and cropped.
 std::optional<TwipSize> RDOleObject::getPreferredSize() const
 {
-    return m_item ? m_item->getNaturalSize() : std::nullopt;
+    return m_item && !m_item->isUnreadable() ? m_item->getNaturalSize() : std::nullopt;
 }
 
 void RDOleObject::onItemChanged()
@@ -137,12 +138,12 @@ void RDOleObject::drawItem(KTPort& port, const TwipRect& rect) const
             std::clamp<std::int64_t>((length * scale + whole / 2) / whole, -INT32_MAX / 4, INT32_MAX / 4));
     };
     TwipRect whole {0, 0, scaled(natural.width, format.scaleX), scaled(natural.height, format.scaleY)};
-    Twips left = rect.left - scaled(format.cropLeft, format.scaleX);
-    Twips top = rect.top - scaled(format.cropTop, format.scaleY);
+    whole = whole.offsetBy(rect.left, rect.top)
+                .offsetBy(-scaled(format.cropLeft, format.scaleX), -scaled(format.cropTop, format.scaleY));
 
     plat::Region clip = port.getClipRgn();
     port.intersectClipRect(rect);
-    m_item->draw(port, whole.offsetBy(left, top));
+    m_item->draw(port, whole);
     port.setClipRgn(clip);
 }
 

@@ -244,11 +244,11 @@ KTCode RDReportObject::setAdornment(const RDAdornmentType& adornment)
     return success;
 }
 
-void RDReportObject::beginFormatsForRun()
+void RDReportObject::beginFormatForRun(RDFormatFamily family)
 {
-    if (!m_overrides.objectFormat)
+    if (family == RDFormatFamily::objectFormat && !m_overrides.objectFormat)
         (void)setObjectFormat(m_objectFormat);
-    if (!m_overrides.adornment)
+    else if (family == RDFormatFamily::border && !m_overrides.adornment)
         (void)setAdornment(m_adornment);
 }
 
@@ -312,9 +312,14 @@ RDFormulaFieldDefinition* RDReportObject::getConditionFormula(std::uint32_t kind
 void RDReportObject::setConditionFormula(std::uint32_t kind, RDFormulaFieldDefinition* formula)
 {
     if (isFormatting())
-        beginFormatsForRun();
-    if (RDFormatOptionsBase* options = getFormatOptionsForKind(kind))
-        options->setConditionFormula(formula, kind);
+        beginFormatForRun(getFormattingFormulaFamily(kind));
+    RDFormatOptionsBase* options = getFormatOptionsForKind(kind);
+    if (!options)
+        return;
+    options->setConditionFormula(formula, kind);
+    // It may ask for the value that this object shows. Whoever made it needn't have known the object.
+    if (formula && formula->getOwnerObject() != this && options->getConditionFormula(kind) == formula)
+        (void)formula->setContextObject(this, getFieldDefinition());
 }
 
 void RDReportObject::visitConditionFormulas(RDFieldVisit& visit) const
@@ -369,16 +374,16 @@ static bool leadsToObject(VXHyperlinkType type)
 
 KTCode RDReportObject::setHyperlinkType(VXHyperlinkType type)
 {
-    if (type == m_objectFormat->hyperlinkType)
-        return success;
-    RDReportObjectFormat format = getObjectFormat();
-    format.setHyperlinkType(type);
-    TRY(setObjectFormat(format));
+    if (type != getHyperlinkType()) {
+        RDReportObjectFormat format = getObjectFormat();
+        format.setHyperlinkType(type);
+        TRY(setObjectFormat(format));
+    }
     if (isFormatting())
         return success; // where the link leads belongs to the design
     if (!leadsToObject(type))
         m_hyperlink.reset();
-    else if (!m_hyperlink)
+    else if (!m_hyperlink) // also for a type that was there: links that led nowhere aren't stored
         m_hyperlink = std::make_unique<RDHyperlinkInfo>(*this);
     return success;
 }

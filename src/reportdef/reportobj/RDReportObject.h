@@ -111,6 +111,10 @@ public:
     virtual bool containsObject(const RDReportObject&) const { return false; }
     virtual bool getPathOfContainedObject(const RDReportObject&, RDObjectPath&) const { return false; }
     virtual RDReportObject* getContainedObjectAt(const RDObjectPath&) const { return nullptr; }
+    // Of grids: gives the cells room for an object of that size. False when it is in none of them.
+    virtual bool resizeObject(RDReportObject& /*contained*/, TwipSize) { return false; }
+    // Of grids: after the type of a field in them has changed, which highlighting may name by its group.
+    virtual void validateGroupReferences() { }
 
     // --- Formats in effect
     const RDReportObjectFormat& getObjectFormat() const;
@@ -234,7 +238,8 @@ protected:
         KTCode attached = format.attachConditionFormulasToObject(this, field);
         return attached.failed() ? attached : detached;
     }
-    virtual void beginFormatsForRun(); // so that a single property can be set without touching the design
+    // Of that family, so that a single property can be set without touching the design.
+    virtual void beginFormatForRun(RDFormatFamily);
     virtual void clearRuntimeOverrides();
     KTString getKindName() const override { return {}; }
 

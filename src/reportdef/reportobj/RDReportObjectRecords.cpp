@@ -7,9 +7,11 @@
 #include "reportdef/reportobj/RDDrawingObject.h"
 #include "reportdef/reportobj/RDFieldObject.h"
 #include "reportdef/reportobj/RDOleObject.h"
-#include "reportdef/reportobj/RDRecordMakers.h"
 #include "reportdef/reportobj/RDSubreportObject.h"
 #include "reportdef/reportobj/RDTextObject.h"
+
+#include <mutex>
+#include <shared_mutex>
 
 // --- What all kinds store
 
@@ -189,10 +191,7 @@ void RDReportObject::handOverTo(RDReportObject& heir)
     heir.m_repositoryText = std::move(m_repositoryText);
     heir.m_repositoryResult1 = m_repositoryResult1;
     heir.m_repositoryResult2 = m_repositoryResult2;
-    KTString name = getName();
-    internalSetName({});
-    heir.internalSetName(std::move(name));
-    heir.enlist(heir.getNameManager());
+    heir.takeName(*this);
     if (m_hyperlink) {
         heir.m_hyperlink = std::make_unique<RDHyperlinkInfo>(heir);
         for (auto part : linkParts)
@@ -215,9 +214,12 @@ static std::unique_ptr<RDReportObject> make()
     return std::make_unique<T>();
 }
 
-static RDRecordMakers<RDReportObjectMaker>& getMakers()
-{
-    static RDRecordMakers<RDReportObjectMaker> makers {
+// Upper rooms register theirs while reports may be loading on other threads.
+namespace {
+
+struct Makers {
+    std::shared_mutex mutex; // guards the rest
+    std::unordered_map<std::uint16_t, RDReportObjectMaker> byRecord {
         {159, &make<RDFieldObject>},
         {163, &make<RDSubreportObject>},
         {165, &make<RDTextObject>},
@@ -226,12 +228,29 @@ static RDRecordMakers<RDReportObjectMaker>& getMakers()
         {175, &make<RDOleObject>},
         {177, &make<RDBlobFieldObject>},
     };
+};
+
+} // namespace
+
+static Makers& getMakers()
+{
+    static Makers makers;
     return makers;
 }
 
 void registerReportObjectMaker(std::uint16_t recordType, RDReportObjectMaker maker)
 {
-    getMakers().add(recordType, maker);
+    Makers& makers = getMakers();
+    std::unique_lock lock(makers.mutex);
+    makers.byRecord.insert_or_assign(recordType, maker);
+}
+
+static RDReportObjectMaker findMaker(std::uint16_t recordType) // null when there is none
+{
+    Makers& makers = getMakers();
+    std::shared_lock lock(makers.mutex);
+    auto found = makers.byRecord.find(recordType);
+    return found == makers.byRecord.end() ? nullptr : found->second;
 }
 
 KTResult<std::unique_ptr<RDReportObject>> loadReportObject(KTRecordArchive& archive, RDSection& section)
@@ -240,7 +259,7 @@ KTResult<std::unique_ptr<RDReportObject>> loadReportObject(KTRecordArchive& arch
     std::uint16_t version = 0;
     std::uint32_t length = 0;
     TRY(archive.loadTSLVHeader(type, version, length));
-    RDReportObjectMaker maker = getMakers().find(type);
+    RDReportObjectMaker maker = findMaker(type);
     if (!maker)
         return KTRStoreError(codes::notSupported);
     std::unique_ptr<RDReportObject> object = maker();

@@ -98,8 +98,9 @@ KTCode RDSubreportObject::removeLink(std::size_t index)
     if (!m_links || index >= m_links->getNLinks())
         return KTRStoreError(codes::notSupported);
     RDReport* definition = getSubreportDefinition();
-    RDPromptingVarFieldDefinition* parameter =
-        definition && m_links->wasParameterMadeForLink(index) ? m_links->getParameterField(index) : nullptr;
+    RDPromptingVarFieldDefinition* parameter = definition ? m_links->getParameterField(index) : nullptr;
+    if (parameter && !parameter->isMadeForLink())
+        parameter = nullptr; // the user's own, which stays
     if (parameter) {
         for (FLFormulaKind kind : {FLFormulaKind::recordSelection, FLFormulaKind::groupSelection}) {
             if (RDFormulaFieldDefinition* formula = definition->getOwnFormula(kind))

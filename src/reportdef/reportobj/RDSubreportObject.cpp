@@ -18,6 +18,13 @@ const KTRuntimeClass RDSubreportObject::runtimeClass {
 static constexpr std::uint32_t onDemandKind = 70;
 static constexpr std::uint32_t tabTextKind = 86;
 
+static std::atomic<RDPromptingVarLinksLoader> linksLoader;
+static std::atomic<RDSubreportPreparer> subreportPreparer;
+
+void registerPromptingVarLinksLoader(RDPromptingVarLinksLoader loader) { linksLoader = loader; }
+
+void registerSubreportPreparer(RDSubreportPreparer preparer) { subreportPreparer = preparer; }
+
 RDSubreportObject::RDSubreportObject() = default;
 
 RDSubreportObject::RDSubreportObject(
@@ -178,6 +185,13 @@ bool RDSubreportObject::isActiveForRecord(std::optional<bool> isRecordShown) con
     return *isRecordShown && hasLinkNeedingRecord();
 }
 
+KTCode RDSubreportObject::prepareDataSource(DSDataContext& context, bool& isReady)
+{
+    isReady = false;
+    RDSubreportPreparer preparer = subreportPreparer;
+    return preparer ? preparer(*this, context, isReady) : KTRStoreError(codes::notSupported);
+}
+
 KTString RDSubreportObject::getToolTipText() const
 {
     if (!m_objectFormat->toolTipText.isEmpty())
@@ -236,14 +250,6 @@ void RDSubreportObject::visitConditionFormulas(RDFieldVisit& visit) const
 
 // --- Storage
 
-static std::atomic<RDPromptingVarLinksLoader>& getLinksLoader()
-{
-    static std::atomic<RDPromptingVarLinksLoader> loader;
-    return loader;
-}
-
-void registerPromptingVarLinksLoader(RDPromptingVarLinksLoader loader) { getLinksLoader() = loader; }
-
 const KTRecordLayout& RDSubreportObject::layout()
 {
     using Object = RDSubreportObject;
@@ -297,7 +303,7 @@ KTCode RDSubreportObject::loadComponents(KTRecordArchive& archive)
     TRY(m_fontColour.load(archive));
     if (!m_hasStoredLinks)
         return success;
-    RDPromptingVarLinksLoader loader = getLinksLoader();
+    RDPromptingVarLinksLoader loader = linksLoader;
     if (!loader)
         return KTRStoreError(codes::notSupported);
     m_links = TRY(loader(archive));

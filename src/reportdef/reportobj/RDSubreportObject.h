@@ -13,12 +13,14 @@ public:
     virtual std::size_t getNLinks() const = 0;
     virtual RDFieldDefinition* getMainReportField(std::size_t index) const = 0; // null for a link that has lost it
     virtual RDPromptingVarFieldDefinition* getParameterField(std::size_t index) const = 0;
-    virtual bool wasParameterMadeForLink(std::size_t index) const = 0;
     virtual void removeLink(std::size_t index) = 0;
     virtual KTCode store(KTRecordArchive&) = 0; // records of their own
 };
 using RDPromptingVarLinksLoader = KTResult<std::unique_ptr<RDSubreportPromptingVarLinks>> (*)(KTRecordArchive&);
 void registerPromptingVarLinksLoader(RDPromptingVarLinksLoader);
+// Reads what a subreport shows at one place of the main report. The data side registers it once, at its start.
+using RDSubreportPreparer = KTCode (*)(RDSubreportObject&, DSDataContext&, bool& isReady);
+void registerSubreportPreparer(RDSubreportPreparer);
 
 // Places a subreport, which is a child of the report's document, in a section.
 class RDSubreportObject final : public RDReportObject {
@@ -65,6 +67,7 @@ public:
     bool isInPageArea() const override;
     bool hasPrintTimeSpecialDependency() const override { return hasSecondarySpecialDependency(); }
     bool hasSecondarySpecialDependency() const override;
+    KTCode prepareDataSource(DSDataContext&, bool& isReady) override;
     bool prepareForRemoval() override;
     void propagateRefresh() override;
     void applySystemDefaultFormats() override;

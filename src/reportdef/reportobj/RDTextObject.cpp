@@ -4,7 +4,6 @@
 #include "ktlib/drawing/FontManager.h"
 #include "messages/definition.h"
 #include "messages/ktlib.h"
-#include "reportdef/format/instances/RDDefaultFieldFormats.h"
 #include "reportdef/paragraphs/RDNewObjectFont.h"
 #include "reportdef/report/RDReport.h"
 #include "reportdef/report/RDSection.h"
@@ -99,6 +98,12 @@ static std::vector<RDFieldElement*> collectFieldElements(const RDTextContent& co
         }
     }
     return fields;
+}
+
+bool RDTextObject::isSingleUseField() const
+{
+    return std::ranges::any_of(collectFieldElements(m_content),
+        [](const RDFieldElement* element) { return element->getField() && element->getField()->isSingleUseField(); });
 }
 
 std::size_t RDTextObject::countFieldElements() const { return collectFieldElements(m_content).size(); }
@@ -340,13 +345,8 @@ void RDTextObject::sendChange()
 void RDTextObject::applySystemDefaultFormats()
 {
     bool hasChanged = false;
-    for (RDFieldElement* element : collectFieldElements(m_content)) {
-        if (!element->getField() || !element->fieldFormat.common->useSystemDefaults)
-            continue;
-        RDDefaultFieldFormats::getInstance().applyUserDefaultFormat(
-            element->fieldFormat.change(), element->getField()->getValueType());
-        hasChanged = true;
-    }
+    for (RDFieldElement* element : collectFieldElements(m_content))
+        hasChanged |= element->applySystemDefaultFormat();
     if (hasChanged)
         sendChange();
 }
@@ -411,4 +411,10 @@ RDFieldHeadingObject* findFieldHeading(RDReport& report, const KTString& fieldOb
 RDTextObjectInCrossTab::RDTextObjectInCrossTab(RDReportObject& grid)
     : m_grid(grid)
 {
+}
+
+void RDTextObjectInCrossTab::setSize(TwipSize size)
+{
+    if (isFormatting() || !m_grid.resizeObject(*this, size))
+        RDTextObject::setSize(size);
 }

@@ -27,6 +27,7 @@ public:
     bool isTextObject() const override { return true; }
     bool supportsCanGrow() const override { return true; }
     bool hasTextContent() const override { return m_content.hasFieldElement(); }
+    bool isSingleUseField() const override; // one of the embedded fields is
     KTString getKindName() const override { return isInGridSectionHeading() ? u"" : u"Text"; }
     KTString getToolTipText() const override;
     KTCode setSection(RDSection*) override; // totals become those of its group
@@ -163,8 +164,10 @@ public:
     RDReportObjectType getObjectTypeCode() const override { return RDReportObjectType::textInCrossTab; }
     bool isInCrossTab() const override { return true; }
     bool isFreelyPlaced() const override { return false; }
+    bool supportsCanGrow() const override { return false; }
     KTString getKindName() const override { return {}; }
     RDReportObject& getGrid() const { return m_grid; }
+    void setSize(TwipSize) override;
 
     const KTRecordLayout& getLayout() const override { return layout(); }
     static const KTRecordLayout& layout();

@@ -61,6 +61,14 @@ void RDStandardValueGridDefinition::removeAllValueFields()
     std::vector<RDFieldUse<>> removed = std::exchange(m_valueFields, {});
 }
 
+void RDStandardValueGridDefinition::removeLeavingField(const KTObject& field)
+{
+    for (std::size_t i = m_valueFields.size(); i-- > 0;) {
+        if (m_valueFields[i].get() == &field)
+            removeValueField(i);
+    }
+}
+
 RDGroupOptions* RDStandardValueGridDefinition::getGroupOptions(std::size_t index) const
 {
     return index < m_conditions.size() ? m_conditions[index].get() : nullptr;
@@ -149,6 +157,13 @@ void RDGroupValueGridDefinition::removeAllConditions()
 {
     m_trackedPairs.clear();
     RDStandardValueGridDefinition::removeAllConditions();
+}
+
+void RDGroupValueGridDefinition::setValueField(std::size_t index, RDFieldDefinition& field)
+{
+    if (index < m_rememberedPercentageLevels.size())
+        m_rememberedPercentageLevels[index] = -1;
+    RDStandardValueGridDefinition::setValueField(index, field);
 }
 
 void RDGroupValueGridDefinition::removeValueField(std::size_t index)
@@ -246,6 +261,11 @@ void RDGroupValueGridDefinition::dependeeChanged(KTObject& sender, std::uint16_t
     if (m_report.isClosing()) {
         removeAllValueFields();
         removeAllConditions();
+        return;
+    }
+    if (m_pendingConditionCount > 0) { // there are no groups yet for which a value could be made anew
+        if (isLeaving)
+            removeLeavingField(sender);
         return;
     }
     rebuildConditions(isLeaving ? &sender : nullptr);

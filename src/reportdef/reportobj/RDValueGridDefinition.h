@@ -90,6 +90,8 @@ public:
     bool lacksOptionWord1 = false; // the file was written before there was one
 
 protected:
+    void removeLeavingField(const KTObject&);
+
     std::vector<RDFieldUse<>> m_valueFields;
     std::vector<std::unique_ptr<RDGroupOptions>> m_conditions;
 };
@@ -106,6 +108,7 @@ public:
     RDValueGridKind getKind() const override { return RDValueGridKind::group; }
     bool isSingleSeries() const override { return m_conditions.size() == 1 && m_valueFields.size() == 1; }
     void setAreaPair(RDAreaPair*) override;
+    void setValueField(std::size_t index, RDFieldDefinition&) override;
     void removeValueField(std::size_t index) override;
     void removeAllValueFields() override;
     void setCondition(std::size_t index, const RDGroupOptions&) override;
@@ -184,7 +187,7 @@ private:
     RDSummaryFieldDefinition& keepSummary(std::unique_ptr<RDSummaryFieldDefinition>);
     void removeUnneededSummaries();
     void removeSortFieldsOf(const RDFieldDefinition&);
-    void numberCondition(RDGroupOptions&, std::size_t index);
+    void numberConditions();
     KTCode takePendingConditionField();
     bool hasSortedOrHierarchicalGroups() const;
 
@@ -271,11 +274,10 @@ public:
     };
 
     using RDValueGridDefinitionBase::RDValueGridDefinitionBase;
-    ~RDOlapValueGridDefinition() override;
 
     const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
     RDValueGridKind getKind() const override { return RDValueGridKind::olap; }
-    RDOlapGrid* getGridObject() const { return m_grid; }
+    RDOlapGrid* getGridObject() const { return m_grid.get(); }
     void setGridObject(RDOlapGrid*);
     std::array<Condition, 2> conditions;
     std::vector<std::unique_ptr<RDOlapQualification>> qualifications;
@@ -289,7 +291,9 @@ public:
     bool takeChangedFlag() { return std::exchange(m_hasChanged, false); }
     bool hasDataDependentContent() const override;
     KTCode refreshFromGrid();
-    KTResult<bool> matchGridDimensions(std::size_t conditionIndex);
+    // The highest value that selects in the dimension of that condition, for maps that look for their regions level by
+    // level; 0 when the grid doesn't have the dimension.
+    KTResult<std::uint16_t> matchGridDimensions(std::size_t conditionIndex);
     KTResult<RDOlapQuery*> getQuery(); // made when it is first asked for
     void visitFields(RDFieldVisit&) const override;
     void dependeeChanged(KTObject& sender, std::uint16_t code, void* data) override;
@@ -309,7 +313,7 @@ private:
 
     std::uint8_t getGridId() const { return m_grid ? m_grid->getGridId() : 0; }
     void setGridId(std::uint8_t id) { m_gridId = id; }
-    bool hasGridObject() const { return m_grid != nullptr; }
+    bool hasGridObject() const { return static_cast<bool>(m_grid); }
     void setHasGridObject(bool has) { m_hasGridObject = has; }
     KTCode storeConditions(KTRecordArchive&) const;
     KTCode loadConditions(KTRecordArchive&);
@@ -320,8 +324,7 @@ private:
 
     std::uint8_t m_gridId = 0; // as stored, until the grids are there
     bool m_hasGridObject = true; // likewise
-    RDOlapGrid* m_grid = nullptr;
-    KTObjectWithDependencies* m_gridObject = nullptr; // the same, of which this is a dependent
+    RDFollowed<RDOlapGrid> m_grid {*this};
     std::unique_ptr<RDOlapQuery> m_query;
     bool m_olderSelection = false; // of older files: the selections are allColumns and allRows
     bool m_hasChanged = false;

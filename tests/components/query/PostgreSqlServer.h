@@ -33,8 +33,7 @@ private:
         int ends[2];
         if (socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends) != 0)
             return;
-        std::string script = __FILE__;
-        script = script.substr(0, script.rfind("/tests/")) + "/tools/postgresql";
+        std::string script = TOOLS_FOLDER "/postgresql";
         std::string folder = std::filesystem::read_symlink("/proc/self/exe").parent_path(); // of the build
         std::string port = std::to_string(m_port);
         char* arguments[] = {script.data(), folder.data(), port.data(), nullptr};

@@ -47,6 +47,19 @@ TEST_F(DatabaseField, comesBackFromItsRecord)
     }
 }
 
+// In old reports the database describes its columns, and their places mean nothing.
+TEST_F(DatabaseField, isFoundByItsDescription)
+{
+    RDDatabaseFieldDefinition& field = report.databaseField(u"Orders.Amount");
+    TestArchive archive(report);
+    ASSERT_TRUE(field.store(archive.toWrite()).succeeded());
+    std::ranges::reverse(report.database.columns);
+    report.database.hasIndexes = false;
+    RDDatabaseFieldDefinition loaded(&report.fields());
+    ASSERT_TRUE(loaded.load(archive.toRead()).succeeded());
+    EXPECT_EQ(loaded.getColumn(), field.getColumn());
+}
+
 // The place in the file counts only the columns that are needed, that in memory all of them.
 TEST_F(DatabaseField, referencesCountWhatIsNeeded)
 {

@@ -50,6 +50,7 @@ TEST_F(FieldManager, findsFieldsByTheirNamesInFormulas)
     for (const auto& [name, field] : cases)
         EXPECT_EQ(*fields.findFieldByName(name), field) << KTString(name).toUtf8();
     EXPECT_EQ(fields.findFieldByName(u"").code(), codes::databaseFieldUnknown);
+    EXPECT_EQ(fields.findFieldByName(u"Amount").code(), codes::databaseFieldUnknown); // of which table?
 
     EXPECT_EQ(*fields.getOrCreateSQLExpressionField(u"MARGIN"), expression);
     EXPECT_NE(*fields.getOrCreateRunningTotalField(u"sum", {}), total);
@@ -68,6 +69,40 @@ TEST_F(FieldManager, namesFollowTheirFields)
     EXPECT_EQ(*fields.createFormulaField(u"NEW", {}), &formula);
     fields.removeField(formula);
     EXPECT_EQ(fields.findFormulaFieldByName(u"New"), nullptr);
+
+    fields.setUniqueNamesMode(true);
+    RDFormulaFieldDefinition& kept = report.formula(u"Kept", u"1");
+    EXPECT_EQ(kept.getFormulaForm(), u"{@Kept}");
+    kept.setHeadingText(u"@Kept");
+    EXPECT_EQ(kept.getHeadingText(), u"Kept");
+    kept.setName(u"Other");
+    EXPECT_EQ(fields.findFormulaFieldByName(u"Kept"), &kept);
+    fields.setUniqueNamesMode(false);
+    EXPECT_EQ(fields.findFormulaFieldByName(u"Other"), &kept);
+}
+
+// The name of a property is free for a formula of the report, whatever is formatted by one.
+TEST_F(FieldManager, formattingFormulasTakeNoNames)
+{
+    RDFormulaFieldDefinition& condition = report.condition(41, 5, u"1");
+    EXPECT_FALSE(fields.isNameOfKind(condition.getName(), RDFieldKind::formula));
+    EXPECT_NE(&report.formula(condition.getName(), u"2"), &condition);
+    EXPECT_TRUE(fields.isNameOfKind(condition.getName(), RDFieldKind::formula));
+}
+
+// The database may be gone by then, and nobody listens any more.
+TEST_F(FieldManager, closesInSilence)
+{
+    auto closing = std::make_unique<RDFieldManager>(&report);
+    RDRunningTotalSettings settings;
+    settings.summary.field = *closing->getOrCreateDatabaseFieldByName(u"Orders.Amount");
+    ASSERT_TRUE(closing->getOrCreateRunningTotalField(u"Sum", settings).succeeded());
+    ASSERT_TRUE(settings.summary.field->isUsed());
+    report.hints.clear();
+    report.database.questions = 0;
+    closing.reset();
+    EXPECT_EQ(report.database.questions, 0);
+    EXPECT_TRUE(report.hints.empty());
 }
 
 // --- The field set
@@ -238,11 +273,14 @@ TEST_F(FieldManager, fieldsFollowTheirTables)
     RDFormulaFieldDefinition& formula = report.formula(u"F", u"{Orders.City} & {Customers.City}");
     RDFieldUse<> use(&formula);
     RDFieldDefinition& city = report.databaseField(u"Orders.City");
+    RDParameterSettings settings {.linkedFieldName = u"Orders.City"};
+    RDPromptingVarFieldDefinition& town = **fields.addOrUpdatePromptingVarField(u"Town", settings);
     for (const auto& column : report.database.columns)
         column->table = column->table == u"Orders" ? u"Sales" : column->table;
     ASSERT_TRUE(fields.renameInFormulas({u"Orders", u"Sales"}).succeeded());
     fields.checkUsedFormulas();
     EXPECT_EQ(formula.getText(), u"{Sales.City} & {Customers.City}");
+    EXPECT_EQ(town.getLinkedFieldName(), u"Sales.City");
     EXPECT_TRUE(formula.hasCode());
     EXPECT_EQ(&report.databaseField(u"Sales.City"), &city);
     EXPECT_EQ(fields.findDatabaseFieldByName(u"Orders.City"), nullptr);
@@ -255,7 +293,7 @@ TEST_F(FieldManager, expressionsFindTheirColumns)
         const char16_t* columns; // null: refused
     } const cases[] = {
         {u"Amount * 2", u"Orders.Amount "},
-        {u"'Orders.Amount' || City", u"Orders.City "},
+        {u"'Orders.Amount'||City||Amount::text", u"Orders.City Orders.Amount "},
         {u"\"Customers\".\"City\" + customers.[City]", u"Customers.City "},
         {u"MAX(`Order Date`) -- Orders.Nothing", u"Orders.Order Date "},
         {u"Nobody.City", nullptr},
@@ -315,11 +353,27 @@ TEST_F(FieldManager, parametersFollowTheDatabase)
     EXPECT_EQ(describe(), u"@From dateField, @Town stringField, ");
     EXPECT_EQ(fields.getParametersInUse(false).size(), 2U);
 
+    // Whoever reads another table needs its parameters, until the column goes.
+    RDPromptingVarFieldDefinition& from = *fields.getField<RDPromptingVarFieldDefinition>(0);
+    RDFieldUse<> formula(&report.formula(u"F", u"{Customers.City}"));
+    EXPECT_EQ(from.getUseCount(), 2U);
+    EXPECT_TRUE(fields.deleteDatabaseField(*report.database.columns[3]));
+    EXPECT_EQ(from.getUseCount(), 1U);
+
     report.database.parameters = {{.name = u"@town", .valueType = RDValueType::number}};
     report.hints.clear();
     ASSERT_TRUE(fields.updateDatabaseFields(true).succeeded());
     EXPECT_EQ(describe(), u"@Town numberField, ");
     EXPECT_TRUE(std::ranges::count(report.hints, RDChange::parameterRemoved));
+
+    // Connections ask for values, too.
+    (*fields.addOrUpdatePromptingVarField(u"Ledger", {}))->parameterType = static_cast<VXParameterFieldType>(3);
+    report.database.connectionParameters = {{.name = u"Ledger", .valueType = RDValueType::date}};
+    ASSERT_TRUE(fields.updateDatabaseFields(true).succeeded());
+    EXPECT_EQ(describe(), u"@Town numberField, Ledger dateField, ");
+    report.database.connectionParameters.clear();
+    ASSERT_TRUE(fields.updateDatabaseFields(true).succeeded());
+    EXPECT_EQ(describe(), u"@Town numberField, ");
 }
 
 // --- Custom functions
@@ -375,8 +429,11 @@ TEST_F(FieldManager, aRunSeesWhatItUses)
     EXPECT_EQ(run.getFields(RDFieldKind::database).size(), 1U);
     EXPECT_EQ(run.getFields(RDFieldKind::specialVar).size(), 26U);
 
+    RDSummaryFieldDefinition& removed = **fields.getOrCreateSummaryField({.group = &wholeReport, .field = &inner});
+    run.addHeldSummaryField(removed);
     RDSummaryFieldDefinition& held = **fields.getOrCreateSummaryField({.group = &wholeReport, .field = &outer});
     run.addHeldSummaryField(held);
+    fields.removeField(removed);
     EXPECT_EQ(run.getSummaryField(0, false), &held);
     EXPECT_EQ(run.getSummaryField(0, true), nullptr);
     run.releaseHeldSummaryFields();

@@ -6,15 +6,17 @@ namespace {
 // Keeps a field by a use, and lets go of it when the field goes.
 class Listener final : public KTObject {
 public:
-    void dependeeChanged(KTObject&, std::uint16_t code, void*) override
+    void dependeeChanged(KTObject& sender, std::uint16_t code, void*) override
     {
         codes.push_back(code);
+        lastSender = &sender.GetRuntimeClass();
         if (code == RDFieldDefinition::goingAway)
             field.set(nullptr);
     }
 
     RDFieldUse<> field {*this};
     std::vector<std::uint16_t> codes;
+    const KTRuntimeClass* lastSender = nullptr;
 };
 
 } // namespace
@@ -69,6 +71,7 @@ TEST(FieldUse, listenersLetGoOfAFieldThatIsRemoved)
     report.fields().removeField(field);
     EXPECT_FALSE(listener.field);
     EXPECT_EQ(listener.codes, (std::vector<std::uint16_t> {RDFieldDefinition::goingAway}));
+    EXPECT_EQ(listener.lastSender, &RDDatabaseFieldDefinition::runtimeClass); // they could still ask it anything
     EXPECT_TRUE(report.hints.empty()); // the host hears nothing of a field that goes
     EXPECT_EQ(report.fields().getFields(RDFieldKind::database).size(), 0U);
 }

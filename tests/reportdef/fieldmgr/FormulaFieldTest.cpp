@@ -1,6 +1,7 @@
 #include "messages/definition.h"
 #include "messages/formulas.h"
 #include "reportdef/TestReport.h"
+#include "reportdef/fieldmgr/RDCustomFunctionFieldDefinition.h"
 
 class FormulaField : public testing::Test {
 protected:
@@ -38,6 +39,22 @@ TEST_F(FormulaField, isCompiledWhileItIsUsed)
     EXPECT_FALSE(amount.isUsed());
     EXPECT_TRUE(formula.isRecurring());
     EXPECT_EQ(formula.evaluate(report.evaluation()), codes::badFormulaCode);
+}
+
+// Whoever changes a text checks it, also of a formula that nobody uses.
+TEST_F(FormulaField, aCheckUsesNothing)
+{
+    report.formula(u"Inner", u"{Orders.Amount}");
+    RDFormulaFieldDefinition& outer = report.formula(u"Outer", u"{@Inner} * 2");
+    RDFormulaFieldDefinition& wrong = report.formula(u"Wrong", u"{@Inner} + True");
+    ASSERT_TRUE(outer.check().succeeded());
+    EXPECT_EQ(outer.getValueType(), RDValueType::number);
+    RDFieldUse<> use(&wrong);
+    EXPECT_FALSE(wrong.hasCode());
+    for (RDFieldKind kind : {RDFieldKind::database, RDFieldKind::formula}) {
+        for (RDFieldDefinition* field : report.fields().getFields(kind))
+            EXPECT_EQ(field->isUsed(), field == &wrong) << field->getFormulaName().toUtf8();
+    }
 }
 
 TEST_F(FormulaField, nothingIsCompiledWhileTheReportIsBuilt)
@@ -84,6 +101,43 @@ TEST_F(FormulaField, followsThoseThatItRefersTo)
     EXPECT_TRUE(middle.getReferencedFields().empty());
 }
 
+TEST_F(FormulaField, comesRightWithThoseThatItRefersTo)
+{
+    RDFormulaFieldDefinition& inner = report.formula(u"Inner", u"\"text\"");
+    RDFormulaFieldDefinition& outer = report.formula(u"Outer", u"{@Inner} * 2");
+    RDFieldUse<> use(&outer);
+    EXPECT_FALSE(outer.hasCode());
+    inner.setFormulaText(u"4", FLSyntax::vortane);
+    ASSERT_TRUE(inner.check().succeeded());
+    EXPECT_EQ(valueOf(outer), 8);
+}
+
+// A text that doesn't compile uses nothing. So formulas that refer to each other, one after the other, let go of
+// themselves. Nor do they answer each other for ever while nothing is compiled.
+TEST_F(FormulaField, brokenOnesKeepNobodyInUse)
+{
+    RDFormulaFieldDefinition& a = report.formula(u"A", u"{Orders.Amount}");
+    RDFormulaFieldDefinition& b = report.formula(u"B", u"{@A} + 1");
+    RDFieldUse<> use(&b);
+    b.setFormulaText(u"{@A} + ", FLSyntax::vortane);
+    EXPECT_TRUE(b.check().failed());
+    EXPECT_FALSE(a.isUsed());
+    a.setFormulaText(u"{@B}", FLSyntax::vortane);
+    {
+        RDFieldUse<> other(&a);
+        report.changesStructure = true;
+        a.setFormulaText(u"{@B} + 1", FLSyntax::vortane);
+        b.setFormulaText(u"{@A} + 1", FLSyntax::vortane);
+        report.changesStructure = false;
+        report.fields().checkUsedFormulas();
+    }
+    use.set(nullptr);
+    for (RDFieldKind kind : {RDFieldKind::database, RDFieldKind::formula}) {
+        for (RDFieldDefinition* field : report.fields().getFields(kind))
+            EXPECT_FALSE(field->isNeeded()) << field->getFormulaName().toUtf8();
+    }
+}
+
 TEST_F(FormulaField, chainsMayBeLong)
 {
     report.formula(u"F0", u"1");
@@ -124,6 +178,64 @@ TEST_F(FormulaField, resultsOfOneType)
     }
 }
 
+TEST_F(FormulaField, orderValues)
+{
+    struct Case {
+        FLFormulaKind kind;
+        const char16_t* text;
+        bool isPercentage;
+        bool hasSingleOrder;
+        double expected; // -1: refused
+    } const cases[] = {
+        {FLFormulaKind::topNValue, u"5", false, false, 5},
+        {FLFormulaKind::topNValue, u"DefaultAttribute + 1", false, false, 2}, // the plain value is 1
+        {FLFormulaKind::topNValue, u"0", false, false, -1},
+        {FLFormulaKind::topNValue, u"32766", false, false, 32766},
+        {FLFormulaKind::topNValue, u"32767", false, false, -1},
+        {FLFormulaKind::topNValue, u"100", true, false, 100},
+        {FLFormulaKind::topNValue, u"101", true, false, -1},
+        {FLFormulaKind::topNValue, u"1.5", false, false, -1},
+        {FLFormulaKind::groupSortOrder, u"2", false, false, 2},
+        {FLFormulaKind::groupSortOrder, u"2", false, true, -1},
+        {FLFormulaKind::groupSortOrder, u"-1", false, false, -1},
+    };
+    for (const Case& one : cases) {
+        RDFormulaFieldDefinition& formula = **report.fields().createFormulaField({}, {.kind = one.kind});
+        formula.setFormulaText(one.text, FLSyntax::vortane);
+        RDFieldUse<> use(&formula);
+        double value = 100;
+        KTCode code = formula.evaluateOrderValue(report.evaluation(), one.isPercentage, one.hasSingleOrder, value);
+        EXPECT_EQ(code, one.expected < 0 ? codes::orderFormulaResultInvalid : success) << KTString(one.text).toUtf8();
+        EXPECT_TRUE(one.expected < 0 || value == one.expected * 100) << KTString(one.text).toUtf8();
+    }
+}
+
+// Subreports and pages that may be skipped must know, also of a report that was just opened.
+TEST_F(FormulaField, tellsOfSharedVariables)
+{
+    struct Case {
+        const char16_t* text;
+        bool isSpecial;
+        bool isShared;
+    } const cases[] = {
+        {u"shared numberVar x := 1", true, true},
+        {u"whilePrintingRecords; numberVar y := 1", true, false},
+        {u"local numberVar z := 1", false, false},
+    };
+    for (const Case& one : cases) {
+        RDFormulaFieldDefinition& formula = report.formula(one.text, one.text);
+        RDFieldUse<> use(&formula);
+        TestArchive archive(report);
+        ASSERT_TRUE(formula.store(archive.toWrite()).succeeded());
+        RDFormulaFieldDefinition loaded(&report.fields(), {}, {});
+        ASSERT_TRUE(loaded.load(archive.toRead()).succeeded());
+        for (const RDFieldDefinition* field : {&formula, &loaded}) {
+            EXPECT_EQ(field->hasPrintTimeSpecialDependency(), one.isSpecial) << KTString(one.text).toUtf8();
+            EXPECT_EQ(field->hasSecondarySpecialDependency(), one.isShared) << KTString(one.text).toUtf8();
+        }
+    }
+}
+
 // Formulas of formats live by those who use them.
 TEST_F(FormulaField, conditionsGoWithTheirLastUser)
 {
@@ -156,4 +268,44 @@ TEST_F(FormulaField, comesBackFromItsRecord)
         RDFormulaFieldDefinition any(&report.fields(), {}, {});
         (void)any.load(damaged);
     });
+}
+
+// --- Custom functions
+
+// What is told about an argument stays with it as long as it keeps its name, or its place and type.
+TEST_F(FormulaField, functionsKeepWhatIsToldAboutTheirArguments)
+{
+    RDCustomFunctionFieldDefinition& function = **report.fields().getOrCreateCustomFunctionField(u"F");
+    function.setFormulaText(u"Function (numberVar a, stringVar b) b", FLSyntax::vortane);
+    function.setInfo({.arguments = {{u"first", {u"1"}}, {u"second", {}}}});
+    const std::pair<const char16_t*, const char16_t*> cases[] = {
+        {u"Function (stringVar b, numberVar A) b", u"b second, A first, "},
+        {u"Function (stringVar c, numberVar a) c", u"c second, a first, "},
+        {u"Function (stringVar c, numberVar a, numberVar x) c", u"c second, a first, x , "},
+        {u"Function (dateVar d, numberVar a) a", u"d , a first, "},
+    };
+    for (const auto& [text, expected] : cases) {
+        function.setFormulaText(text, FLSyntax::vortane);
+        ASSERT_NE(function.getPrototype(), nullptr) << KTString(text).toUtf8();
+        KTString told;
+        for (const RDCustomFunctionArgumentInfo& argument : function.getArguments())
+            told += argument.name + u" " + argument.description + u", ";
+        EXPECT_EQ(told, expected);
+        EXPECT_EQ(function.getInfo().arguments.size(), function.getArguments().size());
+    }
+}
+
+TEST_F(FormulaField, followsTheFunctionsThatItCalls)
+{
+    RDCustomFunctionFieldDefinition& inner = **report.fields().getOrCreateCustomFunctionField(u"Inner");
+    inner.setFormulaText(u"Function () \"a\"", FLSyntax::vortane);
+    RDCustomFunctionFieldDefinition& outer = **report.fields().getOrCreateCustomFunctionField(u"Outer");
+    outer.setFormulaText(u"Function () Inner() & \"b\"", FLSyntax::vortane);
+    RDFormulaFieldDefinition& formula = report.formula(u"F", u"Length(Outer())");
+    RDFieldUse<> use(&formula);
+    EXPECT_EQ(valueOf(formula), 2);
+    inner.setFormulaText(u"Function () \"aaa\"", FLSyntax::vortane);
+    EXPECT_FALSE(formula.hasCode());
+    ASSERT_TRUE(inner.check().succeeded());
+    EXPECT_EQ(valueOf(formula), 4);
 }

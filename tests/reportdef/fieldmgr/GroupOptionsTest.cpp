@@ -2,6 +2,7 @@
 #include "reportdef/fieldmgr/GroupedReport.h"
 #include "reportdef/fieldmgr/RDFieldReferences.h"
 #include "reportdef/fieldmgr/RDSortField.h"
+#include "reportdef/fieldmgr/RDSummaryFieldDefinition.h"
 
 class GroupOptions : public GroupedReport {
 protected:
@@ -53,8 +54,11 @@ TEST_F(GroupOptions, copiesLeaveTheOriginalAlone)
         std::unique_ptr<RDGroupOptions> copy = monthOptions.clone();
         copy->setCondition(1);
         EXPECT_EQ(monthOptions.getConditionName(), u"monthly");
+        RDFormulaFieldDefinition& ownName = report.formula(u"Name", u"\"x\""); // which the options don't know
+        name->setConditionFormula(&ownName);
         monthOptions.assign(*copy);
         EXPECT_EQ(monthOptions.getConditionName(), u"weekly");
+        EXPECT_EQ(name->getConditionFormula(), &ownName);
         monthOptions.assign(monthOptions);
 
         copy->attach(RDGroupOptions::GroupKind::detailValueGrid, 14, &report, true);
@@ -74,6 +78,14 @@ TEST_F(GroupOptions, followTheirConditionField)
     EXPECT_EQ(monthOptions.getCondition(), 0U);
     EXPECT_EQ(name.heard, std::vector<std::uint16_t> {RDFieldDefinition::valueTypeChanged});
 
+    // Files hold the size that the names had.
+    RDGroupNameFieldDefinition& cityName = *cityOptions.getGroupNameField();
+    cityName.setValueType(RDValueType::string, 60);
+    city.setValueType(RDValueType::string, 120);
+    EXPECT_EQ(cityName.getValueSize(), 120U);
+    city.setValueType(RDValueType::string, 4);
+    EXPECT_EQ(cityName.getValueSize(), 120U);
+
     monthOptions.setHierarchy(true, &amount, &pieces);
     EXPECT_TRUE(monthOptions.isHierarchicalGrouping());
     monthOptions.setConditionField(&pieces);
@@ -84,6 +96,38 @@ TEST_F(GroupOptions, followTheirConditionField)
     EXPECT_EQ(monthOptions.getParentIDField(), nullptr);
     EXPECT_FALSE(name.use);
     EXPECT_EQ(fields.getFields(RDFieldKind::groupName).size(), 1U);
+}
+
+// Nothing stops a host or a damaged file from that before the report is checked.
+TEST_F(GroupOptions, canGoByWhatRestsOnTheGroup)
+{
+    RDSummarySettings settings {.group = &cities, .field = &amount};
+    RDFieldUse<> total(*fields.getOrCreateSummaryField(settings));
+    RDFieldUse<> name(monthOptions.getGroupNameField());
+    monthOptions.setConditionField(name.get());
+    cityOptions.setConditionField(total.get());
+    EXPECT_EQ(name->getFormulaForm(), u"");
+    EXPECT_EQ(total->getFormulaForm(), u"");
+    EXPECT_FALSE(name->isTemplateField());
+    name->setValueType(RDValueType::number, 8);
+    EXPECT_EQ(monthOptions.getCondition(), 0U);
+}
+
+// Its column has gone, and the groups are about to change places.
+TEST_F(GroupOptions, takeNoFieldsOfOtherGroups)
+{
+    fields.removeField(date);
+    TestAreaPair second(RDAreaPairKind::group, 1, &monthOptions);
+    monthOptions.setAreaPair(&second);
+    EXPECT_EQ(monthOptions.getGroupNameField(), nullptr);
+    RDFormulaFieldDefinition* order = monthOptions.getSpecifiedOrderFormula();
+    EXPECT_NE(order, cityOptions.getSpecifiedOrderFormula());
+
+    std::unique_ptr<RDGroupOptions> ofChart = monthOptions.clone();
+    ofChart->attach(RDGroupOptions::GroupKind::detailValueGrid, 14, &report, true);
+    EXPECT_NE(ofChart->getSpecifiedOrderFormula(), order);
+    EXPECT_EQ(order->getName(), u"Group #2 Order");
+    monthOptions.setAreaPair(&months);
 }
 
 TEST_F(GroupOptions, comeBackFromTheirRecord)
@@ -106,8 +150,14 @@ TEST_F(GroupOptions, comeBackFromTheirRecord)
     cityOptions.spareOption = 4;
 
     RDGroupOptions loaded;
+    cityOptions.getGroupNameField()->setConditionFormula(nullptr); // as it comes from its own record
     reload(cityOptions, loaded);
     EXPECT_EQ(dumpRecord(loaded), dumpRecord(cityOptions));
+    EXPECT_EQ(loaded.getGroupNameField()->getConditionFormula(), &groupName);
+    RDGroupOptions months;
+    monthOptions.getGroupNameField()->setConditionFormula(&groupName);
+    reload(monthOptions, months);
+    EXPECT_EQ(months.getGroupNameFormula(), &groupName);
     EXPECT_EQ(loaded.getStoredTopN(), 5);
     EXPECT_EQ(*loaded.getValueRanges(), *cityOptions.getValueRanges());
     EXPECT_EQ(dumpRecord(*cityOptions.clone()), dumpRecord(cityOptions));
@@ -116,6 +166,9 @@ TEST_F(GroupOptions, comeBackFromTheirRecord)
     city.setName(u"Town");
     ASSERT_TRUE(loaded.finishLoading().succeeded());
     EXPECT_EQ(loaded.getValueRanges()->ranges[1].condition, u"{Orders.Town} = \"Rome\"");
+    loaded.setValueRanges({{{u"", u"{shop.Orders.Town} = \"Rome\""}}});
+    ASSERT_TRUE(loaded.finishLoading().succeeded());
+    EXPECT_EQ(loaded.getValueRanges()->ranges[0].condition, u"{shop.Orders.Town} = \"Rome\"");
 
     TestArchive archive(report);
     ASSERT_TRUE(cityOptions.store(archive.toWrite()).succeeded());

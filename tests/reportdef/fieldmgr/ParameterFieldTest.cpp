@@ -45,10 +45,11 @@ protected:
 
 TEST_F(ParameterField, comesBackWithAndWithoutTheComponent)
 {
+    constexpr auto timesAscending = static_cast<VXParameterPicklistSortMethod>(5);
     RDFieldUse<> city {&report.databaseField(u"Orders.City")};
     RDPromptingVarFieldDefinition& town = parameter(u"Town",
         {.promptText = u"Which?",
-            .defaultValues = {text(u"Rome", u"Roma"), text(u"Bonn")},
+            .pickList = RDPickList {{text(u"Rome", u"Roma"), text(u"Bonn")}, true, vxAlphanumericDescending, true},
             .linkedFieldName = u"Orders.City",
             .allowsMultipleValues = true,
             .allowsRangeValues = true,
@@ -56,8 +57,6 @@ TEST_F(ParameterField, comesBackWithAndWithoutTheComponent)
             .hasRangeLimit = true,
             .maximum = number(12),
             .creationWord = 3});
-    town.setSortMethod(vxAlphanumericDescending, true);
-    town.setShowDescriptionOnly(true);
     town.secondKind = 5;
     parameter(u"Price", {.valueType = Type::currency, .hasRangeLimit = true, .minimum = number(0.07)});
     parameter(u"Since", {.valueType = Type::date, .hasRangeLimit = true, .minimum = toValueBytes(KTDate {2451544})});
@@ -66,10 +65,13 @@ TEST_F(ParameterField, comesBackWithAndWithoutTheComponent)
         {.valueType = Type::dateTime,
             .hasRangeLimit = true,
             .maximum = toValueBytes(std::array<std::int32_t, 2> {2451544, 3600})});
-    parameter(u"At", {.valueType = Type::time, .defaultValues = {{toValueBytes(KTTime {61}), u""}}});
+    parameter(u"At",
+        {.valueType = Type::time,
+            .pickList = RDPickList {.values = {{toValueBytes(KTTime {61}), u""}}, .sortMethod = timesAscending}});
     parameter(u"Sure",
         {.valueType = Type::boolean,
-            .defaultValues = {{toValueBytes(std::int16_t {1}), u"yes"}, {toValueBytes(std::int16_t {0}), u"no"}},
+            .pickList =
+                RDPickList {{{toValueBytes(std::int16_t {1}), u"yes"}, {toValueBytes(std::int16_t {0}), u"no"}}},
             .isPlacedInGroup = true,
             .groupNumber = 4,
             .isExclusiveGroup = true});
@@ -98,10 +100,10 @@ TEST_F(ParameterField, comesBackWithAndWithoutTheComponent)
 TEST_F(ParameterField, readsShorterRecords)
 {
     RDPromptingVarFieldDefinition& sure = parameter(u"Sure", {.valueType = Type::boolean});
-    auto load = [&](bool isLater, std::int32_t parameterType) {
+    auto load = [&](std::uint16_t version, bool isLater, std::int32_t parameterType) {
         TestArchive file(report);
         KTRecordArchive& archive = file.toWrite();
-        (void)archive.startRecord(122, 0x0701, 4);
+        (void)archive.startRecord(122, version, 4);
         (void)storeRecord(archive, RDFieldDefinition::layout(), static_cast<const RDFieldDefinition*>(&sure));
         (void)archive.store(std::uint16_t {40000});
         (void)archive.store(u"Really?");
@@ -109,7 +111,12 @@ TEST_F(ParameterField, readsShorterRecords)
         (void)storeFieldRef(archive, nullptr);
         (void)archive.storeEnum(Type::boolean);
         (void)archive.store(std::uint16_t {1});
-        (void)storeValueOfType(archive, Type::boolean, toValueBytes(std::int16_t {1}));
+        if (version > 0x0700) {
+            (void)storeValueOfType(archive, Type::boolean, toValueBytes(std::int16_t {1}));
+        } else {
+            (void)archive.store(std::uint16_t {2});
+            (void)archive.store(std::int16_t {1});
+        }
         (void)archive.store(false);
         (void)archive.store(0.0);
         (void)archive.store(0.0);
@@ -127,7 +134,8 @@ TEST_F(ParameterField, readsShorterRecords)
         return field;
     };
 
-    auto early = load(false, 0);
+    EXPECT_EQ(load(0x0700, false, 0)->getPromptText(), u"Really?");
+    auto early = load(0x0701, false, 0);
     EXPECT_EQ(early->getParameterId(), 40000);
     EXPECT_GT(RDPromptingVarFieldDefinition(&fields, u"Next").getParameterId(), 40000);
     EXPECT_EQ(early->getCreationName(), u"Sure");
@@ -136,20 +144,42 @@ TEST_F(ParameterField, readsShorterRecords)
     ASSERT_EQ(early->getNDefaultValues(), 2); // the opposite comes along
     EXPECT_EQ(readValue<std::int16_t>(early->getNthDefaultValue(1)->value), 0);
 
-    EXPECT_FALSE(load(true, vxReportParameter)->allowsNullValue());
-    auto asked = load(true, vxQueryParameter);
+    EXPECT_FALSE(load(0x0701, true, vxReportParameter)->allowsNullValue());
+    auto asked = load(0x0701, true, vxQueryParameter);
     EXPECT_EQ(asked->parameterType, vxStoreProcedureParameter);
     EXPECT_TRUE(asked->allowsNullValue());
     EXPECT_EQ(asked->getEditMask(), u"");
 }
 
-TEST_F(ParameterField, standsDamagedRecords)
+// Descriptions that the writer left out at the end are empty.
+TEST_F(ParameterField, readsRecordsThatEndAmongDescriptions)
 {
     RDPromptingVarFieldDefinition& town =
-        parameter(u"Town", {.defaultValues = {text(u"Rome", u"Roma")}, .hasRangeLimit = true, .maximum = number(12)});
+        parameter(u"Town", {.pickList = RDPickList {{text(u"Rome", u"Roma"), text(u"Bonn", u"Bonna")}}});
+    TestArchive archive(report);
+    ASSERT_TRUE(town.store(archive.toWrite()).succeeded());
+    std::vector<std::byte> content = archive.getContent();
+    RDValueBytes description = textToValueBytes(u"Roma");
+    auto end = std::ranges::search(content, std::span(description).first(8)).end();
+    content.erase(end, content.end());
+    auto length = static_cast<std::uint32_t>(content.size() - KTRecordArchive::headerSize);
+    std::memcpy(&content[KTRecordArchive::headerSize - sizeof length], &length, sizeof length);
+
+    TestArchive shorter(report, content);
+    RDPromptingVarFieldDefinition loaded(&fields, {});
+    ASSERT_TRUE(loaded.load(shorter.archive).succeeded());
+    ASSERT_EQ(loaded.getNDefaultValues(), 2);
+    EXPECT_EQ(loaded.getNthDefaultValue(0)->description, u"Roma");
+    EXPECT_EQ(loaded.getNthDefaultValue(1)->description, u"");
+}
+
+TEST_F(ParameterField, standsDamagedRecords)
+{
+    RDPromptingVarFieldDefinition& town = parameter(
+        u"Town", {.pickList = RDPickList {{text(u"Rome", u"Roma")}}, .hasRangeLimit = true, .maximum = number(12)});
     RDPromptingVarFieldDefinition& day = parameter(u"Day",
         {.valueType = Type::date,
-            .defaultValues = {{toValueBytes(KTDate {2451544}), u""}},
+            .pickList = RDPickList {{{toValueBytes(KTDate {2451544}), u""}}},
             .hasRangeLimit = true,
             .maximum = toValueBytes(KTDate {2451544})});
     for (RDPromptingVarFieldDefinition* field : {&town, &day}) {
@@ -196,6 +226,7 @@ TEST_F(ParameterField, exchangesValuesWithHosts)
     }
     EXPECT_TRUE(equal(*engineValueToVariant(Type::boolean, toValueBytes(std::int16_t {2})), true));
     EXPECT_TRUE(equal(*engineValueToVariant(Type::time, toValueBytes(noTime)), days(0)));
+    EXPECT_TRUE(equal(*engineValueToVariant(Type::date, toValueBytes(KTDate {0})), Variant())); // no such date
     EXPECT_TRUE(variantToEngineValue(Type::number, u"many").failed());
     for (Type type : {Type::blob, Type::transientMemo, Type::int32s}) {
         EXPECT_TRUE(engineValueToVariant(type, toValueBytes(1)).failed());
@@ -222,8 +253,8 @@ TEST_F(ParameterField, readsLimitsAsNumbers)
             {.minimumDate = 2361330, .maximumDate = 2451544, .minimumTime = 0, .maximumTime = 3600}},
     };
     for (const Case& one : cases) {
-        RDPromptingVarFieldDefinition& field =
-            parameter(u"P", {.valueType = one.type, .minimum = one.minimum, .maximum = one.maximum});
+        RDPromptingVarFieldDefinition& field = parameter(
+            u"P", {.valueType = one.type, .hasRangeLimit = true, .minimum = one.minimum, .maximum = one.maximum});
         RDParameterLimits limits = field.getLimits();
         std::size_t row = static_cast<std::size_t>(&one - cases);
         EXPECT_EQ(limits.minimum, one.limits.minimum) << row;
@@ -262,7 +293,8 @@ TEST_F(ParameterField, tellsOfChangesOnly)
         }
         std::vector<std::uint16_t> codes;
     } listener;
-    RDPromptingVarFieldDefinition& field = parameter(u"Sure", {.defaultValues = {text(u"true"), text(u"maybe")}});
+    RDPromptingVarFieldDefinition& field =
+        parameter(u"Sure", {.pickList = RDPickList {{text(u"true"), text(u"maybe")}}});
     field.addDependent(listener);
 
     auto heard = [&] { return std::exchange(listener.codes, {}); };
@@ -272,13 +304,13 @@ TEST_F(ParameterField, tellsOfChangesOnly)
     field.setAllowMultipleValues(true);
     EXPECT_EQ(heard(), Codes {1065});
 
-    EXPECT_TRUE(field.changeValueType(Type::transientMemo).failed());
+    EXPECT_TRUE(field.setValueType(Type::transientMemo).failed());
     EXPECT_EQ(field.getValueType(), Type::string);
-    EXPECT_TRUE(field.changeValueType(Type::boolean).succeeded());
+    EXPECT_TRUE(field.setValueType(Type::boolean).succeeded());
     EXPECT_EQ(heard(), (Codes {1065, 4, 1066})); // no Boolean parameter has several values
     EXPECT_EQ(field.getNDefaultValues(), 1); // "maybe" is no such value
     field.setBooleanGroupNumber(2);
-    EXPECT_TRUE(field.changeValueType(Type::string).succeeded());
+    EXPECT_TRUE(field.setValueType(Type::string).succeeded());
     EXPECT_EQ(field.getBooleanGroupNumber(), 0);
     field.removeDependent(listener);
 }
@@ -309,6 +341,8 @@ TEST_F(ParameterField, takesNamesThatWereGivenUp)
     EXPECT_EQ(second.getFormulaForm(), u"{?Town}");
 
     KTString key = second.getPromptManagerKey();
+    report.prompts.find<PromptParameter>(key)->name = u"Town 2"; // as when another one has the name
+    EXPECT_EQ(*fields.addPromptingVarFieldForKey(key), &second);
     fields.removeField(second);
     EXPECT_EQ(report.prompts.find<PromptParameter>(key), nullptr);
     EXPECT_EQ(report.prompts.getObjects<PromptGroup>().size(), 1);
@@ -316,8 +350,8 @@ TEST_F(ParameterField, takesNamesThatWereGivenUp)
 
 TEST_F(ParameterField, copiesWhatIsAsked)
 {
-    RDPromptingVarFieldDefinition& source = parameter(
-        u"Town", {.promptText = u"Which?", .defaultValues = {text(u"Rome", u"Roma")}, .allowsRangeValues = true});
+    RDPromptingVarFieldDefinition& source = parameter(u"Town",
+        {.promptText = u"Which?", .pickList = RDPickList {{text(u"Rome", u"Roma")}}, .allowsRangeValues = true});
     source.parameterType = vxStoreProcedureParameter;
     auto copy = RDPromptingVarFieldDefinition::create(fields, u"Copy", {.editMask = u"*"}, &source).take();
     EXPECT_EQ(copy->getPromptText(), u"Which?");
@@ -329,4 +363,27 @@ TEST_F(ParameterField, copiesWhatIsAsked)
     copy->copyDefinitionFrom(source);
     EXPECT_EQ(copy->getNDefaultValues(), 0);
     EXPECT_EQ(copy->getParameterId(), source.getParameterId());
+
+    ASSERT_TRUE(source.setDefaultValueList({{text(u"Rome"), text(u"12")}}).succeeded());
+    RDPromptingVarFieldDefinition& price = parameter(u"Price", {.valueType = Type::number});
+    price.copyDefinitionFrom(source);
+    ASSERT_EQ(price.getNDefaultValues(), 1); // "Rome" is no number, and couldn't be saved as one
+    KTRef<DSFieldDataValue> value = price.getNthDefaultDataValue(0).take();
+    const void* bytes = nullptr;
+    ASSERT_TRUE(value->getValueBuffer(bytes).succeeded());
+    EXPECT_EQ(*static_cast<const double*>(bytes), 1200);
+}
+
+// Links of subreports are made again under names that may be there.
+TEST_F(ParameterField, keepsItsValuesWhenItIsMadeAgain)
+{
+    RDPromptingVarFieldDefinition& town = parameter(u"Town",
+        {.pickList = RDPickList {{text(u"Rome")}}, .hasRangeLimit = true, .maximum = number(12), .creationWord = 1});
+    parameter(u"Town", {.promptText = u"Which?"});
+    EXPECT_EQ(town.getPromptText(), u"Which?");
+    EXPECT_EQ(town.getNDefaultValues(), 1);
+    EXPECT_EQ(town.getLimits().maximum, 12);
+    EXPECT_TRUE(town.isMadeForLink());
+    parameter(u"Town", {.pickList = RDPickList()});
+    EXPECT_EQ(town.getNDefaultValues(), 0);
 }

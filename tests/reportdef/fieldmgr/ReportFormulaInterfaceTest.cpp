@@ -1,6 +1,7 @@
 #include "messages/formulas.h"
 #include "reportdef/TestReport.h"
 #include "reportdef/fieldmgr/RDGroupOptions.h"
+#include "reportdef/fieldmgr/RDRunningTotalFieldDefinition.h"
 
 namespace {
 
@@ -76,7 +77,7 @@ TEST_F(ReportFormulaInterface, findsWhatFormulasAskFor)
     EXPECT_FALSE(formula.hasCode()); // there is no such group
 }
 
-// Both formulas of an alert are about records, or both about groups.
+// Both formulas of an alert are about records, or both about groups and what is constant over them.
 TEST_F(ReportFormulaInterface, alertsStayOnOneLevel)
 {
     struct Case {
@@ -86,11 +87,18 @@ TEST_F(ReportFormulaInterface, alertsStayOnOneLevel)
     } const cases[] = {
         {u"{Orders.Amount} > 5", u"{Orders.City}", success},
         {u"Sum({Orders.Amount}) > 5", u"ToText(Average({Orders.Amount}, {Orders.City}))", success},
+        {u"Sum({Orders.Amount}, {Orders.City}) > 5", u"{Orders.City}", success},
+        {u"{@Inner} = \"\"", u"{Orders.City} & Sum({Orders.Amount}, {Orders.City})", success},
         {u"Sum({Orders.Amount}) > 5", u"{Orders.City}", codes::otherFormulaLevelNotConstant},
+        {u"Sum({Orders.Amount}, {Orders.City}) > 5", u"ToText({Orders.Date})", codes::otherFormulaLevelNotConstant},
+        {u"True", u"ToText({#Running})", codes::previousFieldNotConstant},
         {u"True", u"{Orders.City} & Sum({Orders.Amount})", codes::previousFieldNotConstant},
         {u"True", u"Sum({Orders.Amount}) & {@Inner}", codes::fieldNotConstantForAlert},
     };
     report.formula(u"Inner", u"{Orders.City}");
+    RDRunningTotalSettings running;
+    running.summary.field = &report.databaseField(u"Orders.Amount");
+    ASSERT_TRUE(report.fields().getOrCreateRunningTotalField(u"Running", running).succeeded());
     for (const Case& one : cases) {
         auto make = [&](FLFormulaKind kind, const char16_t* text) {
             RDFormulaFieldDefinition& formula = **report.fields().createFormulaField(u"", {.kind = kind});
@@ -109,4 +117,21 @@ TEST_F(ReportFormulaInterface, alertsStayOnOneLevel)
         EXPECT_EQ(report.formulaInterface.findAlert(u"late"), &alert);
         report.alerts.clear();
     }
+}
+
+// Also in formulas that nobody uses just now.
+TEST_F(ReportFormulaInterface, alertsTakeOtherNames)
+{
+    RDFormulaFieldDefinition& condition = report.formula(u"Condition", u"True");
+    Alert alert(condition, condition);
+    report.alerts = {&alert};
+    RDFormulaFieldDefinition& used = report.formula(u"Used", u"IsAlertEnabled(\"late\") // \"Late\"");
+    RDFormulaFieldDefinition& unused = report.formula(u"Unused", u"AlertMessage(\"Late\") & \"Late\"");
+    RDFieldUse<> use(&used);
+    EXPECT_TRUE(used.usesReportAlerts());
+    ASSERT_TRUE(report.fields().renameAlertInFormulas(u"Too \"late\"", alert).succeeded());
+    EXPECT_EQ(used.getText(), u"IsAlertEnabled(\"Too \"\"late\"\"\") // \"Late\"");
+    EXPECT_EQ(unused.getText(), u"AlertMessage(\"Too \"\"late\"\"\") & \"Late\"");
+    EXPECT_FALSE(unused.isUsed());
+    report.alerts.clear();
 }

@@ -1,3 +1,4 @@
+#include "reportdef/fieldmgr/DSFieldManagerInterface.h"
 #include "reportdef/fieldmgr/GroupedReport.h"
 #include "reportdef/fieldmgr/RDRunningTotalFieldDefinition.h"
 #include "reportdef/fieldmgr/RDSpecialVarFieldDefinition.h"
@@ -41,6 +42,38 @@ TEST_F(RunningTotal, conditionsAreUsedWhileSomeOwnerIs)
     EXPECT_TRUE(formula.hasCode());
     fields.removeField(formula);
     EXPECT_EQ(condition->getKind(), Kind::none);
+}
+
+// Taken out of a section and put back, as by undoing.
+TEST_F(RunningTotal, conditionsAreReadWhenItIsUsedAgain)
+{
+    auto condition = std::make_shared<RDRunningTotalCondition>();
+    condition->setKind(Kind::formula);
+    condition->setFormula(&report.formula(u"F", u"{Orders.Pieces} > 3"));
+    RDRunningTotalFieldDefinition& field = total(u"A", condition);
+    {
+        RDFieldUse<> first(&field);
+    }
+    RDFieldUse<> again(&field);
+    EXPECT_TRUE(condition->getFormula()->hasCode());
+    DSFieldManagerInterface run(fields);
+    run.addUsedField(&field, DSFieldManagerInterface::With::whatItIsBuiltOn);
+    EXPECT_TRUE(run.isTaken(*condition->getFormula()));
+    EXPECT_TRUE(run.isTaken(pieces));
+}
+
+TEST_F(RunningTotal, mayGoByItself)
+{
+    RDRunningTotalFieldDefinition& field = total(u"A");
+    field.getResetCondition()->setKind(Kind::changeOfField);
+    field.getResetCondition()->setField(&field);
+    field.setSummarizedField(&field);
+    EXPECT_EQ(field.getSummarizedField(), nullptr);
+    EXPECT_FALSE(field.comparesStringValues());
+    EXPECT_FALSE(field.isTemplateField());
+    RDFieldVisit visit;
+    field.visitFields(visit);
+    EXPECT_EQ(visit.fields.size(), 1U);
 }
 
 TEST_F(RunningTotal, unusedOnesGoWithTheirField)

@@ -17,4 +17,5 @@ TEST(ValueTypes, haveNamesAndSizes)
         EXPECT_EQ(getParameterValueSize(type), one.parameterSize) << one.type;
         EXPECT_EQ(correctValueSize(type, 1), one.sizeFromFile) << one.type;
     }
+    EXPECT_EQ(correctValueSize(RDValueType::persistentMemo, 0), mostTextBytes); // of any length
 }

@@ -124,6 +124,8 @@ TEST_F(BorderFormat, formulasByKind)
 
     copy.change().topLineStyle = vxLSDashLine;
     EXPECT_TRUE(copy.keepCommon(0x8, border));
+    copy.change().topLineStyle = border->topLineStyle;
+    EXPECT_TRUE(copy.differsInOther(0x8, border)); // which still has the property
     copy.getConditionFormula(43)->setFormulaText(u"NoLine", FLSyntax::vortane);
     EXPECT_TRUE(copy.keepCommon(0x80000, border));
     EXPECT_EQ(copy.getConditionFormula(43), nullptr);

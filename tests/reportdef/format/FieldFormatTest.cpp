@@ -185,6 +185,18 @@ TEST_F(FieldFormat, datesOfTheLocaleComeWhole)
     EXPECT_EQ(evaluate(format, RDValueType::date), format.getValues());
 }
 
+TEST_F(FieldFormat, formulasOfAmountsFollowToNumbers)
+{
+    RDFieldFormat format;
+    format.currency.setConditionFormula(&condition(6, 24, u"4"), 6);
+    EXPECT_TRUE(format.adaptToValueTypeChange(RDValueType::currency, RDValueType::string).failed());
+    EXPECT_TRUE(format.number.getFormulas().isEmpty());
+    EXPECT_TRUE(format.adaptToValueTypeChange(RDValueType::currency, RDValueType::number).succeeded());
+    EXPECT_EQ(evaluate(format, RDValueType::number)->number.decimalPlaces, 4);
+    EXPECT_TRUE(format.adaptToValueTypeChange(RDValueType::number, RDValueType::int32s).succeeded());
+    EXPECT_EQ(evaluate(format, RDValueType::int32s)->number.decimalPlaces, 4);
+}
+
 TEST_F(FieldFormat, partsByFormulaKind)
 {
     RDFieldFormat format;

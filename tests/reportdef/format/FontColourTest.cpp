@@ -202,6 +202,38 @@ TEST_F(HighlightedLook, firstMatchDecidesOverTheFormatsOwnFormulas)
         "Liberation Sans 210 1 under 0x5");
 }
 
+// They are made anew for each report that is opened. In the file they would be more with every save.
+TEST_F(HighlightedLook, formulasAreNotInTheFieldSet)
+{
+    addItem(10).fontColour = 0xFF;
+    build();
+    RDFormulaFieldDefinition& behind = report.formula(u"Tax", u"1");
+    TestArchive archive(report);
+    ASSERT_TRUE(report.fields().storeFieldSet(archive.toWrite()).succeeded());
+    ASSERT_TRUE(storeFieldRef(archive.archive, &behind).succeeded());
+
+    TestReport loaded;
+    loaded.database.add(u"Orders", u"Amount", RDValueType::number, 8);
+    TestArchive copy(loaded, archive.getContent());
+    ASSERT_TRUE(loaded.fields().loadFieldSet(copy.archive).succeeded());
+    RDFieldUse<RDFormulaFieldDefinition> formula;
+    ASSERT_TRUE(loadFieldRef(copy.archive, formula, RDFormulaFieldDefinition::runtimeClass).succeeded());
+    EXPECT_EQ(loaded.fields().getFields(RDFieldKind::formula).size(), 1u);
+    ASSERT_TRUE(formula);
+    EXPECT_EQ(formula->getName(), u"Tax");
+}
+
+// Each part of the look has a formula of its own.
+TEST_F(HighlightedLook, partsWithoutFaultWork)
+{
+    addItem(10).fontColour = 0xFF;
+    items.front()->value1 = *HighlightingValue::create(RDValueType::string); // a number is never above a text
+    addItem(10).fontStyle = 2;
+    EXPECT_TRUE(format.buildHighlightingFormulas(report.fields(), items, nullptr, nullptr).failed());
+    report.record.set(*amount, 500 * 100.0);
+    EXPECT_EQ(describe(*evaluate()), "Liberation Sans 210 2 under 0x112233");
+}
+
 TEST_F(HighlightedLook, itemsThatKeepEverythingMakeNoFormulas)
 {
     addItem(1);

@@ -190,6 +190,7 @@ TEST_F(Highlighting, itemsComeBackFromTheirRecords)
     // Two numbers are texts in the file, and become what the field has.
     EXPECT_EQ((*HighlightingItem::loadNext(archive.toRead(), currency))->value1.getValueType(), currency);
     EXPECT_EQ((*HighlightingItem::loadNext(archive.toRead(), int8u))->value2.getFormulaText(), u"20");
+    EXPECT_EQ((*HighlightingItem::loadNext(archive.toRead(), string))->value2.getFormulaText(), u"20.50");
 
     loadDamaged(report, archive.getContent(), [](KTRecordArchive& damaged) {
         for (auto next = HighlightingItem::loadNext(damaged, number); next.succeeded();

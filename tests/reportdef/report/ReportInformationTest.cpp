@@ -5,7 +5,7 @@
 TEST(ReportInformation, comesBackFromItsRecord)
 {
     TestReport report;
-    RDReportInformation information {u"first", u"second", 1, -2, 3, 4, 5, true};
+    RDReportInformation information {u"first", u"second", 1, -2, 3, 4, 5, 6};
     TestArchive archive(report);
     ASSERT_TRUE(storeRecord(archive.toWrite(), information).succeeded());
     RDReportInformation loaded;

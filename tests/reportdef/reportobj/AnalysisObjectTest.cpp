@@ -6,10 +6,29 @@
 
 namespace {
 
+// Stored as charts are, but for how they look.
 class Chart final : public RDAnalysisObject {
 public:
     using RDAnalysisObject::RDAnalysisObject;
-    const KTRecordLayout& getLayout() const override { return layout(); }
+    const KTRecordLayout& getLayout() const override
+    {
+        static constexpr KTRecordField fields[] = {baseRecord<Chart, RDAnalysisObject>("analysis")};
+        static constexpr KTRecordField parts[] = {
+            componentsField(), byHand<&Chart::storeDefinition, &Chart::loadDefinition>("definition")};
+        static constexpr KTRecordLayout layout {
+            .type = 180, .version = 0x0700, .level = 2, .fields = fields, .parts = parts, .end = 181};
+        return layout;
+    }
+
+private:
+    KTCode storeDefinition(KTRecordArchive& archive) const { return getDefinition()->store(archive); }
+    KTCode loadDefinition(KTRecordArchive& archive)
+    {
+        auto definition = std::make_shared<RDAnalysisObjectDefinition>(*getReport());
+        TRY(definition->load(archive));
+        setDefinition(std::move(definition));
+        return success;
+    }
 };
 
 class ShownCrossTab final : public KTObjectWithDependencies, public RDCrossTab {
@@ -205,6 +224,10 @@ TEST_F(AnalysisObject, followsTheGroupsBelowIt)
     EXPECT_EQ(grid->getConditionField(0), &city);
     EXPECT_EQ(grid->getNValueFields(), 2u);
 
+    Chart copy(chart, chart.getDefinition());
+    EXPECT_EQ(copy.getValueGridDefinition(), grid);
+    EXPECT_EQ(copy.getAreaPair(), nullptr);
+
     EXPECT_TRUE(chart.setSection(&header).succeeded());
     EXPECT_EQ(grid->getConditionField(0), &date);
     EXPECT_EQ(castTo<RDSummaryFieldDefinition>(grid->getValueField(1))->getGroup(), &months);
@@ -217,6 +240,34 @@ TEST_F(AnalysisObject, followsTheGroupsBelowIt)
     EXPECT_EQ(castTo<RDSummaryFieldDefinition>(grid->getValueField(0))->getGroup(), &cities);
     // Inside a smaller group the percentage is again the one that was chosen.
     EXPECT_EQ(castTo<RDSummaryFieldDefinition>(grid->getValueField(1))->getPercentageLevel(), 1);
+
+    // Another percentage comes with a choice of its own.
+    RDSummarySettings ofAll {.group = &cities, .field = &pieces, .isPercentage = true};
+    grid->setValueField(1, *fields.getOrCreateSummaryField(ofAll).take());
+    cities.changed(RDAreaPair::groupsRenumbered);
+    EXPECT_EQ(castTo<RDSummaryFieldDefinition>(grid->getValueField(1))->getPercentageLevel(), 0);
+}
+
+TEST_F(AnalysisObject, takesItsGroupsWhenTheyAreLoaded)
+{
+    auto& chart = header.make<Chart>();
+    RDGroupValueGridDefinition* grid = nullptr;
+    chart.setDefinition(show(grid));
+    grid->addCondition(monthOptions);
+    grid->addValueField(total(months, amount));
+    grid->addValueField(total(months, pieces));
+    TestArchive archive(report);
+    ASSERT_TRUE(chart.store(archive.toWrite()).succeeded());
+
+    Chart loaded;
+    ASSERT_TRUE(loaded.load(archive.toRead(), &header).succeeded());
+    EXPECT_EQ(loaded.getAreaPair(), &wholeReport);
+    auto& loadedGrid = static_cast<RDGroupValueGridDefinition&>(*loaded.getValueGridDefinition());
+    fields.removeField(*loadedGrid.getValueField(1)); // before there are any groups
+    EXPECT_EQ(loadedGrid.getNValueFields(), 1u);
+    EXPECT_EQ(loadedGrid.getConditionCount(), 0u);
+    EXPECT_TRUE(loaded.finishLoading().succeeded());
+    EXPECT_EQ(loadedGrid.getConditionField(0), &date);
 }
 
 TEST_F(AnalysisObject, summarisesRecords)
@@ -235,6 +286,13 @@ TEST_F(AnalysisObject, summarisesRecords)
     grid->summariseFlags = {1, 0};
     EXPECT_TRUE(grid->canComputeWhileReading());
     saveAndCompare(*definition);
+
+    // The third one had the names of the second, which keeps them and then moves up.
+    grid->removeCondition(2);
+    EXPECT_NE(grid->getGroupOptions(1)->getGroupNameField(), nullptr);
+    grid->removeCondition(0);
+    EXPECT_EQ(grid->getGroupOptions(0)->getGroupNumber(), 2 * definition->getSerialNumber());
+    grid->conditionSorting[0].push_back(std::make_unique<RDSortField>(&second, vxDescendingOrder));
 
     grid->setValueField(1, second); // by itself
     EXPECT_EQ(grid->conditionSorting[0].size(), 1u);
@@ -334,6 +392,7 @@ TEST_F(AnalysisObject, asksACube)
     cube.changed(RDOlapGrid::dimensionsChanged);
     EXPECT_EQ(grid->conditions[0], (RDOlapValueGridDefinition::Condition {u"Product", 5, Selection::onColumn}));
     EXPECT_EQ(grid->conditions[1], (RDOlapValueGridDefinition::Condition {u"City", 0, Selection::onRow}));
+    EXPECT_EQ(grid->matchGridDimensions(1).take(), 4);
     EXPECT_TRUE(grid->getQuery().succeeded());
     EXPECT_EQ(cube.log, u"Year>3 Year=2001 Product=5");
 
@@ -370,6 +429,42 @@ TEST_F(AnalysisObject, asksACube)
         EXPECT_TRUE(grid->getQuery().succeeded());
         EXPECT_EQ(cube.log, steps);
     }
+}
+
+// One flag stood for both selections. A change of the cube shows where the dimensions lie.
+TEST_F(AnalysisObject, readsOlderSelectionsOfACube)
+{
+    TestArchive archive(report);
+    auto storeAll = [&](auto... values) { ((void)archive.archive.store(values), ...); };
+    (void)archive.archive.startRecord(292, 0x0700, 4);
+    storeAll(std::uint8_t {3}, std::int32_t {1}, std::int32_t {0}, true, std::uint16_t {0}, std::uint16_t {0}, true);
+    storeAll(std::uint16_t {2}, std::uint32_t {4}, std::uint32_t {2});
+    storeAll(std::uint16_t {2}, u"Product", u"City", true);
+    (void)archive.archive.endRecord();
+    (void)archive.archive.startRecord(293, 0x0700, 4);
+    EXPECT_TRUE(archive.archive.endRecord().succeeded()); // as all before it
+    RDOlapValueGridDefinition grid(report);
+    ASSERT_TRUE(grid.load(archive.toRead()).succeeded());
+
+    using Selection = RDOlapValueGridDefinition::Selection;
+    auto expectAlsoWhenReloaded = [&](Selection first, Selection second) {
+        TestArchive saved(report);
+        EXPECT_TRUE(grid.store(saved.toWrite()).succeeded());
+        RDOlapValueGridDefinition reloaded(report);
+        EXPECT_TRUE(reloaded.load(saved.toRead()).succeeded());
+        for (const auto* one : {&grid, &reloaded}) {
+            EXPECT_EQ(one->conditions[0].selection, first);
+            EXPECT_EQ(one->conditions[1].selection, second);
+        }
+    };
+    expectAlsoWhenReloaded(Selection::allColumns, Selection::allRows);
+
+    TestOlapGrid cube;
+    cube.rows = {{u"City", 1, 4}};
+    cube.columns = {{u"Product", 2, 5}};
+    grid.setGridObject(&cube);
+    cube.changed(RDOlapGrid::axesExchanged);
+    expectAlsoWhenReloaded(Selection::onColumn, Selection::onRow);
 }
 
 TEST_F(AnalysisObject, serialNumbersStayApart)

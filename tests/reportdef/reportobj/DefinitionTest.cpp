@@ -1,16 +1,57 @@
 #include "reportdef/TestSection.h"
 #include "reportdef/fieldmgr/RDRunningTotalFieldDefinition.h"
 #include "reportdef/fieldmgr/RDSummaryFieldDefinition.h"
+#include "reportdef/reportobj/RDAnalysisObject.h"
 #include "reportdef/reportobj/RDDrawingObject.h"
 #include "reportdef/reportobj/RDFieldObject.h"
-#include "reportdef/reportobj/RDGraphicObject.h"
+#include "reportdef/reportobj/RDOleObject.h"
+#include "reportdef/reportobj/RDSubreportObject.h"
 #include "reportdef/reportobj/RDTextObject.h"
 
-// The leaves of a whole report: its fields, and what stands in a header and in the details.
+namespace {
+
+// A chart without a look of its own.
+class Chart final : public RDAnalysisObject {
+public:
+    using RDAnalysisObject::RDAnalysisObject;
+
+    bool isChartObject() const override { return true; }
+    const KTRecordLayout& getLayout() const override
+    {
+        static constexpr KTRecordField fields[] = {baseRecord<Chart, RDAnalysisObject>("object")};
+        static constexpr KTRecordField parts[] = {componentsField()};
+        static constexpr KTRecordLayout layout {
+            .type = 180, .version = 0x0700, .level = 4, .fields = fields, .parts = parts, .end = 181};
+        return layout;
+    }
+
+protected:
+    KTCode storeComponents(KTRecordArchive& archive) const override
+    {
+        TRY(RDAnalysisObject::storeComponents(archive));
+        return getDefinition()->store(archive);
+    }
+    KTCode loadComponents(KTRecordArchive& archive) override
+    {
+        TRY(RDAnalysisObject::loadComponents(archive));
+        setDefinition(std::make_shared<RDAnalysisObjectDefinition>(*getReport()));
+        return getDefinition()->load(archive);
+    }
+    void dumpComponents(KTString& out) const override
+    {
+        RDAnalysisObject::dumpComponents(out);
+        out += getDefinition()->dump();
+    }
+};
+
+} // namespace
+
+// The leaves of a whole report: its fields, and objects of every kind in a header and in the details.
 class SmallDefinition {
 public:
     SmallDefinition()
     {
+        registerReportObjectMaker(180, [] { return std::unique_ptr<RDReportObject>(new Chart()); });
         report.areaPairs = {&whole, &details};
         report.database.add(u"Orders", u"Unused", RDValueType::number, 8);
         report.database.add(u"Orders", u"Amount", RDValueType::number, 8);
@@ -33,6 +74,11 @@ public:
             body.make<RDFieldObject>(*field, font, 0U).setRect({0, 0, 1440, 240});
         RDFieldObject& total = header.make<RDFieldObject>(sum, font, 0U);
 
+        // The formula of a link is made anew from its text, and has no place among those that are stored.
+        EXPECT_TRUE(total.setHyperlinkType(vxHyperlinkReportObject).succeeded());
+        total.getHyperlinkInfo()->setText(RDHyperlinkInfo::bookmark, u"\"Details\"");
+        EXPECT_TRUE(total.getHyperlinkInfo()->getFormula(RDHyperlinkInfo::bookmark));
+
         // A border and a font that the amount decides about.
         RDAdornmentType border;
         border.change().leftLineStyle = vxLSSingleLine;
@@ -47,6 +93,19 @@ public:
             RDDrawingObject::Shape {.start = {100, 100}, .endSection = &body, .end = {100, 500}, .lineWidth = 40});
         header.make<RDBoxObject>(RDDrawingObject::Shape {.start = {200, 100}, .end = {900, 500}}, 0xFFU, false, true);
         body.make<RDBlobFieldObject>(report.databaseField(u"Orders.Photo"));
+        body.make<RDSubreportObject>(font, 0U, 7U).isOnDemand = true;
+
+        auto& heading = header.make<RDFieldHeadingObject>();
+        heading.setHeadedFieldName(body.objects[0]->getName());
+        EXPECT_TRUE(heading.setText(u"Amount").succeeded());
+        KTDIB bitmap {.width = 4, .height = 2};
+        bitmap.bits.resize(bitmap.getRowSize() * 2);
+        auto item = std::make_unique<RDOleItem>();
+        EXPECT_TRUE(item->createFromDIB(bitmap).succeeded());
+        header.make<RDOleObject>(std::move(item));
+        auto values = std::make_unique<RDDetailValueGridDefinition>(report);
+        values->addSummary({.field = &amount});
+        header.make<Chart>().setDefinition(std::make_shared<RDAnalysisObjectDefinition>(report, std::move(values)));
     }
 
     KTCode store(KTRecordArchive& archive)

@@ -90,8 +90,12 @@ TEST_F(DrawingObject, isKnownWhereItEnds)
     EXPECT_EQ(second.endingObjects, std::vector<RDDrawingObject*> {line.get()});
     line->setEndSection(third.get());
     EXPECT_TRUE(second.endingObjects.empty());
+    std::unique_ptr<RDReportObject> loaded = reload(*line);
     third.reset();
     EXPECT_EQ(line->getEndSection(), nullptr);
+    TestSection fourth(report, details); // in place of the third
+    EXPECT_TRUE(loaded->finishLoading().succeeded());
+    EXPECT_EQ(static_cast<RDDrawingObject&>(*loaded).getEndSection(), &first);
     line->setEndSection(&second);
     line.reset();
     EXPECT_TRUE(second.endingObjects.empty());

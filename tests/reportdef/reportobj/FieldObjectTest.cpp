@@ -54,6 +54,25 @@ TEST_F(FieldObject, comesBackFromItsRecords)
     });
 }
 
+// They are read before the field is known that they ask for.
+TEST_F(FieldObject, hyperlinksMayAskForTheValue)
+{
+    RDFieldObject& object = show(report.databaseField(u"Orders.City 2"));
+    EXPECT_TRUE(object.setHyperlinkType(vxHyperlinkReportObject).succeeded());
+    object.getHyperlinkInfo()->setText(RDHyperlinkInfo::bookmark, u"\"Details of \" + CurrentFieldValue");
+    ASSERT_TRUE(object.getHyperlinkInfo()->getFormula(RDHyperlinkInfo::bookmark));
+
+    report.changesStructure = true;
+    std::unique_ptr<RDReportObject> loaded = saveAndLoad(report, object);
+    report.changesStructure = false;
+    ASSERT_TRUE(loaded);
+    report.fields().checkUsedFormulas();
+    loaded->recheckHyperlinkFormulas();
+    const RDFormulaFieldDefinition* formula = loaded->getHyperlinkInfo()->getFormula(RDHyperlinkInfo::bookmark);
+    ASSERT_TRUE(formula);
+    EXPECT_TRUE(formula->hasCode());
+}
+
 TEST_F(FieldObject, isNamedAfterItsField)
 {
     EXPECT_EQ(show(report.databaseField(u"Orders.City 2")).getName(), u"City21");
@@ -151,6 +170,7 @@ TEST_F(FieldObject, percentageKeepsItsFormat)
     RDFieldFormat format = *object.getFieldFormat();
     format.number.change().setDecimalPlaces(5);
     format.number.setConditionFormula(&report.condition(6, 24, u"3"), 6);
+    format.string.change().leftIndent = 300;
     EXPECT_TRUE(object.setFieldFormat(format).succeeded());
     KTString design = object.dump();
 
@@ -162,6 +182,8 @@ TEST_F(FieldObject, percentageKeepsItsFormat)
 
     object.applyPercentageFormat(false);
     EXPECT_NE(object.getFieldFormat()->number->currencySymbol, u"%");
+    EXPECT_NE(object.getFieldFormat()->currency->currencySymbol, u"%");
+    EXPECT_EQ(object.getFieldFormat()->string->leftIndent, 300); // of the other types all stays
 }
 
 TEST_F(FieldObject, highlightingMayBeGivenItsOwnList)
@@ -181,6 +203,60 @@ TEST_F(FieldObject, highlightingMayBeGivenItsOwnList)
     EXPECT_TRUE(object.getHighlightingItems().empty());
 }
 
+// Formulas that nobody used before take their type while those of the highlighting are compiled, at once or when the
+// report has been loaded. The object hears it and drops what doesn't fit.
+TEST_F(FieldObject, highlightingMayTestAnUnusedFormula)
+{
+    for (bool isLoading : {false, true}) {
+        report.changesStructure = isLoading;
+        RDFormulaFieldDefinition& unused = report.formula(u"f", u"{Orders.Amount} * 2");
+        ASSERT_EQ(unused.getValueType(), RDValueType::string);
+        RDFieldObject& object = show(report.databaseField(u"Orders.Amount"));
+        std::unique_ptr<HighlightingItem> items[] = {above(500), above(900)};
+        items[1]->tested = HighlightingItem::Tested::otherField;
+        items[1]->field.set(&unused);
+        items[1]->value1 = items[1]->value2 = *HighlightingValue::create(RDValueType::string);
+        EXPECT_TRUE(object.setHighlightingItems(items).succeeded());
+        report.changesStructure = false;
+        report.fields().checkUsedFormulas();
+        EXPECT_EQ(unused.getValueType(), RDValueType::number);
+        EXPECT_EQ(object.getHighlightingItems().size(), 1U);
+        items[1].reset();
+        EXPECT_FALSE(unused.isNeeded());
+        report.fields().removeField(unused);
+    }
+}
+
+TEST_F(FieldObject, formatFollowsAnotherField)
+{
+    RDFieldObject& object = show(report.databaseField(u"Orders.Amount"));
+    report.database.add(u"Orders", u"Day", RDValueType::date, 4);
+    EXPECT_TRUE(object.setFieldDefinition(&report.databaseField(u"Orders.Day")).succeeded());
+    std::unique_ptr<RDReportObject> loaded = saveAndLoad(report, object);
+    ASSERT_TRUE(loaded);
+    EXPECT_TRUE(loaded->finishLoading().succeeded());
+    EXPECT_EQ(object.getFieldFormat()->get().date, loaded->getFieldFormat()->get().date);
+}
+
+// A host that hides a total for one record leaves it red.
+TEST_F(FieldObject, conditionsForTheRunLeaveTheHighlighting)
+{
+    RDFieldDefinition& amount = report.databaseField(u"Orders.Amount");
+    RDFieldObject& object = show(amount);
+    std::unique_ptr<HighlightingItem> items[] = {above(500)};
+    items[0]->tested = HighlightingItem::Tested::otherField;
+    items[0]->field.set(&amount);
+    EXPECT_TRUE(object.setHighlightingItems(items).succeeded());
+    section.formatting = true;
+    object.setConditionFormula(52, &report.condition(52, 22, u"true"));
+    EXPECT_TRUE(object.getConditionFormula(52));
+    report.record.set(amount, 900.0);
+    auto look = object.getFontColour()->evaluateConditionFormulas(report.evaluation(), report.fonts);
+    ASSERT_TRUE(look.succeeded());
+    EXPECT_EQ((*look)->colour, 0xFFU);
+    object.endFormatting();
+}
+
 // The formula is used by the summary alone, and the summary by the object alone.
 TEST_F(FieldObject, changesToTheFieldThatItsOwnIsBuiltOn)
 {
@@ -192,4 +268,41 @@ TEST_F(FieldObject, changesToTheFieldThatItsOwnIsBuiltOn)
     EXPECT_TRUE(report.fields().getFields(RDFieldKind::summary).empty());
     EXPECT_TRUE(object.setFieldDefinition(&formula).succeeded());
     EXPECT_EQ(formula.getUseCount(), 1U);
+}
+
+TEST_F(FieldObject, gridDecidesOnItsCells)
+{
+    class Grid final : public RDReportObject {
+    public:
+        using RDReportObject::RDReportObject;
+        const KTRecordLayout& getLayout() const override { return layout(); }
+        bool resizeObject(RDReportObject&, TwipSize size) override
+        {
+            cell = size;
+            return true;
+        }
+        void validateGroupReferences() override { ++typeChanges; }
+
+        TwipSize cell;
+        int typeChanges = 0;
+    };
+    Grid& grid = section.make<Grid>();
+    RDFormulaFieldDefinition& formula = report.formula(u"f", u"1.5");
+    RDFieldObjectInCrossTab object(grid, section, formula, nullptr, nullptr, nullptr, font, 0x123456);
+    EXPECT_TRUE(object.isNamed({}));
+    object.setSize({700, 300});
+    EXPECT_EQ(grid.cell, (TwipSize {700, 300}));
+
+    {
+        TestArchive archive(report);
+        ASSERT_TRUE(object.store(archive.toWrite()).succeeded());
+        RDFieldObjectInCrossTab loaded(grid);
+        ASSERT_TRUE(loaded.load(archive.toRead(), &section).succeeded());
+        EXPECT_EQ(loaded.dump().toUtf8(), object.dump().toUtf8());
+    }
+    formula.setFormulaText(u"\"text\"", FLSyntax::vortane);
+    EXPECT_TRUE(formula.check().succeeded());
+    EXPECT_EQ(grid.typeChanges, 1);
+    report.fields().removeField(formula); // takes the grid along
+    EXPECT_TRUE(section.objects.empty());
 }

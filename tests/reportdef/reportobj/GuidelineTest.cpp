@@ -147,8 +147,10 @@ TEST_F(Guideline, arrangesColumns)
             text.setRect({left, 0, left + 1000, 240});
             ASSERT_TRUE(row.attachObject(text, false));
         }
-        // A line across the columns is stretched.
+        // A line across the columns is stretched, while a box within one stays as it is.
         auto& line = section.make<RDLineObject>(RDDrawingObject::Shape {.start = {100, 5}, .end = {4900, 5}});
+        auto& box =
+            section.make<RDBoxObject>(RDDrawingObject::Shape {.start = {100, 5}, .end = {300, 205}}, 0U, false, true);
         ASSERT_TRUE(arrangeObjects(report, RDArrangement::left, RDArrangement::right, arrangement));
         for (std::size_t i = 0; i < lefts.size(); ++i) {
             EXPECT_EQ(section.objects[i]->getPosition().x, lefts[i]);
@@ -158,6 +160,7 @@ TEST_F(Guideline, arrangesColumns)
         EXPECT_EQ(line.getPosition().x, lefts[0] - 60);
         EXPECT_EQ(line.endPoint.x, lefts[2] + width + 60);
         EXPECT_EQ(line.getWidth(), line.endPoint.x - line.getPosition().x);
+        EXPECT_EQ(box.getRect(), (TwipRect {lefts[0] - 60, 5, lefts[0] + 140, 205}));
         section.objects.clear();
         down.removeGuideline(row);
     }

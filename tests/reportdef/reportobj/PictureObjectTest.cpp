@@ -1,4 +1,5 @@
 #include "ktlib/documents/KTOleStreamFile.h"
+#include "ktlib/drawing/KTPort.h"
 #include "messages/ktlib.h"
 #include "platform/files/Access.h"
 #include "reportdef/TestSection.h"
@@ -129,6 +130,10 @@ TEST_F(PictureObject, isScaledAndCropped)
     EXPECT_EQ(object.getSize(), (TwipSize {400, 2000}));
     EXPECT_EQ(report.hints, (std::vector {RDChange::objectBounds}));
 
+    object.setCropRectangle({100, 0, 0, 0}, {1800, 1000});
+    EXPECT_EQ(object.getPictureFormat(), (KTPictureFormat {.cropLeft = 100, .scaleX = 2000, .scaleY = 500}));
+    object.setPictureFormat({.cropLeft = 200, .scaleX = 500, .scaleY = 1000});
+
     // The run leaves the design alone.
     KTString design = object.dump();
     section.formatting = true;
@@ -169,8 +174,32 @@ TEST_F(PictureObject, placedPicturesComeBack)
     auto& ole = static_cast<RDOleObject&>(*loaded);
     EXPECT_TRUE(ole.getItem()->isUnreadable());
     EXPECT_EQ(save(ole), content);
+    ole.setSize({1000, 1000});
+    EXPECT_EQ(ole.getPictureFormat(), object.getPictureFormat()); // for the picture that is kept
     EXPECT_TRUE(ole.getItem()->createFromDIB({.width = 1, .height = 1, .bits = bytes({1, 2, 3, 0})}).succeeded());
     EXPECT_FALSE(ole.getItem()->isUnreadable());
+}
+
+TEST_F(PictureObject, drawsWhatIsLeftOfThePicture)
+{
+    plat::Bitmap halves {.width = 40, .height = 20}; // the left one red, the right one blue
+    for (int i = 0; i < 40 * 20; ++i)
+        halves.pixels.push_back(i % 40 < 20 ? 0xFFFF0000 : 0xFF0000FF);
+    auto item = std::make_unique<RDOleItem>();
+    ASSERT_TRUE(item->createFromDIB(KTDIB::fromBitmap(halves)).succeeded());
+    auto& object = section.make<RDOleObject>(std::move(item));
+    object.setPictureFormat({.cropLeft = 300, .scaleX = 500, .scaleY = 500});
+    EXPECT_EQ(object.getSize(), (TwipSize {150, 150}));
+
+    plat::Bitmap page {.width = 20, .height = 20};
+    page.pixels.resize(400);
+    std::unique_ptr<plat::Surface> surface = plat::createBitmapSurface(page);
+    KTPort port(*surface);
+    object.drawItem(port, {75, 0, 225, 150});
+    std::string row;
+    for (std::uint32_t pixel : page.row(5))
+        row += (pixel & 0xFFFFFF) == 0 ? '.' : (pixel & 0xFFFFFF) == 0xFF ? 'b' : '?';
+    EXPECT_EQ(row, ".....bbbbbbbbbb.....");
 }
 
 TEST_F(PictureObject, followsItsItem)

@@ -77,6 +77,23 @@ TEST_F(ReportObject, correctsWhatFilesMayHold)
     EXPECT_EQ(loaded->getPosition(), (TwipPoint {0, 35}));
 }
 
+TEST_F(ReportObject, moveWithTheGridThatTheyAreIn)
+{
+    PlainObject& grid = section.make<PlainObject>();
+    PlainObject object(&section);
+    using Container = RDGridContainerRef::Container;
+    for (Container container : {Container::grid, Container::sectionHeading}) {
+        object.setContainerRef(std::make_unique<RDGridContainerRef>(container, &section, TwipPoint {100, 200}, &grid));
+        grid.setPosition({1000, 2000});
+        EXPECT_EQ(object.getPosition(), (TwipPoint {1100, 2200}));
+        object.setLeft(300);
+        std::unique_ptr<RDReportObject> loaded = saveAndLoad(report, object);
+        ASSERT_TRUE(loaded);
+        EXPECT_EQ(loaded->getPosition(), (TwipPoint {300, 200})); // whose grid isn't known yet
+        EXPECT_EQ(loaded->isInGridSectionHeading(), container == Container::sectionHeading);
+    }
+}
+
 TEST_F(ReportObject, withoutPlaceHasNothingAround)
 {
     PlainObject object;
@@ -166,6 +183,16 @@ TEST_F(ReportObject, hyperlinkTextsMayBeFormulas)
         EXPECT_FALSE(link.getFormula(RDHyperlinkInfo::reportURI));
     }
     EXPECT_EQ(report.fields().getFields(RDFieldKind::formula).size(), formulas);
+}
+
+TEST_F(ReportObject, hyperlinkWithoutTargetCanBeGivenOne)
+{
+    PlainObject& object = section.make<PlainObject>();
+    EXPECT_TRUE(object.setHyperlinkType(vxHyperlinkReportObject).succeeded());
+    std::unique_ptr<RDReportObject> loaded = saveAndLoad(report, object);
+    ASSERT_TRUE(loaded);
+    EXPECT_TRUE(loaded->setHyperlinkType(vxHyperlinkReportObject).succeeded());
+    EXPECT_TRUE(loaded->getHyperlinkInfo());
 }
 
 // What sticks out above its section is cut off.

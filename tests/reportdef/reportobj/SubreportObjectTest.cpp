@@ -35,7 +35,6 @@ public:
     {
         return links[index].parameter;
     }
-    bool wasParameterMadeForLink(std::size_t) const override { return true; }
     void removeLink(std::size_t index) override { links.erase(links.begin() + static_cast<std::ptrdiff_t>(index)); }
     KTCode store(KTRecordArchive& archive) override
     {
@@ -120,7 +119,8 @@ TEST_F(SubreportObject, removedLinkLeavesTheSelectionFormula)
     for (const auto& [text, rest] : cases) {
         RDFieldManager& fields = subreport->report.fields();
         subreport->report.database.columns = report.database.columns;
-        auto& parameter = *fields.addOrUpdatePromptingVarField(u"Link", {.valueType = RDValueType::number}).take();
+        auto& parameter =
+            *fields.addOrUpdatePromptingVarField(u"Link", {.valueType = RDValueType::number, .creationWord = 1}).take();
         RDFormulaFieldDefinition& selection = *fields.createFormulaField({}, {FLFormulaKind::recordSelection}).take();
         selection.setFormulaText(text, FLSyntax::vortane);
         subreport->report.ownFormulas[FLFormulaKind::recordSelection] = &selection;

@@ -3,6 +3,7 @@
 #include "reportdef/TestSection.h"
 #include "reportdef/fieldmgr/RDSpecialVarFieldDefinition.h"
 #include "reportdef/fieldmgr/RDSummaryFieldDefinition.h"
+#include "reportdef/format/instances/RDDefaultFieldFormats.h"
 #include "reportdef/reportobj/RDTextObject.h"
 
 class TextObject : public testing::Test {
@@ -95,12 +96,33 @@ TEST_F(TextObject, keepsItsDesignWhileFormatting)
 TEST_F(TextObject, losesFieldsThatGo)
 {
     RDTextObject& text = makeText();
+    EXPECT_TRUE(text.isSingleUseField());
     report.hints.clear();
     report.fields().removeField(report.databaseField(u"Orders.City"));
     EXPECT_EQ(text.getText(), u"Total: [] of ");
     EXPECT_EQ(report.hints.back(), RDChange::objectChanged);
     report.fields().removeField(report.databaseField(u"Orders.Amount"));
     EXPECT_EQ(text.countFieldElements(), 0U);
+    EXPECT_FALSE(text.isSingleUseField());
+}
+
+TEST_F(TextObject, formatsFollowTheTypesOfItsFields)
+{
+    RDFormulaFieldDefinition& formula = report.formula(u"f", u"1.5");
+    auto& text = section.make<RDTextObject>(KTString(u"x"), plain);
+    text.addFieldElement(formula, plain, 0);
+    RDFieldElement& element = *text.getFieldElement(0);
+    RDFormulaFieldDefinition& condition = report.condition(6, 24, u"if CurrentFieldValue > 5 then 1 else 2");
+    element.fieldFormat.number.setConditionFormula(&condition, 6);
+    ASSERT_TRUE(element.setField(&formula).succeeded());
+    ASSERT_TRUE(condition.hasCode());
+
+    formula.setFormulaText(u"Date(2024, 1, 31)", FLSyntax::vortane);
+    ASSERT_TRUE(formula.check().succeeded());
+    EXPECT_FALSE(condition.hasCode()); // which would read the date as a number
+    const RDFieldFormatInstance& dates =
+        *RDDefaultFieldFormats::getInstance().getFieldFormatForValueType(RDValueType::date);
+    EXPECT_EQ(element.fieldFormat.get().date, dates.date);
 }
 
 TEST_F(TextObject, takesTheTotalsOfItsSection)

@@ -72,7 +72,7 @@ public:
 
     TwipSize run()
     {
-        startLine(m_layout.firstLineIndent);
+        startLine(m_layout.getIndent(m_position));
         while (m_position < m_text.size() && takeToken()) { }
         if (m_position > m_lineStart)
             endLine(m_position, true);
@@ -119,10 +119,16 @@ private:
         std::size_t lines = m_value.runs.size();
         if (m_mostLines != 0 && m_layout.mayGrow && m_layout.linesBefore + lines >= m_mostLines)
             return true;
-        m_isPageFull = getHeight(lines + 1) > m_availableHeight;
-        // Of a field that doesn't grow, the last line may be seen in part.
-        return m_isPageFull || (!m_layout.mayGrow && getHeight(lines) >= m_size.height);
+        if (isFieldFull(lines))
+            return true;
+        // A field that doesn't grow, and fits the page, never goes on.
+        bool mayGoOn = m_layout.mayGrow || m_size.height > m_availableHeight;
+        m_isPageFull = mayGoOn && getHeight(lines + 1) > m_availableHeight;
+        return m_isPageFull;
     }
+
+    // Of a field that doesn't grow, the last line may be seen in part.
+    bool isFieldFull(std::size_t lines) const { return !m_layout.mayGrow && getHeight(lines) >= m_size.height; }
 
     bool takeToken()
     {
@@ -139,16 +145,16 @@ private:
         }
         Twips width = m_font.getWidth(token);
         std::int64_t room = std::int64_t {m_size.width} - m_layout.rightIndent - m_lineWidth;
-        if (width <= room) {
-            m_position += token.size();
-            m_lineWidth += width;
-            return true;
+        std::size_t taken = token.size();
+        if (width > room) { // it is split when a line has no room for it, or when no other line follows
+            bool isSplit = m_position == m_lineStart || (isFieldFull(m_value.runs.size() + 1) && room > 0);
+            taken = isSplit ? charactersFittingWidth(m_font, token, room) : 0;
         }
-        // A word is split when a line has no room for it, or when no other line follows.
-        bool isLast = !m_layout.mayGrow && getHeight(m_value.runs.size() + 2) > m_size.height;
-        if (m_position == m_lineStart || (isLast && room > 0))
-            m_position += charactersFittingWidth(m_font, token, room);
-        endLine(m_position, m_position == m_text.size());
+        m_position += taken;
+        m_lineWidth += width;
+        if (taken == token.size()) // also a single letter that is wider than the field
+            return true;
+        endLine(m_position, false);
         return nextLine();
     }
 

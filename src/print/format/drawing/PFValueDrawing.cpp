@@ -172,7 +172,7 @@ void drawRuns(const PFFormattedValue& value, const LogicalFont& font, const Turn
     for (const PFTextRun& run : value.runs) {
         if (y >= rect.bottom)
             break;
-        Twips indent = &run == &value.runs.front() ? layout.firstLineIndent : layout.leftIndent;
+        Twips indent = layout.getIndent(run.start);
         std::u16string_view text = run.text.view().substr(0, mostCharacters);
         Twips top = static_cast<Twips>(y);
         std::int64_t room = std::int64_t {rect.width()} - indent - layout.rightIndent;

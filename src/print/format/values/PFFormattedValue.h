@@ -60,6 +60,9 @@ struct PFValueLayout {
     Twips rightIndent = 0;
     std::int32_t rotation = 0; // 0, 90 or 270 degrees
 
+    // Of the line that begins there in the text. On a later page none is the first.
+    Twips getIndent(std::size_t start) const { return start == 0 ? firstLineIndent : leftIndent; }
+
     // Of a text that goes on from page to page.
     bool hasOverflow = false;
     std::uint32_t continuationOffset = 0; // where this part of the text begins

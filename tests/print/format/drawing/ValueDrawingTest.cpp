@@ -51,6 +51,8 @@ TEST_F(ValueInField, breaksTexts)
         {u"ab abcdefghijkl", true, 1, 99, "ab|abcdefgh|ijkl/", 3},
         {u"one\ttwo three\nfour", false, 1, 99, "one two three|", 1}, // one line, cut when it is drawn
         {u"aaaa bbbb cccc dddd", false, 2, 99, "aaaa|bbbb ccc|", 2},
+        {u"aaaa bbbb cccc dddd", false, 2, 2.4, "aaaa|bbbb ccc|", 2}, // the field itself fits at the end of the page
+        {u"aaaa bbbb cccc dddd", false, 2.5, 99, "aaaa|bbbb|cccc ddd|", 2.5}, // the last line is seen in part
         {u"aaaa bbbb cccc dddd", true, 1, 2, "aaaa|bbbb|>", 2},
         {u"aaaa bbbb cccc dddd", false, 3, 2, "aaaa|bbbb|>", 2},
         {u"aaaa bbbb ", true, 1, 2, "aaaa|bbbb /", 2},
@@ -81,6 +83,7 @@ TEST_F(ValueInField, goesOnFromPageToPage)
     const char16_t* text = u"aaaa bbbb cccc dddd eeee";
     TwipSize size {5 * character, line};
     format.maxNumberOfLines = 4;
+    format.firstLineIndent = character;
     EXPECT_EQ(breakText(text, size, 3 * line), "aaaa|bbbb|cccc|>");
     value.layout.linesBefore = 3;
     value.layout.heightBefore = size.height;
@@ -99,7 +102,7 @@ TEST_F(ValueInField, indentsTakeRoom)
     format.leftIndent = INT32_MAX; // as a file may have it
     value = {};
     size = {8 * character, line};
-    EXPECT_EQ(breakText(u"abc de", size), "abc|d|e/");
+    EXPECT_EQ(breakText(u"abc de f", size), "abc|d|e|f/");
 }
 
 TEST_F(ValueInField, clipsOneLine)
