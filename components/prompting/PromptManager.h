@@ -63,6 +63,9 @@ private:
     struct Place { // of a compressed block in the stream; 0 and 0 for no objects
         std::uint32_t offset = 0;
         std::uint32_t length = 0;
+
+        KTCode store(KTRecordArchive&) const;
+        KTCode load(KTRecordArchive&);
     };
     struct Places;
     template <typename T>

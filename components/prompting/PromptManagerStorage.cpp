@@ -21,27 +21,25 @@ struct PromptManager::Places {
     static const KTRecordLayout& layout();
 };
 
+KTCode PromptManager::Place::store(KTRecordArchive& archive) const
+{
+    TRY(archive.store(offset));
+    return archive.store(length);
+}
+
+KTCode PromptManager::Place::load(KTRecordArchive& archive)
+{
+    TRY(archive.load(offset));
+    return archive.load(length);
+}
+
 const KTRecordLayout& PromptManager::Places::layout()
 {
-    static constexpr KTRecordKind placeKind {
-        .store =
-            [](KTRecordArchive& archive, const void* value) {
-                TRY(archive.store(static_cast<const Place*>(value)->offset));
-                return archive.store(static_cast<const Place*>(value)->length);
-            },
-        .load =
-            [](KTRecordArchive& archive, void* value) {
-                TRY(archive.load(static_cast<Place*>(value)->offset));
-                return archive.load(static_cast<Place*>(value)->length);
-            },
-        .dump = [](KTString& out,
-                    const void* value) { dumpValue(out, std::int64_t {static_cast<const Place*>(value)->length}); },
-    };
     static constexpr KTRecordField fields[] = {
-        {"parameters", &placeKind, &findMember<&Places::parameters>},
-        {"groups", &placeKind, &findMember<&Places::groups>},
-        {"sources", &placeKind, &findMember<&Places::sources>},
-        {"latestGroups", &placeKind, &findMember<&Places::latestGroups>},
+        stored<&Places::parameters>("parameters"),
+        stored<&Places::groups>("groups"),
+        stored<&Places::sources>("sources"),
+        stored<&Places::latestGroups>("latestGroups"),
     };
     static constexpr KTRecordLayout layout {
         .type = 365, .version = 0x0700, .level = 1, .fields = fields, .stopType = 111};

@@ -28,23 +28,14 @@ const KTRecordLayout& PromptRow::layout()
     return layout;
 }
 
-// A kind that a damaged file names is corrected.
-static constexpr KTRecordKind valueKindKind {
-    .store = [](KTRecordArchive& archive,
-                 const void* value) { return archive.storeEnum(*static_cast<const PromptValueKind*>(value)); },
-    .load =
-        [](KTRecordArchive& archive, void* value) {
-            std::int32_t code = 0;
-            TRY(archive.load(code));
-            *static_cast<PromptValueKind*>(value) = clampPromptCode(code);
-            return success;
-        },
-    .dump = &dumpAny<PromptValueKind>,
-};
-template <auto member>
-static constexpr KTRecordField storedKindOf()
+// For the records below: a kind that only a damaged file can name is corrected.
+template <typename As>
+KTCode loadValue(KTRecordArchive& archive, PromptValueKind& kind)
 {
-    return {"kind", &valueKindKind, &findMember<member>};
+    std::int32_t code = 0;
+    TRY(archive.load(code));
+    kind = clampPromptCode(code);
+    return success;
 }
 
 const KTRecordLayout& Prompt::layout()
@@ -52,7 +43,7 @@ const KTRecordLayout& Prompt::layout()
     static constexpr KTRecordField fields[] = {
         stored<&Prompt::name>("name"),
         stored<&Prompt::text>("text"),
-        storedKindOf<&Prompt::kind>(),
+        stored<&Prompt::kind>("kind"),
         stored<&Prompt::linkedFieldName>("linkedField"),
         stored<&Prompt::allowsNull>("allowsNull"),
         stored<&Prompt::allowsMultipleValues>("allowsMultipleValues"),
@@ -104,7 +95,7 @@ const KTRecordLayout& PromptParameter::layout()
     static constexpr KTRecordField fields[] = {
         stored<&PromptParameter::uri>("uri"),
         stored<&PromptParameter::name>("name"),
-        storedKindOf<&PromptParameter::kind>(),
+        stored<&PromptParameter::kind>("kind"),
         stored<&PromptParameter::groupUri>("group"),
         stored<&PromptParameter::initialValues>("initialValues"),
         stored<&PromptParameter::binding>("binding"),

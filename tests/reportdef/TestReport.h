@@ -191,7 +191,7 @@ public:
     TestReport()
         : document(*this)
         , formulaInterface(*this)
-        , fieldManager(this)
+        , fieldManager(*this)
     {
         EXPECT_TRUE(formulaInterface.initialize(false).succeeded());
     }
@@ -204,14 +204,14 @@ public:
     // Compiled as soon as it is used.
     RDFormulaFieldDefinition& formula(const KTString& name, const KTString& text)
     {
-        RDFormulaFieldDefinition& result = *fieldManager.createFormulaField(name, {}).take();
+        RDFormulaFieldDefinition& result = fieldManager.createFormulaField(name, {});
         result.setFormulaText(text, FLSyntax::vortane);
         return result;
     }
     RDFormulaFieldDefinition& condition(std::uint32_t formattingKind, std::int32_t resultKind, const KTString& text)
     {
         RDFormulaPurpose purpose {FLFormulaKind::formatting, resultKind, formattingKind};
-        RDFormulaFieldDefinition& result = *fieldManager.createFormulaField({}, purpose).take();
+        RDFormulaFieldDefinition& result = fieldManager.createFormulaField({}, purpose);
         result.setFormulaText(text, FLSyntax::vortane);
         return result;
     }
@@ -319,6 +319,26 @@ public:
     RDFieldManager fieldManager; // last, as fields let go of all the others when they are destroyed
 };
 
+// Uses a field, and lets go of it when it hears of the end.
+class FieldUser final : public KTObject {
+public:
+    explicit FieldUser(RDFieldDefinition& field)
+        : use(*this, &field)
+    {
+    }
+    void dependeeChanged(KTObject& sender, std::uint16_t code, void*) override
+    {
+        heard.push_back(code);
+        senderClass = &sender.GetRuntimeClass();
+        if (code == RDFieldDefinition::goingAway)
+            use.set(nullptr);
+    }
+
+    RDFieldUse<> use;
+    std::vector<std::uint16_t> heard;
+    const KTRuntimeClass* senderClass = nullptr; // as it was when it told
+};
+
 // Records in memory, written and then read back. `report` is the one that references belong to.
 class TestArchive {
 public:
@@ -348,6 +368,15 @@ public:
     KTMemFile file;
     KTRecordArchive archive;
 };
+
+// What the object's record holds, loaded into another one.
+template <typename T>
+void reload(TestReport& report, T& object, T& loaded)
+{
+    TestArchive archive(report);
+    ASSERT_TRUE(object.store(archive.toWrite()).succeeded());
+    ASSERT_TRUE(loaded.load(archive.toRead()).succeeded());
+}
 
 // What a damaged file may hold: every shorter beginning of the record, and every byte changed. The function loads from
 // it and may fail, but nothing else may happen.

@@ -20,7 +20,11 @@ public:
         report.sections.push_back(this);
         report.removesObject = [&report](RDReportObject& object) {
             auto* section = static_cast<TestSection*>(object.getSection());
-            std::erase_if(section->objects, [&](const auto& candidate) { return candidate.get() == &object; });
+            auto found = std::ranges::find(section->objects, &object, &std::unique_ptr<RDReportObject>::get);
+            if (found == section->objects.end())
+                return;
+            std::unique_ptr<RDReportObject> removed = std::move(*found); // others may go with it
+            section->objects.erase(found);
         };
     }
     ~TestSection() override { std::erase(m_report.sections, this); }

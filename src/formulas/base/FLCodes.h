@@ -65,6 +65,18 @@ enum class RDValueType : std::int32_t {
     none = 255, // the result of a custom function
 };
 
+constexpr bool isNumericType(RDValueType type) { return type >= RDValueType::int8s && type <= RDValueType::currency; }
+constexpr bool isIntegerType(RDValueType type) { return type >= RDValueType::int8s && type <= RDValueType::int32u; }
+constexpr bool isMemoType(RDValueType type)
+{
+    return type == RDValueType::transientMemo || type == RDValueType::persistentMemo;
+}
+constexpr bool isTextType(RDValueType type) { return type == RDValueType::string || isMemoType(type); }
+constexpr bool isBinaryType(RDValueType type)
+{
+    return type == RDValueType::blob || (type >= RDValueType::bitmap && type <= RDValueType::chart);
+}
+
 // The kind of a value while a formula runs.
 enum class FLValueKind : std::uint32_t {
     none = 0,
@@ -98,7 +110,7 @@ inline constexpr std::uint8_t lowIncluded = 2;
 inline constexpr std::uint8_t noHigh = 4;
 inline constexpr std::uint8_t noLow = 8;
 inline constexpr std::uint8_t bothIncluded = 3;
-}
+} // namespace rangeFlags
 
 enum class FLSyntax : std::uint16_t { vortane = 0, basic = 1 };
 

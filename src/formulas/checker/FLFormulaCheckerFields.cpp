@@ -19,7 +19,7 @@ bool FLFormulaChecker::checkFieldReference(FLNode& reference)
     RDValueType valueType = field.getValueType();
     if (valueType == RDValueType::string) {
         reference.size = field.holdsRanges() ? 0 : field.getValueSize();
-    } else if (valueType == RDValueType::transientMemo || valueType == RDValueType::persistentMemo) {
+    } else if (isMemoType(valueType)) {
         reference.size = FLStringSizeEstimator::maxSize;
     } else if (valueType == RDValueType::blob && !m_formula) {
         reference.type = FLType::string; // whoever looks for a field may want any
@@ -170,10 +170,7 @@ void FLFormulaChecker::addField(FLField& field)
         m_result.fields.emplace_back(&field);
 }
 
-static bool isMemo(const FLField& field)
-{
-    return field.getValueType() == RDValueType::transientMemo || field.getValueType() == RDValueType::persistentMemo;
-}
+static bool isMemo(const FLField& field) { return isMemoType(field.getValueType()); }
 
 bool FLFormulaChecker::addFieldReference(const FLNode& at)
 {

@@ -4,7 +4,6 @@
 #include "reportdef/fieldmgr/RDFormulaFieldDefinition.h"
 #include "reportdef/fieldmgr/RDGroupOptions.h"
 #include "reportdef/fieldmgr/RDSummaryFieldDefinition.h"
-#include "reportdef/fieldmgr/RDValueTypes.h"
 #include "reportdef/report/RDAreaPair.h"
 #include "reportdef/report/RDGrid.h"
 
@@ -19,11 +18,11 @@ DSFieldManagerInterface::DSFieldManagerInterface(RDFieldManager& manager)
 
 DSFieldManagerInterface::~DSFieldManagerInterface()
 {
-    if (m_heldSummaryFields.empty() || !m_report)
+    if (m_heldSummaryFields.empty())
         return;
-    bool wasOff = m_report->setHintsOff(true);
+    bool wasOff = m_report.setHintsOff(true);
     releaseHeldSummaryFields();
-    m_report->setHintsOff(wasOff);
+    m_report.setHintsOff(wasOff);
 }
 
 // --- Coming and going
@@ -113,15 +112,13 @@ void DSFieldManagerInterface::addGroupingFields()
         auto all = m_manager.getFields(kind);
         setList(kind, {all.begin(), all.end()});
     }
-    if (!m_report)
-        return;
 
-    std::vector<RDGroupOptions*> groups = m_report->getDetailChartGroups();
-    for (RDAreaPair* pair : m_report->getAreaPairs()) {
+    std::vector<RDGroupOptions*> groups = m_report.getDetailChartGroups();
+    for (RDAreaPair* pair : m_report.getAreaPairs()) {
         if (RDGroupOptions* options = pair->getGroupOptions())
             groups.push_back(options);
     }
-    for (RDCrossTab* crossTab : m_report->getCrossTabs()) {
+    for (RDCrossTab* crossTab : m_report.getCrossTabs()) {
         std::ranges::copy(crossTab->getRowGroups(), std::back_inserter(groups));
         for (RDGroupOptions* options : crossTab->getColumnGroups()) // all of them are shown
             addGroupingField(options->getConditionField());
@@ -134,7 +131,7 @@ void DSFieldManagerInterface::addGroupingFields()
 
 void DSFieldManagerInterface::removeSectionFields(std::span<RDFieldDefinition* const> fields)
 {
-    if (m_report && std::ranges::any_of(m_report->getCrossTabs(), &RDCrossTab::needsSectionFields))
+    if (std::ranges::any_of(m_report.getCrossTabs(), &RDCrossTab::needsSectionFields))
         return;
     for (RDFieldDefinition* field : fields)
         removeUsedField(field, With::nothing);

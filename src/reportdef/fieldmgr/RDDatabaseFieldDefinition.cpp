@@ -21,13 +21,13 @@ RDDatabaseFieldDefinition::RDDatabaseFieldDefinition(RDFieldManager* manager, RD
 void RDDatabaseFieldDefinition::setColumn(RDColumnPtr column)
 {
     m_column = std::move(column);
-    (void)recomputeValueType(); // always succeeds
+    recomputeValueType();
 }
 
-KTCode RDDatabaseFieldDefinition::recomputeValueType()
+void RDDatabaseFieldDefinition::recomputeValueType()
 {
     if (!m_column)
-        return success;
+        return;
     KTString formerName = m_tableName + u"." + getName();
     m_tableName = m_column->getTableName();
     m_isConstant = m_column->isConstant();
@@ -38,7 +38,6 @@ KTCode RDDatabaseFieldDefinition::recomputeValueType()
     if (type == RDValueType::sameAsInput) // the driver doesn't tell
         type = RDValueType::string;
     storeValueType(type, correctValueSize(type, m_column->getValueSize()));
-    return success;
 }
 
 void RDDatabaseFieldDefinition::setTableName(const KTString& name)
@@ -73,7 +72,7 @@ void RDDatabaseFieldDefinition::onUse(bool isUsed)
 
 static RDColumnSource* getColumnSource(const RDFieldDefinition& field)
 {
-    return field.getReport() ? field.getReport()->getColumnSource() : nullptr;
+    return field.getFieldManager() ? field.getFieldManager()->getColumnSource() : nullptr;
 }
 
 KTCode RDDatabaseFieldDefinition::storeColumn(KTRecordArchive& archive) const

@@ -22,7 +22,7 @@ public:
 
     bool isConstant() const override { return m_isConstant; }
     bool isRecurring() const override { return !m_isConstant; }
-    KTCode recomputeValueType() override;
+    void recomputeValueType() override;
     KTString getFormulaName() const override;
     KTString getDisplayName() const override;
     KTString getDescriptiveName() const override { return getDefaultHeading(); }

@@ -23,7 +23,7 @@ RDFieldDefinition::~RDFieldDefinition()
     changed(goingAway);
 }
 
-RDReport* RDFieldDefinition::getReport() const { return m_manager ? m_manager->getReport() : nullptr; }
+RDReport* RDFieldDefinition::getReport() const { return m_manager ? &m_manager->getReport() : nullptr; }
 
 KTDoc* RDFieldDefinition::getDocument() const
 {
@@ -127,8 +127,7 @@ void RDFieldDefinition::removeUse()
     sendUseChange(false);
     if (m_uses == 0 && !m_isRemoved) // and nobody has taken it up again on hearing that
         onUse(false);
-    if (!isNeeded() && !m_isRemoved)
-        onUnneeded();
+    removeUnlessNeeded();
 }
 
 void RDFieldDefinition::addHold()
@@ -144,8 +143,14 @@ void RDFieldDefinition::removeHold()
         return;
     Guard guard(*this);
     onHold(false);
-    if (!isNeeded() && !m_isRemoved)
-        onUnneeded();
+    removeUnlessNeeded();
+}
+
+// While fields are loaded all stay, as references in files go by position. Saving removes those that nobody needs.
+void RDFieldDefinition::removeUnlessNeeded()
+{
+    if (!isNeeded() && !m_isRemoved && livesByUsers() && m_manager && !m_manager->isCheckDeferred())
+        m_manager->removeField(*this);
 }
 
 void RDFieldDefinition::remove(std::unique_ptr<RDFieldDefinition> field)

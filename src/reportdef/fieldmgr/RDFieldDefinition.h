@@ -52,9 +52,9 @@ public:
     static constexpr std::uint16_t textChanged = 10; // data: the old KTString
     static constexpr std::uint16_t evaluationTimeChanged = 14; // data: the old FLFieldTime
     static constexpr std::uint16_t fieldRemoved = 15;
+    static constexpr std::uint16_t columnRenamed = 16; // data: the new KTString
     static constexpr std::uint16_t codeLost = 18; // by a formula, with that of one that it refers to
     static constexpr std::uint16_t compiledAgain = 19; // after its users have lost their code, too
-    static constexpr std::uint16_t columnRenamed = 16; // data: the new KTString
     static constexpr std::uint16_t promptingChanged = 1065;
     static constexpr std::uint16_t renamed = 1066; // or of another type
 
@@ -83,7 +83,7 @@ public:
     RDValueType getValueType() const override { return m_valueType; }
     std::uint32_t getValueSize() const override { return m_valueSize; }
     void setValueType(RDValueType, std::uint32_t size); // tells the dependents
-    virtual KTCode recomputeValueType() { return success; } // from what the field is built on
+    virtual void recomputeValueType() { } // from what the field is built on; tells nobody
     virtual RDValueType getSourceValueType() const { return m_valueType; } // by which its values are formatted
 
     // When the value is known. Custom functions have no value and answer false three times.
@@ -110,7 +110,7 @@ public:
     void setHeadingText(const KTString&);
     virtual KTString getDefaultHeading() const { return getLookupName(); }
 
-    // --- Uses and holds. Handles count them; nobody else calls these.
+    // --- Uses and holds. Handles count them (RDFieldUse.h). Whoever counts without one gives back what he took.
     void addUse() final;
     void removeUse() final; // may destroy the field
     void addHold();
@@ -177,8 +177,7 @@ protected:
     // The first use or hold has come, or the last one has gone.
     virtual void onUse([[maybe_unused]] bool isUsed) { }
     virtual void onHold([[maybe_unused]] bool isHeld) { }
-    // Nothing uses or holds it any more. Kinds that live by that have the manager remove them.
-    virtual void onUnneeded() { }
+    virtual bool livesByUsers() const { return false; } // and goes when nothing uses or holds it any more
     // These tell nobody.
     void storeValueType(RDValueType type, std::uint32_t size)
     {
@@ -195,6 +194,7 @@ private:
     // done.
     static void remove(std::unique_ptr<RDFieldDefinition>);
     void sendUseChange(bool isUsed);
+    void removeUnlessNeeded();
     std::uint16_t getShortSize() const;
     void setShortSize(std::uint16_t);
     std::uint32_t getStoredSize() const { return m_valueSize; }

@@ -27,7 +27,7 @@ static constexpr RDFieldKind removalOrder[] = {
     RDFieldKind::sqlExpression,
 };
 
-RDFieldManager::RDFieldManager(RDReport* report)
+RDFieldManager::RDFieldManager(RDReport& report)
     : RDFieldManagerInterface(report)
 {
 }
@@ -55,12 +55,7 @@ RDFieldManager::~RDFieldManager()
     m_owned.clear(); // while the manager can still be asked
 }
 
-bool RDFieldManager::isCheckDeferred() const { return m_isClosing || (m_report && m_report->isChangingStructure()); }
-
-FLReportInterface* RDFieldManager::getFormulaInterface() const
-{
-    return m_report ? &m_report->getFormulaInterface() : nullptr;
-}
+bool RDFieldManager::isCheckDeferred() const { return m_isClosing || m_report.isChangingStructure(); }
 
 // --- Coming and going
 
@@ -83,8 +78,7 @@ void RDFieldManager::removeField(RDFieldDefinition& field)
     RDFieldDefinition::remove(std::move(removed));
 }
 
-// Fields that live by their users should have gone before.
-static KTString describeLeak(const RDFieldDefinition& field, const KTString& label, bool livesByUsers)
+static KTString describeLeak(const RDFieldDefinition& field, const KTString& label, bool mustBeGone)
 {
     auto format = [](std::uint32_t count) {
         KTString text;
@@ -94,7 +88,7 @@ static KTString describeLeak(const RDFieldDefinition& field, const KTString& lab
     KTString name = field.getFormulaName();
     KTString uses = format(field.getUseCount());
     KTString holds = format(field.getHoldCount());
-    if (livesByUsers)
+    if (mustBeGone)
         return label + u" field has not been deleted: " + name + u"\nuse count = " + uses + u", hold count = " + holds;
     if (field.isUsed())
         return label + u" field is in use: " + name + u", count = " + uses;
@@ -106,7 +100,7 @@ void RDFieldManager::logFieldsInUse() const
     struct Row {
         RDFieldKind kind;
         const char16_t* label;
-        bool livesByUsers;
+        bool mustBeGone; // by now, with the last of its users
     };
     static constexpr Row rows[] = {
         {RDFieldKind::promptingVar, u"Parameter Field", false},
@@ -124,7 +118,7 @@ void RDFieldManager::logFieldsInUse() const
     for (const Row& row : rows) {
         for (const RDFieldDefinition* field : getFields(row.kind)) {
             if (field->isNeeded())
-                InternalError(u"Field manager", describeLeak(*field, row.label, row.livesByUsers));
+                InternalError(u"Field manager", describeLeak(*field, row.label, row.mustBeGone));
         }
     }
 }
@@ -195,7 +189,7 @@ void RDFieldManager::checkUsedFormulas()
     };
     for (FLFormulaKind kind : {FLFormulaKind::recordSelection, FLFormulaKind::groupSelection,
              FLFormulaKind::recordSearch, FLFormulaKind::groupSearch, FLFormulaKind::reportCondition}) {
-        if (RDFormulaFieldDefinition* formula = m_report ? m_report->getOwnFormula(kind) : nullptr)
+        if (RDFormulaFieldDefinition* formula = m_report.getOwnFormula(kind))
             check(*formula);
     }
     for (RDFieldKind kind : {RDFieldKind::customFunction, RDFieldKind::formula}) {

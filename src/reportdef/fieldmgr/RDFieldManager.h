@@ -22,13 +22,13 @@ class RDFieldManager final : public RDFieldManagerInterface {
 public:
     static const KTRuntimeClass runtimeClass;
 
-    explicit RDFieldManager(RDReport*);
+    explicit RDFieldManager(RDReport&);
     ~RDFieldManager() override; // tells all fields, and logs those that are still in use
 
     const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
     bool isCheckDeferred() const override;
     bool isClosing() const { return m_isClosing; } // nobody is told of uses, or asked for anything, any more
-    FLReportInterface* getFormulaInterface() const; // null for a manager without a report
+    RDColumnSource* getColumnSource() const { return m_report.getColumnSource(); } // null without a database
 
     // --- Making and finding fields
     // By its name in a formula: a character for the kind and the name, or table, "." and column. Null when there is
@@ -37,23 +37,22 @@ public:
 
     KTResult<RDDatabaseFieldDefinition*> getOrCreateDatabaseField(const KTString& table, const KTString& column);
     KTResult<RDDatabaseFieldDefinition*> getOrCreateDatabaseFieldByName(const KTString& formulaName);
-    KTResult<RDDatabaseFieldDefinition*> getOrCreateDatabaseField(RDColumnPtr);
+    RDDatabaseFieldDefinition& getOrCreateDatabaseField(RDColumnPtr);
     RDDatabaseFieldDefinition* findDatabaseField(const RDColumn&) const;
 
     // Formulas of the kind formulaField are unique by name; others are always new.
-    KTResult<RDFormulaFieldDefinition*> createFormulaField(const KTString& name, const RDFormulaPurpose&);
+    RDFormulaFieldDefinition& createFormulaField(const KTString& name, const RDFormulaPurpose&);
     // A formatting formula with a text, for generated conditions. It has no use yet.
-    KTResult<RDFormulaFieldDefinition*> createFormattingFormula(const KTString& text, const RDFormulaPurpose&);
-    KTResult<RDCustomFunctionFieldDefinition*> getOrCreateCustomFunctionField(const KTString& name);
+    RDFormulaFieldDefinition& createFormattingFormula(const KTString& text, const RDFormulaPurpose&);
+    RDCustomFunctionFieldDefinition& getOrCreateCustomFunctionField(const KTString& name);
     KTCode checkCustomFunctionName(const KTString&) const;
 
-    KTResult<RDSpecialVarFieldDefinition*> getOrCreateSpecialVarField(std::int32_t kind);
-    KTCode createAllSpecialVarFields(); // in the order on which references in report files rely
-    KTResult<RDGroupNameFieldDefinition*> getOrCreateGroupNameField(std::int32_t groupKind, std::uint16_t groupNumber);
-    KTResult<RDSummaryFieldDefinition*> getOrCreateSummaryField(const RDSummarySettings&);
-    KTResult<RDRunningTotalFieldDefinition*> getOrCreateRunningTotalField(
-        const KTString& name, const RDRunningTotalSettings&);
-    KTResult<RDSQLExpressionFieldDefinition*> getOrCreateSQLExpressionField(const KTString& name);
+    RDSpecialVarFieldDefinition& getOrCreateSpecialVarField(std::int32_t kind);
+    void createAllSpecialVarFields(); // in the order on which references in report files rely
+    RDGroupNameFieldDefinition& getOrCreateGroupNameField(RDGroupKind, std::uint16_t groupNumber);
+    RDSummaryFieldDefinition& getOrCreateSummaryField(const RDSummarySettings&);
+    RDRunningTotalFieldDefinition& getOrCreateRunningTotalField(const KTString& name, const RDRunningTotalSettings&);
+    RDSQLExpressionFieldDefinition& getOrCreateSQLExpressionField(const KTString& name);
 
     KTResult<RDPromptingVarFieldDefinition*> addOrUpdatePromptingVarField(
         const KTString& name, const RDParameterSettings&);
@@ -101,7 +100,7 @@ public:
     // --- Names in formulas. Their texts change at once, the definition's items too; whoever renames checks the
     // formulas as soon as the new name holds.
     KTCode renameInFormulas(const RDRenaming&); // in the report's own formulas, too
-    KTCode renameAlertInFormulas(const KTString& newName, FLAlert&);
+    void renameAlertInFormulas(const KTString& newName, FLAlert&);
 
     // --- Changes of the database
     void databaseFieldUseChanged(RDDatabaseFieldDefinition&, bool used);
@@ -129,6 +128,7 @@ private:
     KTCode updateDatabaseParameterFields();
     KTResult<std::vector<RDPromptingVarFieldDefinition*>> updateAskedParameters(
         RDColumnSource&, const std::vector<RDDatabaseParameter>& ofAllTables);
+    KTCode takeMadeParameters(RDColumnSource&, std::vector<RDPromptingVarFieldDefinition*>& kept);
     KTResult<RDPromptingVarFieldDefinition*> addMadeParameter(KTResult<std::unique_ptr<RDPromptingVarFieldDefinition>>);
     KTCode addAskedParameter(const RDDatabaseParameter&, std::span<RDPromptingVarFieldDefinition* const> kept);
     void sendParameterChange(RDChange::Code);

@@ -35,47 +35,44 @@ KTResult<RDFieldDefinition*> RDFieldManager::findFieldByName(const KTString& nam
 
 // --- Formulas
 
-KTResult<RDFormulaFieldDefinition*> RDFieldManager::createFormulaField(
-    const KTString& name, const RDFormulaPurpose& purpose)
+RDFormulaFieldDefinition& RDFieldManager::createFormulaField(const KTString& name, const RDFormulaPurpose& purpose)
 {
     if (purpose.kind == FLFormulaKind::formulaField) {
         if (RDFormulaFieldDefinition* existing = findFormulaFieldByName(name))
-            return existing;
+            return *existing;
     }
-    return &add(std::make_unique<RDFormulaFieldDefinition>(this, name, purpose));
+    return add(std::make_unique<RDFormulaFieldDefinition>(this, name, purpose));
 }
 
-KTResult<RDFormulaFieldDefinition*> RDFieldManager::createFormattingFormula(
-    const KTString& text, const RDFormulaPurpose& purpose)
+RDFormulaFieldDefinition& RDFieldManager::createFormattingFormula(const KTString& text, const RDFormulaPurpose& purpose)
 {
-    RDFormulaFieldDefinition* formula = TRY(createFormulaField({}, purpose));
-    formula->setFormulaText(text, FLSyntax::vortane);
+    RDFormulaFieldDefinition& formula = createFormulaField({}, purpose);
+    formula.setFormulaText(text, FLSyntax::vortane);
     return formula;
 }
 
-KTResult<RDCustomFunctionFieldDefinition*> RDFieldManager::getOrCreateCustomFunctionField(const KTString& name)
+RDCustomFunctionFieldDefinition& RDFieldManager::getOrCreateCustomFunctionField(const KTString& name)
 {
     if (RDCustomFunctionFieldDefinition* existing = findCustomFunctionField(name))
-        return existing;
-    return &add(std::make_unique<RDCustomFunctionFieldDefinition>(this, name));
+        return *existing;
+    return add(std::make_unique<RDCustomFunctionFieldDefinition>(this, name));
 }
 
 KTCode RDFieldManager::checkCustomFunctionName(const KTString& name) const
 {
-    FLReportInterface* formulaInterface = getFormulaInterface();
-    return formulaInterface ? formulaInterface->checkNewCustomFunctionName(name) : KTRStoreError(codes::notSupported);
+    return m_report.getFormulaInterface().checkNewCustomFunctionName(name);
 }
 
 // --- Fields that the engine computes
 
-KTResult<RDSpecialVarFieldDefinition*> RDFieldManager::getOrCreateSpecialVarField(std::int32_t kind)
+RDSpecialVarFieldDefinition& RDFieldManager::getOrCreateSpecialVarField(std::int32_t kind)
 {
     if (RDSpecialVarFieldDefinition* existing = findSpecialVarField(kind))
-        return existing;
-    return &add(std::make_unique<RDSpecialVarFieldDefinition>(this, kind));
+        return *existing;
+    return add(std::make_unique<RDSpecialVarFieldDefinition>(this, kind));
 }
 
-KTCode RDFieldManager::createAllSpecialVarFields()
+void RDFieldManager::createAllSpecialVarFields()
 {
     using enum RDSpecialVarFieldDefinition::Kind;
     static constexpr std::int32_t kinds[RDSpecialVarFieldDefinition::kindCount] = {printDate, printTime,
@@ -84,43 +81,40 @@ KTCode RDFieldManager::createAllSpecialVarFields()
         pageNumber, horizontalPageNumber, currentUserName, currentUserID, currentTimeZone, printTimeZone, dataTimeZone,
         contentLocale, selectionLocale};
     for (std::int32_t kind : kinds)
-        TRY(getOrCreateSpecialVarField(kind));
-    return success;
+        getOrCreateSpecialVarField(kind);
 }
 
-KTResult<RDGroupNameFieldDefinition*> RDFieldManager::getOrCreateGroupNameField(
-    std::int32_t groupKind, std::uint16_t groupNumber)
+RDGroupNameFieldDefinition& RDFieldManager::getOrCreateGroupNameField(RDGroupKind groupKind, std::uint16_t groupNumber)
 {
     if (RDGroupNameFieldDefinition* existing = findGroupNameField(groupKind, groupNumber))
-        return existing;
-    return &add(std::make_unique<RDGroupNameFieldDefinition>(this, groupKind, groupNumber));
+        return *existing;
+    return add(std::make_unique<RDGroupNameFieldDefinition>(this, groupKind, groupNumber));
 }
 
-KTResult<RDSummaryFieldDefinition*> RDFieldManager::getOrCreateSummaryField(const RDSummarySettings& settings)
+RDSummaryFieldDefinition& RDFieldManager::getOrCreateSummaryField(const RDSummarySettings& settings)
 {
     for (auto* existing : getFields<RDSummaryFieldDefinition>()) {
         if (existing->getSettings().isSameAs(settings))
-            return existing;
+            return *existing;
     }
-    auto summary = std::make_unique<RDSummaryFieldDefinition>(this, settings);
-    if (KTCode code = summary->recomputeValueType(); code.failed())
-        return KTRStoreError(codes::summaryCreationFailed, code);
-    return &add(std::move(summary));
+    auto& summary = add(std::make_unique<RDSummaryFieldDefinition>(this, settings));
+    summary.recomputeValueType();
+    return summary;
 }
 
-KTResult<RDRunningTotalFieldDefinition*> RDFieldManager::getOrCreateRunningTotalField(
+RDRunningTotalFieldDefinition& RDFieldManager::getOrCreateRunningTotalField(
     const KTString& name, const RDRunningTotalSettings& settings)
 {
     if (RDRunningTotalFieldDefinition* existing = findRunningTotalFieldByName(name))
-        return existing;
-    auto total = std::make_unique<RDRunningTotalFieldDefinition>(this, name, settings);
-    (void)total->recomputeValueType(); // it may get a field that can be summed up later
-    return &add(std::move(total));
+        return *existing;
+    auto& total = add(std::make_unique<RDRunningTotalFieldDefinition>(this, name, settings));
+    total.recomputeValueType();
+    return total;
 }
 
-KTResult<RDSQLExpressionFieldDefinition*> RDFieldManager::getOrCreateSQLExpressionField(const KTString& name)
+RDSQLExpressionFieldDefinition& RDFieldManager::getOrCreateSQLExpressionField(const KTString& name)
 {
     if (RDSQLExpressionFieldDefinition* existing = findSQLExpressionFieldByName(name))
-        return existing;
-    return &add(std::make_unique<RDSQLExpressionFieldDefinition>(this, name));
+        return *existing;
+    return add(std::make_unique<RDSQLExpressionFieldDefinition>(this, name));
 }

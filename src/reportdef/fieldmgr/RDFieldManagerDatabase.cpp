@@ -24,11 +24,11 @@ RDDatabaseFieldDefinition* RDFieldManager::findDatabaseField(const RDColumn& col
     return findFieldOfColumn(column.getFormulaName());
 }
 
-KTResult<RDDatabaseFieldDefinition*> RDFieldManager::getOrCreateDatabaseField(RDColumnPtr column)
+RDDatabaseFieldDefinition& RDFieldManager::getOrCreateDatabaseField(RDColumnPtr column)
 {
     if (RDDatabaseFieldDefinition* existing = findDatabaseField(*column))
-        return existing;
-    return &add(std::make_unique<RDDatabaseFieldDefinition>(this, std::move(column)));
+        return *existing;
+    return add(std::make_unique<RDDatabaseFieldDefinition>(this, std::move(column)));
 }
 
 KTResult<RDDatabaseFieldDefinition*> RDFieldManager::getOrCreateFoundColumn(
@@ -37,7 +37,9 @@ KTResult<RDDatabaseFieldDefinition*> RDFieldManager::getOrCreateFoundColumn(
     if (found.failed())
         return KTRStoreError(codes::databaseFieldTypeUnknown, found.code());
     RDColumnPtr column = found.take();
-    return column ? getOrCreateDatabaseField(std::move(column)) : KTRStoreError(codes::databaseFieldUnknown, {}, name);
+    if (!column)
+        return KTRStoreError(codes::databaseFieldUnknown, {}, name);
+    return &getOrCreateDatabaseField(std::move(column));
 }
 
 KTResult<RDDatabaseFieldDefinition*> RDFieldManager::getOrCreateDatabaseField(
@@ -48,7 +50,7 @@ KTResult<RDDatabaseFieldDefinition*> RDFieldManager::getOrCreateDatabaseField(
     name += u"." + column;
     if (RDDatabaseFieldDefinition* existing = findFieldOfColumn(name))
         return existing;
-    RDColumnSource* source = m_report ? m_report->getColumnSource() : nullptr;
+    RDColumnSource* source = getColumnSource();
     return getOrCreateFoundColumn(name, source ? source->findColumn(table, column) : RDColumnPtr());
 }
 
@@ -60,14 +62,14 @@ KTResult<RDDatabaseFieldDefinition*> RDFieldManager::getOrCreateDatabaseFieldByN
         return KTRStoreError(codes::databaseFieldUnknown, {}, formulaName);
     if (RDDatabaseFieldDefinition* existing = findFieldOfColumn(name))
         return existing;
-    RDColumnSource* source = m_report ? m_report->getColumnSource() : nullptr;
+    RDColumnSource* source = getColumnSource();
     return getOrCreateFoundColumn(name, source ? source->findColumn(name) : RDColumnPtr());
 }
 
 // A stored procedure asks for its parameters as long as some column of its table is read.
 void RDFieldManager::databaseFieldUseChanged(RDDatabaseFieldDefinition& field, bool isUsed)
 {
-    RDColumnSource* source = m_report ? m_report->getColumnSource() : nullptr;
+    RDColumnSource* source = getColumnSource();
     if (!source || isCheckDeferred())
         return;
     for (auto* other : getFields<RDDatabaseFieldDefinition>()) {
@@ -97,9 +99,10 @@ KTCode RDFieldManager::remapDatabaseField(const RDColumn& from, RDColumnPtr to, 
     if (!found)
         return success;
     RDDatabaseFieldDefinition& field = *found;
-    RDRenaming renaming {from.getFormulaName(), to->getFormulaName(), 0, true, true};
-    if (byFormulaName && m_report)
-        TRY(m_report->renameInItems({from.getQualifiedName(true, false), to->getQualifiedName(true, false), 0, true}));
+    using enum RDRenaming::What;
+    RDRenaming renaming {columnInFormulas, from.getFormulaName(), to->getFormulaName()};
+    if (byFormulaName)
+        TRY(m_report.renameInItems({column, from.getQualifiedName(true, false), to->getQualifiedName(true, false)}));
 
     RDValueType oldType = field.getValueType();
     std::uint32_t oldSize = field.getValueSize();
@@ -124,8 +127,7 @@ bool RDFieldManager::deleteDatabaseField(const RDColumn& column)
     RDDatabaseFieldDefinition* field = findDatabaseField(column);
     if (!field)
         return false;
-    if (m_report)
-        m_report->dropDatabaseField(*field);
+    m_report.dropDatabaseField(*field);
     if (field->isUsed()) // until it goes
         databaseFieldUseChanged(*field, false);
     removeField(*field);
@@ -266,17 +268,10 @@ KTResult<std::vector<RDPromptingVarFieldDefinition*>> RDFieldManager::updateAske
     return kept;
 }
 
-KTCode RDFieldManager::updateDatabaseParameterFields()
+// Those that came with the definition of a table. One that was there before takes over what they say.
+KTCode RDFieldManager::takeMadeParameters(RDColumnSource& source, std::vector<RDPromptingVarFieldDefinition*>& kept)
 {
-    RDColumnSource* source = m_report ? m_report->getColumnSource() : nullptr;
-    if (!source)
-        return success;
-    std::vector<RDDatabaseParameter> parameters = withTypes(TRY(source->getParameters()));
-    std::vector<RDPromptingVarFieldDefinition*> kept = TRY(updateAskedParameters(*source, parameters));
-    std::size_t before = getFields(RDFieldKind::promptingVar).size();
-
-    // Those that came with the definition of a table. One that was there before takes over what they say.
-    for (std::unique_ptr<RDPromptingVarFieldDefinition>& made : source->takeParameterFields()) {
+    for (std::unique_ptr<RDPromptingVarFieldDefinition>& made : source.takeParameterFields()) {
         if (!made)
             return KTRStoreError(codes::notSupported);
         auto sameName = std::ranges::find_if(
@@ -288,7 +283,18 @@ KTCode RDFieldManager::updateDatabaseParameterFields()
         made->addUse();
         kept.push_back(&add(std::move(made)));
     }
+    return success;
+}
 
+KTCode RDFieldManager::updateDatabaseParameterFields()
+{
+    RDColumnSource* source = getColumnSource();
+    if (!source)
+        return success;
+    std::vector<RDDatabaseParameter> parameters = withTypes(TRY(source->getParameters()));
+    std::vector<RDPromptingVarFieldDefinition*> kept = TRY(updateAskedParameters(*source, parameters));
+    std::size_t before = getFields(RDFieldKind::promptingVar).size();
+    TRY(takeMadeParameters(*source, kept));
     for (const RDDatabaseParameter& asked : parameters) {
         bool isThere = std::ranges::any_of(getFields<RDPromptingVarFieldDefinition>(), [&](auto* field) {
             return field->parameterType == vxStoreProcedureParameter
@@ -299,7 +305,7 @@ KTCode RDFieldManager::updateDatabaseParameterFields()
     }
     if (getFields(RDFieldKind::promptingVar).size() > before)
         sendParameterChange(RDChange::parametersAdded);
-    return m_report->updateReportParameters();
+    return m_report.updateReportParameters();
 }
 
 KTCode RDFieldManager::addAskedParameter(
@@ -321,6 +327,6 @@ KTCode RDFieldManager::addAskedParameter(
 
 void RDFieldManager::sendParameterChange(RDChange::Code code)
 {
-    m_report->sendChangeHint(code);
-    m_report->setModified();
+    m_report.sendChangeHint(code);
+    m_report.setModified();
 }

@@ -167,7 +167,7 @@ RDSpecialVarFieldDefinition* RDFieldManagerInterface::findSpecialVarField(std::i
 }
 
 RDGroupNameFieldDefinition* RDFieldManagerInterface::findGroupNameField(
-    std::int32_t groupKind, std::uint16_t groupNumber) const
+    RDGroupKind groupKind, std::uint16_t groupNumber) const
 {
     for (auto* field : getFields<RDGroupNameFieldDefinition>()) {
         if (field->getGroupKind() == groupKind && field->getGroupNumber() == groupNumber)

@@ -10,6 +10,7 @@
 #include <vector>
 
 class FLFormulaVariable;
+enum class RDGroupKind : std::int32_t;
 
 // Questions about the fields of a report: a list for each kind, in the order of creation. The field manager answers
 // them for all fields, the data side for those that a run needs.
@@ -17,13 +18,13 @@ class RDFieldManagerInterface : public KTObject {
 public:
     static const KTRuntimeClass runtimeClass;
 
-    explicit RDFieldManagerInterface(RDReport* report)
+    explicit RDFieldManagerInterface(RDReport& report)
         : m_report(report)
     {
     }
 
     const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
-    RDReport* getReport() const { return m_report; }
+    RDReport& getReport() const { return m_report; }
     virtual bool isCheckDeferred() const { return false; } // the report is built or loaded: nothing is compiled
 
     // --- By kind. The lists change while fields come and go.
@@ -64,7 +65,7 @@ public:
 
     // --- By what they stand for
     RDSpecialVarFieldDefinition* findSpecialVarField(std::int32_t kind) const;
-    RDGroupNameFieldDefinition* findGroupNameField(std::int32_t groupKind, std::uint16_t groupNumber) const;
+    RDGroupNameFieldDefinition* findGroupNameField(RDGroupKind, std::uint16_t groupNumber) const;
     RDPromptingVarFieldDefinition* findPromptingVarFieldByParameterID(std::uint16_t) const;
 
     bool usesSharedVariables() const { return !getSharedVariables().empty(); }
@@ -82,7 +83,7 @@ protected:
     void setList(RDFieldKind, std::vector<RDFieldDefinition*>);
     RDFieldDefinition* findByName(RDFieldKind, std::u16string_view) const; // as formulas write it
 
-    RDReport* m_report;
+    RDReport& m_report;
 
 private:
     using Names = std::unordered_map<std::u16string, RDFieldDefinition*>;

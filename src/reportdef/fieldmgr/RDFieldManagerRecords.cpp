@@ -129,7 +129,7 @@ KTCode RDFieldManager::loadFields(KTRecordArchive& archive)
         for (std::uint16_t count = set.countOf(row.kind); count > 0; --count)
             addField(TRY(loadField(archive, row, *this)));
     }
-    TRY(createAllSpecialVarFields());
+    createAllSpecialVarFields();
     return loadRecord(archive, endLayout, this);
 }
 

@@ -16,42 +16,32 @@ static std::u16string_view trimSpace(std::u16string_view text)
     return first == text.npos ? std::u16string_view() : text.substr(first, text.find_last_not_of(space) + 1 - first);
 }
 
-static std::u16string_view prefixOfKind(RDFieldKind kind)
+// Where a name of that length stands in a reference, given without its braces; empty in references of another sort.
+static std::u16string_view findNamePlace(std::u16string_view reference, RDRenaming::What what, std::size_t length)
 {
-    switch (kind) {
-    case RDFieldKind::formula:
-        return u"@";
-    case RDFieldKind::promptingVar:
-        return u"?";
-    case RDFieldKind::runningTotal:
-        return u"#";
-    case RDFieldKind::sqlExpression:
-        return u"%";
-    default:
-        return {};
+    auto behind = [&](char16_t mark) {
+        return reference.starts_with(mark) ? reference.substr(1) : std::u16string_view();
+    };
+    bool isColumn = reference.size() > length + 1 && std::u16string_view(u"@?#%!").find(reference[0]) == reference.npos;
+    switch (what) {
+    case RDRenaming::What::table:
+        return isColumn && reference[length] == u'.' ? reference.substr(0, length) : std::u16string_view();
+    case RDRenaming::What::column: {
+        std::u16string_view end = isColumn ? reference.substr(reference.size() - length - 1) : std::u16string_view();
+        return end.starts_with(u'.') ? end.substr(1) : std::u16string_view();
     }
-}
-
-// The part of a reference, given without its braces, that is to be replaced; empty for another field.
-static std::u16string_view findOldName(std::u16string_view reference, const RDRenaming& renaming)
-{
-    KTString name(reference);
-    std::size_t length = renaming.oldName.view().size();
-    if (renaming.isField && renaming.byFormulaName)
-        return name.equalsNoCase(renaming.oldName) ? reference : std::u16string_view();
-
-    RDFieldKind kind = renaming.isField ? RDFieldKind::database : static_cast<RDFieldKind>(renaming.kind);
-    if (kind != RDFieldKind::database) {
-        std::u16string_view prefix = prefixOfKind(kind);
-        bool isMeant = !prefix.empty() && name.equalsNoCase(prefix + renaming.oldName.string());
-        return isMeant ? reference.substr(prefix.size()) : std::u16string_view();
+    case RDRenaming::What::columnInFormulas:
+        return reference;
+    case RDRenaming::What::formula:
+        return behind(u'@');
+    case RDRenaming::What::parameter:
+        return behind(u'?');
+    case RDRenaming::What::runningTotal:
+        return behind(u'#');
+    case RDRenaming::What::sqlExpression:
+        return behind(u'%');
     }
-    if (reference.size() <= length + 1 || std::u16string_view(u"@?#%!").find(reference[0]) != std::u16string_view::npos)
-        return {};
-    std::u16string_view part =
-        renaming.isField ? reference.substr(reference.size() - length) : reference.substr(0, length);
-    char16_t neighbour = renaming.isField ? reference[reference.size() - length - 1] : reference[length];
-    return neighbour == u'.' && renaming.oldName.equalsNoCase(part) ? part : std::u16string_view();
+    return {};
 }
 
 std::optional<KTString> renameInText(const KTString& text, const RDRenaming& renaming)
@@ -65,13 +55,14 @@ std::optional<KTString> renameInText(const KTString& text, const RDRenaming& ren
         std::size_t start = all.rfind(u'{', end); // braces of texts and comments may stand before it
         if (start == all.npos || start < done)
             continue;
-        std::u16string_view found = findOldName(trimSpace(all.substr(start + 1, end - start - 1)), renaming);
-        if (found.empty())
+        std::u16string_view reference = trimSpace(all.substr(start + 1, end - start - 1));
+        std::u16string_view name = findNamePlace(reference, renaming.what, renaming.oldName.view().size());
+        if (!renaming.oldName.equalsNoCase(name))
             continue;
-        auto position = static_cast<std::size_t>(found.data() - all.data());
+        auto position = static_cast<std::size_t>(name.data() - all.data());
         result += all.substr(done, position - done);
         result += renaming.newName;
-        done = position + found.size();
+        done = position + name.size();
     }
     if (done == 0)
         return {};
@@ -79,7 +70,7 @@ std::optional<KTString> renameInText(const KTString& text, const RDRenaming& ren
     return result;
 }
 
-void renameInFormulaText(RDFormulaFieldDefinitionBase& formula, const RDRenaming& renaming)
+static void renameInFormulaText(RDFormulaFieldDefinitionBase& formula, const RDRenaming& renaming)
 {
     if (std::optional<KTString> text = renameInText(formula.getText(), renaming))
         formula.setFormulaText(*text, formula.getSyntax());
@@ -91,11 +82,10 @@ std::int32_t getVendorCode(const KTString& vendor) { return vendor.equalsNoCase(
 
 KTCode RDFieldManager::renameInFormulas(const RDRenaming& renaming)
 {
-    // By another name than that in formulas a field stands only in items of the definition.
-    if (!renaming.isField || renaming.byFormulaName) {
+    if (renaming.what != RDRenaming::What::column) { // whose own name alone stands only in items of the definition
         for (FLFormulaKind kind :
             {FLFormulaKind::recordSelection, FLFormulaKind::groupSelection, FLFormulaKind::reportCondition}) {
-            if (RDFormulaFieldDefinition* formula = m_report ? m_report->getOwnFormula(kind) : nullptr)
+            if (RDFormulaFieldDefinition* formula = m_report.getOwnFormula(kind))
                 renameInFormulaText(*formula, renaming);
         }
         forEachField(RDFieldKind::formula, Which::all, [&](RDFieldDefinition& formula) {
@@ -104,22 +94,19 @@ KTCode RDFieldManager::renameInFormulas(const RDRenaming& renaming)
         });
         renameLinkedFields(renaming);
     }
-    if (!renaming.isField && renaming.kind == static_cast<std::int32_t>(RDFieldKind::database)) {
+    if (renaming.what == RDRenaming::What::table) {
         for (auto* field : getFields<RDDatabaseFieldDefinition>()) {
             if (field->getTableName() == renaming.oldName)
                 field->setTableName(renaming.newName);
         }
     }
-    return m_report ? m_report->renameInItems(renaming) : success;
+    return m_report.renameInItems(renaming);
 }
 
-KTCode RDFieldManager::renameAlertInFormulas(const KTString& newName, FLAlert& alert)
+void RDFieldManager::renameAlertInFormulas(const KTString& newName, FLAlert& alert)
 {
     if (alert.getName() == newName)
-        return success;
-    FLReportInterface* formulaInterface = getFormulaInterface();
-    if (!formulaInterface)
-        return KTRStoreError(codes::notSupported);
+        return;
     std::vector<RDFormulaFieldDefinition*> formulas;
     for (auto* formula : getFields<RDFormulaFieldDefinition>()) {
         if (formula->getText().findIgnoringCase(u"Alert") >= 0) // all functions that take one have it in their names
@@ -127,10 +114,9 @@ KTCode RDFieldManager::renameAlertInFormulas(const KTString& newName, FLAlert& a
     }
     std::vector<FLRenamedFormula> renamed;
     RDFormulaFieldDefinition::doWithCode(formulas, [&] {
-        renamed =
-            renameAlert(*formulaInterface, alert, newName, std::vector<FLFormula*>(formulas.begin(), formulas.end()));
+        renamed = renameAlert(
+            m_report.getFormulaInterface(), alert, newName, std::vector<FLFormula*>(formulas.begin(), formulas.end()));
     });
     for (const FLRenamedFormula& one : renamed)
         static_cast<RDFormulaFieldDefinition*>(one.formula)->setFormulaText(one.text, one.formula->getSyntax());
-    return success;
 }

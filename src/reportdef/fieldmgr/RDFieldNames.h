@@ -6,8 +6,6 @@
 
 // The text with the new name in place of the old one; none when nothing changed. An empty old name changes nothing.
 std::optional<KTString> renameInText(const KTString& text, const RDRenaming&);
-// In a formula, with its own syntax.
-void renameInFormulaText(RDFormulaFieldDefinitionBase&, const RDRenaming&);
 
 // A database vendor whose parameters need care; 0 for all others.
 std::int32_t getVendorCode(const KTString& vendor);

@@ -17,9 +17,9 @@ static constexpr std::uint16_t ownFormula = 0x8000;
 KTResult<std::uint16_t> RDFieldManager::getFieldIndex(const RDFieldDefinition& field, Indexing indexing) const
 {
     RDFieldKind kind = field.getFieldKindCode();
-    if (kind == RDFieldKind::formula && m_report) {
+    if (kind == RDFieldKind::formula) {
         FLFormulaKind formulaKind = static_cast<const RDFormulaFieldDefinition&>(field).getFormulaKind();
-        if (m_report->getOwnFormula(formulaKind) == &field)
+        if (m_report.getOwnFormula(formulaKind) == &field)
             return static_cast<std::uint16_t>(ownFormula | static_cast<std::uint16_t>(formulaKind));
     }
 
@@ -42,8 +42,8 @@ RDFieldDefinition* RDFieldManager::getFieldByKindAndIndex(RDFieldKind kind, std:
 {
     if (index == noIndex || static_cast<std::size_t>(kind) >= fieldKindCount)
         return nullptr;
-    if (kind == RDFieldKind::formula && (index & ownFormula) && m_report)
-        return m_report->getOwnFormula(static_cast<FLFormulaKind>(index & ~ownFormula));
+    if (kind == RDFieldKind::formula && (index & ownFormula))
+        return m_report.getOwnFormula(static_cast<FLFormulaKind>(index & ~ownFormula));
     return getField(kind, index);
 }
 

@@ -20,41 +20,47 @@ namespace {
 
 enum class Result : std::uint8_t { free, condition, ownType, number };
 
+enum class Standing : std::uint8_t {
+    hidden,
+    visible, // to people, in the list of formulas
+    ofUsers, // hidden, and goes when nobody uses it any more
+};
+
 struct PurposeRow {
+    FLFormulaKind kind;
     RDValueType type; // before the first compile
     Result result;
-    bool isUserVisible;
-    bool livesByUsers;
+    Standing standing;
 };
 
 } // namespace
 
 static const PurposeRow& rowOf(FLFormulaKind kind)
 {
+    using enum FLFormulaKind;
     using enum RDValueType;
     static constexpr PurposeRow rows[] = {
-        {string, Result::free, true, false}, // 0: a formula of the report
-        {boolean, Result::condition, false, false}, // selection and search
-        {boolean, Result::condition, false, false},
-        {boolean, Result::condition, false, false},
-        {boolean, Result::condition, false, false},
-        {number, Result::free, false, true}, // 5: specified order of groups
-        {string, Result::ownType, false, true}, // formatting; the type is that of the property
-        {string, Result::condition, false, false},
-        {string, Result::free, false, false}, // of a running total
-        {string, Result::ownType, false, true},
-        {boolean, Result::condition, false, false}, // 10
-        {string, Result::free, false, false}, // custom function
-        {boolean, Result::ownType, false, true}, // condition and message of an alert
-        {string, Result::ownType, false, true},
-        {string, Result::condition, true, false},
-        {number, Result::number, false, true}, // 15: N or a percentage
-        {number, Result::number, false, true}, // sort order of groups
-        {number, Result::condition, false, false},
+        {formulaField, string, Result::free, Standing::visible},
+        {recordSelection, boolean, Result::condition, Standing::hidden},
+        {groupSelection, boolean, Result::condition, Standing::hidden},
+        {recordSearch, boolean, Result::condition, Standing::hidden},
+        {groupSearch, boolean, Result::condition, Standing::hidden},
+        {groupOrder, number, Result::free, Standing::ofUsers},
+        {formatting, string, Result::ownType, Standing::ofUsers}, // the type is that of the property
+        {FLFormulaKind {7}, string, Result::condition, Standing::hidden}, // in files only
+        {runningTotalCondition, string, Result::free, Standing::hidden},
+        {whileReading, string, Result::ownType, Standing::ofUsers},
+        {reportCondition, boolean, Result::condition, Standing::hidden},
+        {customFunction, string, Result::free, Standing::hidden},
+        {alertCondition, boolean, Result::ownType, Standing::ofUsers},
+        {alertMessage, string, Result::ownType, Standing::ofUsers},
+        {topNValue, number, Result::number, Standing::ofUsers},
+        {groupSortOrder, number, Result::number, Standing::ofUsers},
+        {FLFormulaKind {17}, number, Result::condition, Standing::hidden}, // in files only
     };
-    static constexpr PurposeRow other {string, Result::condition, true, false};
-    auto index = static_cast<std::size_t>(kind);
-    return index < std::size(rows) ? rows[index] : other;
+    static constexpr PurposeRow other {{}, string, Result::condition, Standing::visible};
+    auto found = std::ranges::find(rows, kind, &PurposeRow::kind);
+    return found == std::end(rows) ? other : *found;
 }
 
 static RDValueType typeOfResultKind(std::int32_t kind)
@@ -79,7 +85,10 @@ RDFormulaFieldDefinitionBase::RDFormulaFieldDefinitionBase(
     storeValueType(type, getParameterValueSize(type));
 }
 
-bool RDFormulaFieldDefinitionBase::reportsUseChanges() const { return rowOf(m_purpose.kind).isUserVisible; }
+bool RDFormulaFieldDefinitionBase::reportsUseChanges() const
+{
+    return rowOf(m_purpose.kind).standing == Standing::visible;
+}
 
 void RDFormulaFieldDefinitionBase::setNameFromFormattingFormulaKind(std::uint32_t kind)
 {
@@ -91,7 +100,7 @@ KTString RDFormulaFieldDefinitionBase::getDisplayName() const { return u"@" + RD
 
 FLReportInterface* RDFormulaFieldDefinitionBase::getFormulaInterface() const
 {
-    return getFieldManager() ? getFieldManager()->getFormulaInterface() : nullptr;
+    return getReport() ? &getReport()->getFormulaInterface() : nullptr;
 }
 
 bool RDFormulaFieldDefinitionBase::isCheckDeferred() const
@@ -374,15 +383,11 @@ void RDFormulaFieldDefinitionBase::onUse(bool isUsed)
     }
     if (!Compiling::addWaiting(*this)) // another one in the same formula may need it
         releaseAll();
-    if (getHoldCount() > 0 && rowOf(m_purpose.kind).livesByUsers && !isCheckDeferred())
+    if (getHoldCount() > 0 && livesByUsers() && !isCheckDeferred())
         changed(goingAway); // its holders let it go
 }
 
-void RDFormulaFieldDefinitionBase::onUnneeded()
-{
-    if (rowOf(m_purpose.kind).livesByUsers && !isCheckDeferred())
-        getFieldManager()->removeField(*this);
-}
+bool RDFormulaFieldDefinitionBase::livesByUsers() const { return rowOf(m_purpose.kind).standing == Standing::ofUsers; }
 
 // --- Referenced fields
 
@@ -538,11 +543,11 @@ RDFormulaFieldDefinition* RDFormulaFieldDefinition::clone(const RDFormulaFieldDe
         return nullptr;
     RDFormulaPurpose purpose = formula->getPurpose();
     purpose.formattingKind = 0; // the name is there
-    RDFormulaFieldDefinition* copy = *formula->getFieldManager()->createFormulaField(formula->getName(), purpose);
-    copy->setFormulaText(formula->getText(), formula->getSyntax());
-    copy->setFormulaOption(formula->getFormulaOption());
-    copy->setLinkedField(formula->getLinkedField());
-    return copy;
+    RDFormulaFieldDefinition& copy = formula->getFieldManager()->createFormulaField(formula->getName(), purpose);
+    copy.setFormulaText(formula->getText(), formula->getSyntax());
+    copy.setFormulaOption(formula->getFormulaOption());
+    copy.setLinkedField(formula->getLinkedField());
+    return &copy;
 }
 
 bool RDFormulaFieldDefinition::isTemplateField() const

@@ -108,7 +108,7 @@ public:
 protected:
     bool reportsUseChanges() const override; // formulas that users see
     void onUse(bool isUsed) override;
-    void onUnneeded() override;
+    bool livesByUsers() const override;
     void checkAgain();
 
     template <FLDependency dependency>

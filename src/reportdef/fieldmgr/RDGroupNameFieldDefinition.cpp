@@ -11,7 +11,7 @@ const KTRuntimeClass RDGroupNameFieldDefinition::runtimeClass {"RDGroupNameField
     sizeof(RDGroupNameFieldDefinition), KTRuntimeClass::notArchived, &RDFieldDefinition::runtimeClass, nullptr};
 
 RDGroupNameFieldDefinition::RDGroupNameFieldDefinition(
-    RDFieldManager* manager, std::int32_t groupKind, std::uint16_t groupNumber)
+    RDFieldManager* manager, RDGroupKind groupKind, std::uint16_t groupNumber)
     : RDFieldDefinition(manager)
     , m_groupKind(groupKind)
     , m_groupNumber(groupNumber)
@@ -20,7 +20,7 @@ RDGroupNameFieldDefinition::RDGroupNameFieldDefinition(
 
 // --- The group
 
-void RDGroupNameFieldDefinition::setGroup(std::int32_t kind, std::uint16_t number)
+void RDGroupNameFieldDefinition::setGroup(RDGroupKind kind, std::uint16_t number)
 {
     forgetFormulaName(); // which tells the number
     m_groupKind = kind;
@@ -29,23 +29,18 @@ void RDGroupNameFieldDefinition::setGroup(std::int32_t kind, std::uint16_t numbe
 
 RDCrossTab* RDGroupNameFieldDefinition::getCrossTab() const
 {
-    if (!getReport() || (m_groupKind != crossTabColumn && m_groupKind != crossTabRow))
-        return nullptr;
-    auto crossTabs = getReport()->getCrossTabs();
-    auto found = std::ranges::find(crossTabs, m_groupNumber >> 8, &RDCrossTab::getGridId);
-    return found == crossTabs.end() ? nullptr : *found;
+    bool isInCrossTab = m_groupKind == RDGroupKind::crossTabColumn || m_groupKind == RDGroupKind::crossTabRow;
+    return isInCrossTab && getReport() ? getReport()->findCrossTab(m_groupNumber >> 8) : nullptr;
 }
 
 RDGroupOptions* RDGroupNameFieldDefinition::getGroupOptions() const
 {
-    if (m_groupKind == reportGroup) {
-        RDAreaPair* group = getReport() ? getReport()->getGroupAreaPair(m_groupNumber) : nullptr;
-        return group ? group->getGroupOptions() : nullptr;
-    }
+    if (m_groupKind == RDGroupKind::report)
+        return getReport() ? getReport()->getGroupOptions(m_groupNumber) : nullptr;
     RDCrossTab* crossTab = getCrossTab();
     if (!crossTab)
         return nullptr;
-    auto groups = m_groupKind == crossTabColumn ? crossTab->getColumnGroups() : crossTab->getRowGroups();
+    auto groups = m_groupKind == RDGroupKind::crossTabColumn ? crossTab->getColumnGroups() : crossTab->getRowGroups();
     std::size_t index = m_groupNumber & 0xFF;
     return index < groups.size() ? groups[index] : nullptr;
 }
@@ -59,7 +54,8 @@ RDFieldDefinition* RDGroupNameFieldDefinition::getConditionField() const
 KTString RDGroupNameFieldDefinition::getGridGroupName() const
 {
     RDCrossTab* crossTab = getCrossTab();
-    return crossTab ? crossTab->getGroupName(m_groupKind == crossTabRow, m_groupNumber & 0xFF) : KTString();
+    return crossTab ? crossTab->getGroupName(m_groupKind == RDGroupKind::crossTabRow, m_groupNumber & 0xFF)
+                    : KTString();
 }
 
 RDValueType RDGroupNameFieldDefinition::getSourceValueType() const
@@ -82,8 +78,6 @@ bool RDGroupNameFieldDefinition::isEqual(const KTObject& other) const
 
 // --- The formula that gives the name
 
-void RDGroupNameFieldDefinition::setConditionFormula(RDFormulaFieldDefinition* formula) { m_formula.set(formula); }
-
 void RDGroupNameFieldDefinition::dependeeChanged(KTObject& sender, std::uint16_t code, void* data)
 {
     RDFieldDefinition::dependeeChanged(sender, code, data);
@@ -97,19 +91,12 @@ void RDGroupNameFieldDefinition::visitFields(RDFieldVisit& visit)
         m_formula->visitFields(visit);
 }
 
-// References in files go by position: what nobody needs while they are loaded is removed before the next save.
-void RDGroupNameFieldDefinition::onUnneeded()
-{
-    if (getFieldManager() && !getFieldManager()->isCheckDeferred())
-        getFieldManager()->removeField(*this);
-}
-
 // --- Names
 
 KTString RDGroupNameFieldDefinition::getDisplayName() const
 {
     KTString name;
-    if (m_groupKind >= reportGroup && m_groupKind <= crossTabRow) {
+    if (m_groupKind >= RDGroupKind::report && m_groupKind <= RDGroupKind::crossTabRow) {
         KTCode id(codes::groupName.value() + static_cast<std::uint32_t>(m_groupKind));
         name.loadMessage(id, {std::int64_t {(m_groupNumber & 0xFF) + 1}});
     }
@@ -118,7 +105,7 @@ KTString RDGroupNameFieldDefinition::getDisplayName() const
 
 KTString RDGroupNameFieldDefinition::makeFormulaForm(KTString (RDFieldDefinition::*getFieldText)() const) const
 {
-    if (m_groupKind != reportGroup)
+    if (m_groupKind != RDGroupKind::report)
         return {};
     KTString condition;
     if (RDGroupOptions* options = getGroupOptions()) {
@@ -141,7 +128,7 @@ KTString RDGroupNameFieldDefinition::getLookupFormulaForm() const
 
 KTString RDGroupNameFieldDefinition::getGroupDescription() const
 {
-    RDFieldDefinition* field = m_groupKind == reportGroup ? getConditionField() : nullptr;
+    RDFieldDefinition* field = m_groupKind == RDGroupKind::report ? getConditionField() : nullptr;
     KTString name = field ? field->getFormulaName() : KTString();
     return name.isEmpty() ? name : getDisplayName() + u": " + name;
 }

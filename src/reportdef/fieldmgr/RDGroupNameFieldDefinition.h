@@ -2,32 +2,39 @@
 
 #include "reportdef/fieldmgr/RDFormulaFieldDefinition.h"
 
+// What a group belongs to.
+enum class RDGroupKind : std::int32_t {
+    none = -1,
+    report = 0,
+    crossTabColumn = 1,
+    crossTabRow = 2,
+    detailValueGrid = 3
+};
+
 // The name of the current group. The field lives as long as it is used or held.
 class RDGroupNameFieldDefinition final : public RDFieldDefinition {
 public:
     static const KTRuntimeClass runtimeClass;
     static constexpr RDFieldKind kindCode = RDFieldKind::groupName;
 
-    enum GroupKind : std::int32_t { reportGroup = 0, crossTabColumn = 1, crossTabRow = 2 };
-
-    RDGroupNameFieldDefinition(RDFieldManager*, std::int32_t groupKind = -1, std::uint16_t groupNumber = 0);
+    RDGroupNameFieldDefinition(RDFieldManager*, RDGroupKind = RDGroupKind::none, std::uint16_t groupNumber = 0);
 
     const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
     RDFieldKind getFieldKindCode() const override { return kindCode; }
     FLFieldKind getFieldKind() const override { return FLFieldKind::groupName; }
 
-    std::int32_t getGroupKind() const { return m_groupKind; }
+    RDGroupKind getGroupKind() const { return m_groupKind; }
     // The index of a report group; of a cross-tab its grid id in the high byte and the index of the row or column
     // group.
     std::uint16_t getGroupNumber() const { return m_groupNumber; }
-    void setGroup(std::int32_t kind, std::uint16_t number);
+    void setGroup(RDGroupKind, std::uint16_t number);
     RDGroupOptions* getGroupOptions() const; // null when the group is gone
     RDFieldDefinition* getConditionField() const override;
     KTString getGridGroupName() const override;
 
     // Gives the name in place of the group's value.
     RDFormulaFieldDefinition* getConditionFormula() const { return m_formula.get(); }
-    void setConditionFormula(RDFormulaFieldDefinition* formula);
+    void setConditionFormula(RDFormulaFieldDefinition* formula) { m_formula.set(formula); }
 
     bool isPrintTime() const override { return true; }
     bool isEqual(const KTObject&) const override;
@@ -47,13 +54,13 @@ public:
     static const KTRecordLayout& layout();
 
 protected:
-    void onUnneeded() override;
+    bool livesByUsers() const override { return true; }
 
 private:
     RDCrossTab* getCrossTab() const;
     KTString makeFormulaForm(KTString (RDFieldDefinition::*getFieldText)() const) const;
 
-    std::int32_t m_groupKind;
+    RDGroupKind m_groupKind;
     std::uint16_t m_groupNumber;
     RDFieldUse<RDFormulaFieldDefinition> m_formula {*this};
     KTString m_storedText; // kept as it is

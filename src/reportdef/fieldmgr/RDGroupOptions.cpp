@@ -280,18 +280,17 @@ void RDGroupOptions::setHierarchy(bool on, RDFieldDefinition* instanceID, RDFiel
 // --- Place
 
 // A copy comes with the derived fields of its original, which keeps them when the copy gets a place of its own.
-void RDGroupOptions::takePlace(GroupKind kind, std::int16_t number)
+void RDGroupOptions::takePlace(RDGroupKind kind, std::int16_t number)
 {
     RDGroupNameFieldDefinition* name = m_groupNameField.get();
-    bool isOwn = name && name->getGroupKind() == static_cast<std::int32_t>(kind)
-        && name->getGroupNumber() == static_cast<std::uint16_t>(number);
+    bool isOwn = name && name->getGroupKind() == kind && name->getGroupNumber() == static_cast<std::uint16_t>(number);
     if (!m_isActive && !isOwn)
         dropDerivedFields();
     m_groupKind = kind;
     m_groupNumber = number;
 }
 
-void RDGroupOptions::attach(GroupKind kind, std::int16_t number, RDReport* report, bool isActive)
+void RDGroupOptions::attach(RDGroupKind kind, std::int16_t number, RDReport* report, bool isActive)
 {
     takePlace(kind, number);
     m_report = report;
@@ -308,9 +307,9 @@ void RDGroupOptions::setAreaPair(RDAreaPair* pair)
 {
     m_areaPair.set(pair);
     if (pair) {
-        takePlace(GroupKind::report, static_cast<std::int16_t>(pair->getGroupIndex()));
+        takePlace(RDGroupKind::report, static_cast<std::int16_t>(pair->getGroupIndex()));
         updateDerivedFields();
-    } else if (m_groupKind == GroupKind::report) {
+    } else if (m_groupKind == RDGroupKind::report) {
         setGroupNameFormula(nullptr);
         dropDerivedFields();
     }
@@ -322,21 +321,17 @@ void RDGroupOptions::updateDerivedFields()
         m_report = m_conditionField->getReport();
     if (!m_isActive || !m_report)
         return;
-    if (m_groupKind == GroupKind::report) {
+    if (m_groupKind == RDGroupKind::report) {
         if (!m_areaPair)
             return;
         m_groupNumber = static_cast<std::int16_t>(m_areaPair->getGroupIndex());
     }
 
-    auto kind = static_cast<std::int32_t>(m_groupKind);
     auto number = static_cast<std::uint16_t>(m_groupNumber);
     if (m_groupNameField) {
-        m_groupNameField->setGroup(kind, number);
+        m_groupNameField->setGroup(m_groupKind, number);
     } else if (m_conditionField) { // else the number may still be that of another group's name
-        auto name = m_report->getFieldManager().getOrCreateGroupNameField(kind, number);
-        if (name.failed())
-            return m_report->reportError(name.code());
-        m_groupNameField.set(*name);
+        m_groupNameField.set(&m_report->getFieldManager().getOrCreateGroupNameField(m_groupKind, number));
         m_groupNameField->setConditionFormula(m_groupNameFormula.get());
     }
     updateOrderFormula();
@@ -370,12 +365,8 @@ void RDGroupOptions::updateOrderFormula()
         // A formula of that name may be the user's, or that of a group which is about to get another number.
         RDFieldManager& manager = m_report->getFieldManager();
         RDFormulaFieldDefinition* formula = manager.findFormulaFieldByName(name);
-        if (!formula || formula->getFormulaKind() != FLFormulaKind::groupOrder || formula->isNeeded()) {
-            auto created = manager.createFormulaField(name, {.kind = FLFormulaKind::groupOrder});
-            if (created.failed())
-                return m_report->reportError(created.code());
-            formula = *created;
-        }
+        if (!formula || formula->getFormulaKind() != FLFormulaKind::groupOrder || formula->isNeeded())
+            formula = &manager.createFormulaField(name, {.kind = FLFormulaKind::groupOrder});
         m_orderFormula.set(formula);
     }
 
@@ -420,13 +411,13 @@ KTResult<RDFormulaFieldDefinition*> RDGroupOptions::createInRangesFormula() cons
     if (!m_report)
         return KTRStoreError(codes::formulaCreationFailed);
     RDFieldManager& manager = m_report->getFieldManager();
-    RDFormulaFieldDefinition* formula = TRY(manager.createFormulaField({}, {.kind = FLFormulaKind::groupSelection}));
-    formula->setFormulaText(text, FLSyntax::vortane);
-    if (KTCode code = formula->check(); code.failed()) {
-        manager.removeField(*formula);
+    RDFormulaFieldDefinition& formula = manager.createFormulaField({}, {.kind = FLFormulaKind::groupSelection});
+    formula.setFormulaText(text, FLSyntax::vortane);
+    if (KTCode code = formula.check(); code.failed()) {
+        manager.removeField(formula);
         return code;
     }
-    return formula;
+    return &formula;
 }
 
 // The group is no more: whoever shows its name lets go of that, and active options hear it with the others. Those who

@@ -37,7 +37,6 @@ class RDGroupOptions final : public KTObject {
 public:
     static const KTRuntimeClass runtimeClass;
 
-    enum class GroupKind : std::int32_t { report = 0, crossTabColumn = 1, crossTabRow = 2, detailValueGrid = 3 };
     // By what the groups are ordered when their totals are known.
     struct SortKey {
         std::uint32_t direction;
@@ -134,12 +133,12 @@ public:
     void setHierarchy(bool on, RDFieldDefinition* instanceID, RDFieldDefinition* parentID);
 
     // --- Place. Active options keep the name field and the order formula of their group up to date.
-    void attach(GroupKind, std::int16_t number, RDReport*, bool isActive);
+    void attach(RDGroupKind, std::int16_t number, RDReport*, bool isActive);
     void setAreaPair(RDAreaPair*); // of a report group; null takes its derived fields away
     void setActive(bool);
     bool isActive() const { return m_isActive; }
     RDAreaPair* getAreaPair() const { return m_areaPair.get(); }
-    GroupKind getGroupKind() const { return m_groupKind; }
+    RDGroupKind getGroupKind() const { return m_groupKind; }
     std::int16_t getGroupNumber() const { return m_groupNumber; }
 
     bool useEndOfPeriod = false; // dates and times stand for the last moment of their group
@@ -160,7 +159,7 @@ public:
 private:
     std::array<RDFieldSlot*, 8> getFieldSlots(); // the derived fields first
     bool hasOthersGroup() const; // of those that sorting by totals cuts off
-    void takePlace(GroupKind, std::int16_t number);
+    void takePlace(RDGroupKind, std::int16_t number);
     void updateDerivedFields();
     void updateOrderFormula();
     void growNameField();
@@ -174,7 +173,7 @@ private:
     void setStoredTopPercent(double percent) { m_topPercent = m_storedTopPercent = percent; }
 
     bool m_isActive = false;
-    GroupKind m_groupKind = GroupKind::report;
+    RDGroupKind m_groupKind = RDGroupKind::report;
     std::int16_t m_groupNumber = -1;
     RDReport* m_report = nullptr;
     RDFollowed<RDAreaPair> m_areaPair {*this};

@@ -135,6 +135,6 @@ KTCode RDGroupOptions::finishLoading()
     KTString name = condition.mid(start, end - start);
     bool isSame = (u"." + name).view().ends_with((u"." + m_conditionField->getName()).view());
     if (start > 0 && end > start && !isSame)
-        renameInRanges({.oldName = name, .newName = m_conditionField->getName(), .isField = true});
+        renameInRanges({RDRenaming::What::column, name, m_conditionField->getName()});
     return success;
 }

@@ -200,7 +200,7 @@ KTResult<std::unique_ptr<RDPromptingVarFieldDefinition>> RDPromptingVarFieldDefi
 
 KTResult<KTString> RDPromptingVarFieldDefinition::getNameOfKey(RDFieldManager& manager, const KTString& key)
 {
-    PromptManager* prompts = manager.getReport() ? manager.getReport()->getPromptManager() : nullptr;
+    PromptManager* prompts = manager.getReport().getPromptManager();
     const PromptParameter* parameter = prompts ? prompts->find<PromptParameter>(key) : nullptr;
     return parameter ? KTResult<KTString>(parameter->name) : KTRStoreError(codes::notSupported);
 }

@@ -152,9 +152,10 @@ public:
     KTResult<KTRef<DSFieldDataValue>> getNthDefaultDataValue(std::size_t index);
     KTCode addDefaultValue(const RDDefaultValue&, bool onlyIfNew);
     KTCode setNthDefaultValue(std::size_t index, const RDValueBytes&); // an empty value removes the row
+    bool getNthValueDescription(std::size_t index, KTString&) const; // false, and an empty text, behind the last one
     KTCode setNthValueDescription(std::size_t index, const KTString&);
     KTCode setDefaultValueList(const RDPickList&);
-    KTCode clearDefaultValues();
+    void clearDefaultValues();
     VXParameterPicklistSortMethod getSortMethod() const;
     bool isSortBasedOnDescription() const;
     void setSortMethod(VXParameterPicklistSortMethod, bool onDescription);

@@ -291,6 +291,13 @@ KTCode RDPromptingVarFieldDefinition::setNthDefaultValue(std::size_t index, cons
     return success;
 }
 
+bool RDPromptingVarFieldDefinition::getNthValueDescription(std::size_t index, KTString& description) const
+{
+    const PromptRow* row = findRow(*this, index);
+    description = row ? row->description : KTString();
+    return row;
+}
+
 KTCode RDPromptingVarFieldDefinition::setNthValueDescription(std::size_t index, const KTString& description)
 {
     PromptRow* row = findRow(*this, index);
@@ -318,11 +325,7 @@ KTCode RDPromptingVarFieldDefinition::setDefaultValueList(const RDPickList& list
     return success;
 }
 
-KTCode RDPromptingVarFieldDefinition::clearDefaultValues()
-{
-    set<&Prompt::rows>(*this, {});
-    return success;
-}
+void RDPromptingVarFieldDefinition::clearDefaultValues() { set<&Prompt::rows>(*this, {}); }
 
 VXParameterPicklistSortMethod RDPromptingVarFieldDefinition::getSortMethod() const
 {

@@ -52,18 +52,18 @@ KTResult<FLField*> RDReportFormulaInterface::getSummaryField(const FLSummaryRequ
         .isPercentage = request.isPercentage,
         .percentageLevel = request.outerGroup ? request.outerGroup->getGroupLevel() : std::uint16_t {0},
     };
-    return TRY(m_report.getFieldManager().getOrCreateSummaryField(settings));
+    return &m_report.getFieldManager().getOrCreateSummaryField(settings);
 }
 
 KTResult<FLField*> RDReportFormulaInterface::getSpecialVarField(int kind)
 {
-    return TRY(m_report.getFieldManager().getOrCreateSpecialVarField(kind));
+    return &m_report.getFieldManager().getOrCreateSpecialVarField(kind);
 }
 
 KTResult<FLField*> RDReportFormulaInterface::getGroupNameField(int groupKind, RDAreaPair* group)
 {
-    return TRY(m_report.getFieldManager().getOrCreateGroupNameField(
-        groupKind, group ? group->getGroupIndex() : std::uint16_t {0}));
+    return &m_report.getFieldManager().getOrCreateGroupNameField(
+        static_cast<RDGroupKind>(groupKind), group ? group->getGroupIndex() : std::uint16_t {0});
 }
 
 // --- Groups
@@ -123,7 +123,7 @@ static int findGroupLevel(const RDFieldDefinition& groupValue)
     if (groupValue.isSummaryField())
         return static_cast<const RDSummaryFieldDefinition&>(groupValue).getGroupLevel();
     auto& name = static_cast<const RDGroupNameFieldDefinition&>(groupValue);
-    return name.getGroupKind() == RDGroupNameFieldDefinition::reportGroup ? name.getGroupNumber() + 1 : 0;
+    return name.getGroupKind() == RDGroupKind::report ? name.getGroupNumber() + 1 : 0;
 }
 
 // Whether the field is the same in all records to which a value of the other one belongs.
@@ -134,9 +134,8 @@ bool RDReportFormulaInterface::isConstantOver(const RDFieldDefinition& other, co
     if (!isGroupValue(other) || !field.isRecurring())
         return false;
     for (int level = findGroupLevel(other); level > 0; --level) {
-        RDAreaPair* group = m_report.getAreaPairByLevel(static_cast<std::size_t>(level));
-        RDGroupOptions* options = group ? group->getGroupOptions() : nullptr;
-        if (options && options->getConditionField() == &field)
+        const RDGroupOptions* group = m_report.getGroupOptions(static_cast<std::size_t>(level - 1));
+        if (group && group->getConditionField() == &field)
             return true;
     }
     return false;

@@ -169,7 +169,7 @@ const KTRecordLayout& RDRunningTotalFieldDefinition::layout()
         baseRecord<Total, RDSummaryFieldDefinitionBase>("summary"),
         {"reset", &conditionKind, &findMember<&Total::m_resetCondition>},
         {"evaluate", &conditionKind, &findMember<&Total::m_evaluateCondition>},
-        stored<&Total::m_isPercentage>("isPercentage"),
+        exchanged<&Total::isPercentage, &Total::setStoredPercentageFlag>("isPercentage"),
     };
     static constexpr KTRecordLayout layout {.type = 128, .version = 0x0700, .level = 4, .fields = fields};
     return layout;

@@ -134,7 +134,7 @@ KTCode RDSQLExpressionFieldDefinition::check()
 
 KTCode RDSQLExpressionFieldDefinition::findFieldsAndType()
 {
-    RDColumnSource* source = getReport() ? getReport()->getColumnSource() : nullptr;
+    RDColumnSource* source = getFieldManager()->getColumnSource();
     if (!source)
         return KTRStoreError(codes::notSupported);
     auto columns = findColumns(m_text, TRY(source->getTables()));

@@ -116,15 +116,8 @@ void RDSpecialVarFieldDefinition::followPageNumbers(std::vector<Handle>& handles
     }
     if (m_kind != pageNofM || !getFieldManager())
         return;
-    for (std::int32_t kind : {pageNumber, totalPageCount}) {
-        auto field = getFieldManager()->getOrCreateSpecialVarField(kind);
-        if (field.failed()) {
-            if (getReport())
-                getReport()->reportError(field.code());
-            return;
-        }
-        handles.emplace_back(*this, *field);
-    }
+    for (std::int32_t kind : {pageNumber, totalPageCount})
+        handles.emplace_back(*this, &getFieldManager()->getOrCreateSpecialVarField(kind));
 }
 
 void RDSpecialVarFieldDefinition::onUse(bool isUsed) { followPageNumbers(m_used, isUsed); }
@@ -147,7 +140,7 @@ const KTRecordLayout& RDSpecialVarFieldDefinition::layout()
     using Field = RDSpecialVarFieldDefinition;
     static constexpr KTRecordField fields[] = {
         baseRecord<Field, RDFieldDefinition>("field"),
-        exchanged<&Field::getKind, &Field::setKind>("kind"),
+        exchanged<&Field::getSpecialVariableKind, &Field::setKind>("kind"),
     };
     static constexpr KTRecordLayout layout {.type = 120, .version = 0x0700, .level = 2, .fields = fields};
     return layout;
@@ -158,7 +151,7 @@ const KTRecordLayout* RDSpecialVarFieldDefinition::getPageLayout() const
     using Field = RDSpecialVarFieldDefinition;
     static constexpr KTRecordField fields[] = {
         pageValues(),
-        written<&Field::getKind>("kind"),
+        written<&Field::getSpecialVariableKind>("kind"),
         flagBits<Field, &Field::isUsed>("flags"),
     };
     static constexpr KTRecordLayout layout {.type = 605, .version = 0x0550, .level = 2, .fields = fields};

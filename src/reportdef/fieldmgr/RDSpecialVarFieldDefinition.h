@@ -65,7 +65,6 @@ protected:
     void onHold(bool isHeld) override;
 
 private:
-    std::int32_t getKind() const { return m_kind; }
     void setKind(std::int32_t kind);
     template <typename Handle>
     void followPageNumbers(std::vector<Handle>&, bool isOn);

@@ -65,9 +65,7 @@ KTCode RDSummaryFieldDefinition::resolveLocation()
         return success;
 
     if (m_location == Location::crossTab) {
-        auto crossTabs = report->getCrossTabs();
-        auto found = std::ranges::find(crossTabs, m_locationIndex, &RDCrossTab::getGridId);
-        m_crossTab.set(found == crossTabs.end() ? nullptr : *found);
+        m_crossTab.set(report->findCrossTab(m_locationIndex));
     } else {
         m_group.set(m_locationIndex == 0 ? report->getReportAreaPair()
                                          : report->getGroupAreaPair(m_locationIndex - std::size_t {1}));
@@ -105,13 +103,6 @@ void RDSummaryFieldDefinition::dependeeChanged(KTObject& sender, std::uint16_t c
     } else if (code == RDAreaPair::groupsRenumbered || code == RDAreaPair::groupOptionsReplaced) {
         changed(code, data);
     }
-}
-
-// References in files go by position: what nobody needs while they are loaded is removed before the next save.
-void RDSummaryFieldDefinition::onUnneeded()
-{
-    if (getFieldManager() && !getFieldManager()->isCheckDeferred())
-        getFieldManager()->removeField(*this);
 }
 
 bool RDSummaryFieldDefinition::isEqual(const KTObject& other) const
@@ -161,11 +152,7 @@ KTString RDSummaryFieldDefinition::getQualifiedName() const
 
 // --- As formulas write it
 
-static KTString getConditionForm(RDAreaPair* group)
-{
-    RDGroupOptions* options = group ? group->getGroupOptions() : nullptr;
-    return options ? options->getConditionForm() : KTString();
-}
+static KTString getConditionForm(const RDGroupOptions* group) { return group ? group->getConditionForm() : KTString(); }
 
 KTString RDSummaryFieldDefinition::getFormulaForm() const
 {
@@ -180,10 +167,10 @@ KTString RDSummaryFieldDefinition::getFormulaForm() const
         parts.push_back(RDSummaryFieldDefinitionBase::getFormulaForm());
     }
     if (hasGroupCondition())
-        parts.push_back(getConditionForm(m_group.get()));
+        parts.push_back(getConditionForm(m_group->getGroupOptions()));
     if (isPercentage() && getPercentageLevel() > 0)
         parts.push_back(
-            getConditionForm(getReport() ? getReport()->getGroupAreaPair(getPercentageLevel() - 1U) : nullptr));
+            getConditionForm(getReport() ? getReport()->getGroupOptions(getPercentageLevel() - 1U) : nullptr));
 
     KTString form;
     for (const KTString& part : parts) {
@@ -207,9 +194,8 @@ std::vector<RDFieldDefinition*> RDSummaryFieldDefinition::getConditionFields(boo
             fields.push_back(group->getConditionField());
     } else if (m_group && m_group->isGroup() && getReport()) {
         for (std::size_t i = 0; i <= m_group->getGroupIndex(); ++i) {
-            RDAreaPair* group = getReport()->getGroupAreaPair(i);
-            RDGroupOptions* options = group ? group->getGroupOptions() : nullptr;
-            fields.push_back(options ? options->getConditionField() : nullptr);
+            const RDGroupOptions* group = getReport()->getGroupOptions(i);
+            fields.push_back(group ? group->getConditionField() : nullptr);
         }
     }
     return fields;

@@ -33,7 +33,7 @@ public:
     void updateValueType(); // and tells the dependents when it changed
 
     bool isPrintTime() const override { return true; }
-    KTCode recomputeValueType() override;
+    void recomputeValueType() override;
     KTString getFormulaForm() const override; // "Sum ({Orders.Amount}", to be closed by the classes below
     bool comparesStringValues() const override;
     bool isSingleUseField() const override;
@@ -54,13 +54,13 @@ protected:
     KTString makeSummaryText(const KTString& fieldName, const KTString& secondFieldName) const;
     KTString makePercentageStart() const; // "PercentOfSum ("; empty for operations that have no percentages
     bool isShownAsPercentage() const { return m_isPercentage || hasCrossTabAxis(); }
+    void setStoredPercentageFlag(bool isPercentage) { m_isPercentage = isPercentage; }
 
 private:
     RDFieldDefinition* getUnlessRing(const RDFieldUse<>&) const;
     std::pair<RDValueType, std::uint32_t> getResultType() const;
     // Running totals keep theirs in a place of their own, and write false here.
     virtual bool getStoredPercentageFlag() const { return m_isPercentage; }
-    void setStoredPercentageFlag(bool isPercentage) { m_isPercentage = isPercentage; }
     bool hasCrossTabAxis() const { return m_crossTabAxis != 0; }
 
     RDFieldUse<> m_field {*this};
@@ -70,8 +70,6 @@ private:
     std::uint16_t m_percentageLevel;
     std::int32_t m_crossTabAxis;
     std::int32_t m_hierarchicalType;
-
-protected:
     bool m_isPercentage;
 };
 
@@ -130,7 +128,7 @@ public:
     static const KTRecordLayout& layout();
 
 protected:
-    void onUnneeded() override;
+    bool livesByUsers() const override { return true; }
 
 private:
     KTString makeName(const KTString& fieldName) const;

@@ -174,18 +174,17 @@ std::pair<RDValueType, std::uint32_t> RDSummaryFieldDefinitionBase::getResultTyp
     return {type, getFixedValueSize(type)};
 }
 
-KTCode RDSummaryFieldDefinitionBase::recomputeValueType()
+void RDSummaryFieldDefinitionBase::recomputeValueType()
 {
     auto [type, size] = getResultType();
     storeValueType(type, size);
-    return success;
 }
 
 void RDSummaryFieldDefinitionBase::updateValueType()
 {
     RDValueType oldType = getValueType();
     std::uint32_t oldSize = getValueSize();
-    (void)recomputeValueType(); // always succeeds
+    recomputeValueType();
     if (oldType != getValueType())
         changed(valueTypeChanged, &oldType);
     else if (oldSize != getValueSize())

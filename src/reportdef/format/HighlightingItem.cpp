@@ -3,7 +3,6 @@
 #include "ktlib/base/KTText.h"
 #include "reportdef/fieldmgr/RDFieldDefinition.h"
 #include "reportdef/fieldmgr/RDFieldReferences.h"
-#include "reportdef/fieldmgr/RDValueTypes.h"
 #include "reportdef/format/RDFontColour.h"
 #include "reportdef/format/RDRecordSearch.h"
 #include "reportdef/report/RDAreaPair.h"

@@ -1,7 +1,6 @@
 #include "reportdef/format/HighlightingValue.h"
 
 #include "print/format/values/PFValueText.h"
-#include "reportdef/fieldmgr/RDValueTypes.h"
 #include "reportdef/format/RDRecordSearch.h"
 #include "reportdef/report/RDRecordFields.h"
 
@@ -192,6 +191,13 @@ KTString textToFormulaText(KTString text)
 struct HighlightingValue::Row {
     RDValueType type;
     KTRecordLayout layout;
+
+    template <auto member> // of the formula value
+    static constexpr KTRecordField field(const char* name)
+    {
+        return {name, &storedKind<KTMemberType<member>, KTMemberType<member>>,
+            [](void* object) -> void* { return &(static_cast<HighlightingValue*>(object)->m_value.*member); }};
+    }
 };
 
 static const KTRecordLayout& beginLayout()
@@ -203,21 +209,16 @@ static const KTRecordLayout& beginLayout()
 std::span<const HighlightingValue::Row> HighlightingValue::getRows()
 {
     using Value = FLFormulaValue;
-    constexpr auto inValue = []<auto member>(const char* name)
-    {
-        return KTRecordField {name, &storedKind<KTMemberType<member>, KTMemberType<member>>,
-            [](void* object) -> void* { return &(static_cast<HighlightingValue*>(object)->m_value.*member); }};
-    };
     static constexpr KTRecordField begin = innerRecord<&beginLayout>("value");
-    static constexpr KTRecordField text[] = {begin, inValue.operator()<&Value::text>("text")};
-    static constexpr KTRecordField amount[] = {begin, inValue.operator()<&Value::number>("number")};
+    static constexpr KTRecordField text[] = {begin, Row::field<&Value::text>("text")};
+    static constexpr KTRecordField amount[] = {begin, Row::field<&Value::number>("number")};
     static constexpr KTRecordField number[] = {
-        begin, stored<&HighlightingValue::m_isInteger>("isInteger"), inValue.operator()<&Value::number>("number")};
-    static constexpr KTRecordField date[] = {begin, inValue.operator()<&Value::date>("date")};
+        begin, stored<&HighlightingValue::m_isInteger>("isInteger"), Row::field<&Value::number>("number")};
+    static constexpr KTRecordField date[] = {begin, Row::field<&Value::date>("date")};
     static constexpr KTRecordField dateTime[] = {
-        begin, inValue.operator()<&Value::date>("date"), inValue.operator()<&Value::time>("time")};
-    static constexpr KTRecordField time[] = {begin, inValue.operator()<&Value::time>("time")};
-    static constexpr KTRecordField flag[] = {begin, inValue.operator()<&Value::boolean>("flag")};
+        begin, Row::field<&Value::date>("date"), Row::field<&Value::time>("time")};
+    static constexpr KTRecordField time[] = {begin, Row::field<&Value::time>("time")};
+    static constexpr KTRecordField flag[] = {begin, Row::field<&Value::boolean>("flag")};
 
     constexpr auto record = [](std::uint16_t type, std::span<const KTRecordField> fields) {
         return KTRecordLayout {.type = type, .version = 0x0700, .level = 4, .fields = fields};

@@ -34,21 +34,15 @@ void RDAdornmentType::dropShadowOfRoundedBorder()
 
 KTResult<RDAdornmentType::Values> RDAdornmentType::evaluateConditionFormulas(const RDEvaluation& evaluation) const
 {
-    Values values = getValues();
-    TRY(evaluate(m_formulas, evaluation, values));
-    TRY(evaluate(m_highlighting, evaluation, values));
-    return finish(std::move(values));
+    return evaluate({&m_formulas, &m_highlighting}, evaluation);
 }
 
 bool RDAdornmentType::hasHeightAffectingFormulas() const
 {
     constexpr std::uint32_t ownKinds[] = {43, 44, 47, 50}; // top and bottom, shadow, width
     constexpr std::uint32_t highlightingKinds[] = {41, 42, 43, 44};
-    auto hasCode = [](const RDConditionFormulas& formulas, std::span<const std::uint32_t> kinds) {
-        return std::ranges::any_of(
-            kinds, [&](std::uint32_t kind) { return formulas.get(kind) && formulas.get(kind)->hasCode(); });
-    };
-    return hasCode(m_formulas, ownKinds) || hasCode(m_highlighting, highlightingKinds);
+    return std::ranges::any_of(ownKinds, [&](std::uint32_t kind) { return m_formulas.hasCode(kind); })
+        || std::ranges::any_of(highlightingKinds, [&](std::uint32_t kind) { return m_highlighting.hasCode(kind); });
 }
 
 // --- Highlighting

@@ -11,7 +11,7 @@ static constexpr std::uint32_t formulaBit(std::uint32_t bit) { return bit << 16;
 
 static constexpr RDConditionFormula lineStyleFormula(std::uint16_t kind, std::uint32_t bit)
 {
-    return {kind, formulaBit(bit), 5, 0, vxLSDotLine};
+    return {kind, formulaBit(bit), 0, vxLSDotLine};
 }
 
 // Both sides of the ellipse as one number.
@@ -31,7 +31,7 @@ static constexpr RDFormatProperty cornerProperty()
 static constexpr RDFormatProperty backgroundProperty()
 {
     RDFormatProperty result =
-        property<&Border::backgroundColour>("backgroundColour", 0x100, {49, formulaBit(0x100), 2, 0, UINT32_MAX});
+        property<&Border::backgroundColour>("backgroundColour", 0x100, {49, formulaBit(0x100), 0, UINT32_MAX});
     result.field = exchanged<&Border::getStoredBackground, &Border::setStoredBackground>("backgroundColour");
     return result;
 }
@@ -45,10 +45,10 @@ static constexpr RDFormatProperty properties[] = {
     property<&Border::tightHorizontal>("tightHorizontal", 0x10, flagCondition(45, formulaBit(0x10))),
     property<&Border::tightVertical>("tightVertical", 0),
     property<&Border::hasDropShadow>("hasDropShadow", 0x40, flagCondition(47, formulaBit(0x40))),
-    property<&Border::borderColour>("borderColour", 0x80, {48, formulaBit(0x80), 1, 0, UINT32_MAX}),
+    property<&Border::borderColour>("borderColour", 0x80, {48, formulaBit(0x80), 0, UINT32_MAX}),
     backgroundProperty(),
-    property<&Border::lineWidth>("lineWidth", 0x200, {50, formulaBit(0x200), 1, INT32_MIN, INT32_MAX}),
-    property<&Border::fillStyle>("fillStyle", 0x400, {51, formulaBit(0x400), 1, 0, 8}),
+    property<&Border::lineWidth>("lineWidth", 0x200, {50, formulaBit(0x200), INT32_MIN, INT32_MAX}),
+    property<&Border::fillStyle>("fillStyle", 0x400, {51, formulaBit(0x400), 0, 8}),
     property<&Border::gapEnabled>("gapEnabled", 0x800),
     property<&Border::placement>("placement", 0x1000),
     cornerProperty(),

@@ -108,18 +108,18 @@ RDFormulaFieldDefinition* getConditionFormula(const RDFormatOptionsBase& format,
     return row ? format.getConditionFormula(row->slotKind) : nullptr;
 }
 
-KTResult<RDFormulaFieldDefinition*> giveConditionFormulaText(const RDConditionFormulaRow& row,
-    RDFormulaFieldDefinition* present, const KTString& text, FLSyntax syntax, RDFieldManager& manager)
+RDFormulaFieldDefinition& giveConditionFormulaText(const RDConditionFormulaRow& row, RDFormulaFieldDefinition* present,
+    const KTString& text, FLSyntax syntax, RDFieldManager& manager)
 {
     RDFormulaFieldDefinition* formula = present;
     if (!formula) {
         RDFormulaPurpose purpose {FLFormulaKind::formatting, row.resultKind, row.formattingKind};
-        formula = TRY(manager.createFormulaField({}, purpose));
+        formula = &manager.createFormulaField({}, purpose);
     }
     formula->setFormulaText(text, syntax);
     if (present)
         (void)formula->check();
-    return formula;
+    return *formula;
 }
 
 KTCode setConditionFormulaText(RDFormatOptionsBase& format, RDConditionFormulaType type, const KTString& text,
@@ -130,14 +130,14 @@ KTCode setConditionFormulaText(RDFormatOptionsBase& format, RDConditionFormulaTy
         return success;
     RDFormulaFieldDefinition* present = format.getConditionFormula(row->slotKind);
     KTString oldText = present ? present->getText() : KTString();
-    RDFormulaFieldDefinition* formula = TRY(giveConditionFormulaText(*row, present, text, syntax, manager));
+    RDFormulaFieldDefinition& formula = giveConditionFormulaText(*row, present, text, syntax, manager);
     if (!present)
-        format.setConditionFormula(formula, row->slotKind);
+        format.setConditionFormula(&formula, row->slotKind);
 
-    RDReport* report = formula->getReport();
+    RDReport* report = formula.getReport();
     if (report && format.getFamily() == RDFormatFamily::objectFormat) {
         report->setModified();
-        report->sendChangeHint(RDChange::formulaText, {.field = formula, .oldText = oldText});
+        report->sendChangeHint(RDChange::formulaText, {.field = &formula, .oldText = oldText});
     }
     return success;
 }

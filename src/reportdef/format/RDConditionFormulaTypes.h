@@ -32,5 +32,5 @@ KTCode setConditionFormulaText(
 
 // For whoever keeps a condition in a place of his own: the formula that is there with the new text or, when there is
 // none, a new one. It has no code before it is used.
-KTResult<RDFormulaFieldDefinition*> giveConditionFormulaText(
+RDFormulaFieldDefinition& giveConditionFormulaText(
     const RDConditionFormulaRow&, RDFormulaFieldDefinition* present, const KTString& text, FLSyntax, RDFieldManager&);

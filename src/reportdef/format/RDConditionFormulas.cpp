@@ -30,6 +30,12 @@ bool RDConditionFormulas::hasCode() const
     return std::ranges::any_of(m_slots, [](const Slot& slot) { return slot.formula->hasCode(); });
 }
 
+bool RDConditionFormulas::hasCode(std::uint32_t formattingKind) const
+{
+    const RDFormulaFieldDefinition* formula = get(formattingKind);
+    return formula && formula->hasCode();
+}
+
 RDFormulaFieldDefinition* RDConditionFormulas::get(std::uint32_t formattingKind) const
 {
     for (const Slot& slot : m_slots) {
@@ -42,18 +48,24 @@ RDFormulaFieldDefinition* RDConditionFormulas::get(std::uint32_t formattingKind)
 void RDConditionFormulas::set(std::uint32_t formattingKind, RDFormulaFieldDefinition* formula)
 {
     const RDFormatProperty* property = findProperty(formattingKind);
-    if (!property)
+    if (!property || formula == get(formattingKind))
         return;
-    auto place = std::ranges::lower_bound(m_slots, property, {}, &Slot::property);
-    bool isThere = place != m_slots.end() && place->property == property;
-    if (formula && isThere) {
-        place->formula.set(formula);
-    } else if (formula) {
-        m_slots.insert(place, Slot {property, RDFieldUse<RDFormulaFieldDefinition>(formula)});
-    } else if (isThere) {
-        Slot removed = std::move(*place); // it may destroy the formula, when the list is in order again
+    auto findPlace = [&] { return std::ranges::lower_bound(m_slots, property, {}, &Slot::property); };
+    auto isTaken = [&](auto place) { return place != m_slots.end() && place->property == property; };
+
+    // The exchange takes place outside of the list, which may change when a formula goes or is compiled.
+    Slot slot {property, {}};
+    if (auto place = findPlace(); isTaken(place)) {
+        slot = std::move(*place);
         m_slots.erase(place);
     }
+    slot.formula.set(formula);
+    if (!formula)
+        return;
+    if (auto place = findPlace(); isTaken(place))
+        *place = std::move(slot);
+    else
+        m_slots.insert(place, std::move(slot));
 }
 
 void RDConditionFormulas::copyFrom(const RDConditionFormulas& other)
@@ -62,7 +74,8 @@ void RDConditionFormulas::copyFrom(const RDConditionFormulas& other)
         return;
     std::vector<Slot> copies;
     copies.reserve(other.m_slots.size());
-    for (const Slot& slot : other.m_slots) {
+    for (std::size_t i = 0; i < other.m_slots.size(); ++i) { // a clone is compiled, which may change that list, too
+        const Slot& slot = other.m_slots[i];
         if (RDFormulaFieldDefinition* copy = RDFormulaFieldDefinition::clone(slot.formula.get()))
             copies.push_back({slot.property, RDFieldUse<RDFormulaFieldDefinition>(copy)});
     }
@@ -125,16 +138,6 @@ KTCode RDConditionFormulas::evaluate(const RDEvaluation& evaluation, const void*
         TRY(evaluate(slot, evaluation, values, changes));
         if (changes.m_isFinal)
             break;
-    }
-    return success;
-}
-
-KTCode RDConditionFormulas::evaluate(
-    std::uint32_t formattingKind, const RDEvaluation& evaluation, const void* values, RDFormatChanges& changes) const
-{
-    for (const Slot& slot : m_slots) {
-        if (slot.property->formula.kind == formattingKind)
-            return evaluate(slot, evaluation, values, changes);
     }
     return success;
 }

@@ -1,20 +1,23 @@
 #pragma once
 
+#include "reportdef/fieldmgr/RDEvaluation.h"
 #include "reportdef/fieldmgr/RDFieldUse.h"
 #include "reportdef/fieldmgr/RDFormulaFieldDefinition.h"
 #include "reportdef/format/instances/RDFormatProperty.h"
 
 #include <array>
+#include <memory>
 #include <span>
 #include <vector>
 
-// Goes on after an error, and answers the last one.
+// Goes on after an error, and answers the last one. The operation may change the list: a formula that is attached is
+// compiled, others with it, and a format follows the types of those.
 template <typename List, typename Operation>
 KTCode doWithAll(List&& list, Operation operation)
 {
     KTCode last;
-    for (auto& element : list) {
-        if (KTCode code = operation(element); code.failed())
+    for (std::size_t i = 0; i < std::size(list); ++i) {
+        if (KTCode code = operation(list[i]); code.failed())
             last = code;
     }
     return last;
@@ -55,16 +58,15 @@ public:
 
     bool isEmpty() const { return m_slots.empty(); }
     bool hasCode() const; // some formula has something to say
+    bool hasCode(std::uint32_t formattingKind) const;
     RDFormulaFieldDefinition* get(std::uint32_t formattingKind) const; // null: none
-    void set(
-        std::uint32_t formattingKind, RDFormulaFieldDefinition*); // null: none. Kinds that aren't in the table: nothing
-    void clear() { m_slots.clear(); }
+    // Null: none. Kinds that aren't in the table: nothing.
+    void set(std::uint32_t formattingKind, RDFormulaFieldDefinition*);
+    void clear() { std::vector<Slot>().swap(m_slots); } // empty before formulas go, as others hear of that
     void copyFrom(const RDConditionFormulas&); // clones of the formulas; copying onto itself changes nothing
 
     // In the order of the table. A formula without code is passed over; the first that fails ends the evaluation.
     KTCode evaluate(const RDEvaluation&, const void* values, RDFormatChanges&) const;
-    // Only the formula of that kind.
-    KTCode evaluate(std::uint32_t formattingKind, const RDEvaluation&, const void* values, RDFormatChanges&) const;
 
     // The field or the object whose format this is; formulas ask for it. The last error is answered.
     KTCode attach(RDFieldDefinition* formattedField);
@@ -83,3 +85,24 @@ private:
     std::span<const RDFormatProperty> m_properties;
     std::vector<Slot> m_slots; // in the order of the table
 };
+
+// Makes the values for one record, if they aren't the plain ones. Each list begins with what the one before gave.
+template <typename Instance>
+KTCode evaluateFormulas(std::initializer_list<const RDConditionFormulas*> lists, const RDEvaluation& evaluation,
+    const Instance& plain, std::shared_ptr<Instance>& changed)
+{
+    if (!evaluation.record)
+        return success;
+    for (const RDConditionFormulas* formulas : lists) {
+        if (formulas->isEmpty())
+            continue;
+        RDFormatChanges changes;
+        TRY(formulas->evaluate(evaluation, changed ? changed.get() : &plain, changes));
+        if (changes.isEmpty())
+            continue;
+        if (!changed)
+            changed = std::make_shared<Instance>(plain);
+        changes.applyTo(changed.get());
+    }
+    return success;
+}

@@ -1,7 +1,6 @@
 #pragma once
 
 #include "ktlib/base/KTResult.h"
-#include "reportdef/fieldmgr/RDEvaluation.h"
 #include "reportdef/format/RDFormatOptionsBase.h"
 
 #include <memory>
@@ -31,9 +30,7 @@ public:
     // The values for one record. Without a formula that has something new to say they are the format's own.
     virtual KTResult<Values> evaluateConditionFormulas(const RDEvaluation& evaluation) const
     {
-        Values values = m_values;
-        TRY(evaluate(m_formulas, evaluation, values));
-        return finish(std::move(values));
+        return evaluate({&m_formulas}, evaluation);
     }
 
     const void* getPlainValues() const override { return m_values.get(); }
@@ -57,27 +54,16 @@ protected:
         copyFormulas(other);
     }
 
-    // One list after the other; each begins with what the one before has given.
-    KTCode evaluate(const RDConditionFormulas& formulas, const RDEvaluation& evaluation, Values& values) const
+    KTResult<Values> evaluate(
+        std::initializer_list<const RDConditionFormulas*> lists, const RDEvaluation& evaluation) const
     {
-        if (formulas.isEmpty() || !evaluation.record)
-            return success;
-        RDFormatChanges changes;
-        TRY(formulas.evaluate(evaluation, values.get(), changes));
-        if (changes.isEmpty())
-            return success;
-        auto changed = std::make_shared<Instance>(*values);
-        changes.applyTo(changed.get());
-        values = std::move(changed);
-        return success;
-    }
-    Values finish(Values values) const
-    {
-        if constexpr (requires(Instance & changed) { changed.formulasApplied(changed); }) {
-            if (values != m_values)
-                const_cast<Instance&>(*values).formulasApplied(*m_values); // made by evaluate
-        }
-        return values;
+        std::shared_ptr<Instance> changed;
+        TRY(evaluateFormulas(lists, evaluation, *m_values, changed));
+        if (!changed)
+            return m_values;
+        if constexpr (requires { changed->formulasApplied(*m_values); })
+            changed->formulasApplied(*m_values);
+        return Values(std::move(changed));
     }
 
 private:

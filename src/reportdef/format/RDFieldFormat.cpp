@@ -3,7 +3,6 @@
 #include "ktlib/base/KTError.h"
 #include "messages/ktlib.h"
 #include "reportdef/fieldmgr/RDEvaluation.h"
-#include "reportdef/fieldmgr/RDValueTypes.h"
 #include "reportdef/format/instances/RDDefaultFieldFormats.h"
 
 // --- The parts
@@ -41,23 +40,23 @@ std::array<const RDFieldFormatPart*, 8> RDFieldFormat::getParts() const
     return {&common, &currency, &number, &boolean, &date, &time, &dateTime, &string};
 }
 
-std::array<const RDFieldFormatPart*, 3> RDFieldFormat::getPartsOfType(RDValueType type) const
+std::array<const RDFieldFormatPart*, 4> RDFieldFormat::getPartsOfType(RDValueType type) const
 {
     if (type == RDValueType::currency)
-        return {&currency};
+        return {&common, &currency};
     if (isNumericType(type))
-        return {&number};
+        return {&common, &number};
     if (isTextType(type))
-        return {&string};
+        return {&common, &string};
     switch (type) {
     case RDValueType::boolean:
-        return {&boolean};
+        return {&common, &boolean};
     case RDValueType::date:
-        return {&date};
+        return {&common, &date};
     case RDValueType::time:
-        return {&time};
+        return {&common, &time};
     case RDValueType::dateTime:
-        return {&dateTime, &date, &time};
+        return {&common, &dateTime, &date, &time};
     default:
         return {};
     }
@@ -157,8 +156,8 @@ static const RDDateFieldFormatInstance& followLocale(const RDDateFieldFormatInst
 KTResult<RDFieldFormat::Values> RDFieldFormat::evaluateConditionFormulas(
     const RDEvaluation& evaluation, RDValueType type) const
 {
-    std::array<const RDFieldFormatPart*, 3> typedParts = getPartsOfType(type);
-    if (!typedParts[0])
+    std::array<const RDFieldFormatPart*, 4> parts = getPartsOfType(type);
+    if (!parts[0])
         return KTRStoreError(codes::notSupported);
     if (!evaluation.record)
         return m_values;
@@ -169,26 +168,18 @@ KTResult<RDFieldFormat::Values> RDFieldFormat::evaluateConditionFormulas(
             changed = std::make_shared<RDFieldFormatInstance>(*m_values);
         return *changed;
     };
-    auto evaluate = [&](const RDFieldFormatPart& part) -> KTCode {
-        const RDConditionFormulas& formulas = part.getFormulas();
-        if (formulas.isEmpty())
-            return success;
+    for (const RDFieldFormatPart* part : parts) {
+        if (!part || part->getFormulas().isEmpty())
+            continue;
         RDFormatChanges changes;
-        TRY(formulas.evaluate(evaluation, part.getPlainValues(), changes));
+        TRY(part->getFormulas().evaluate(evaluation, part->getPlainValues(), changes));
         if (!changes.isEmpty())
-            changes.applyTo(const_cast<void*>(part.findIn(change())));
-        return success;
-    };
-    TRY(evaluate(common));
-    for (const RDFieldFormatPart* part : typedParts) {
-        if (part)
-            TRY(evaluate(*part));
+            changes.applyTo(const_cast<void*>(part->findIn(change())));
     }
 
     // A formula that asks for a date of the locale gets it whole.
-    const RDFormulaFieldDefinition* dateOfLocale = date.getFormulas().get(dateOfLocaleKind);
     bool hasDate = type == RDValueType::date || type == RDValueType::dateTime;
-    if (hasDate && dateOfLocale && dateOfLocale->hasCode()) {
+    if (hasDate && date.getFormulas().hasCode(dateOfLocaleKind)) {
         const RDDateFieldFormatInstance& current = changed ? changed->date : m_values->date;
         const RDDateFieldFormatInstance& wanted = followLocale(current);
         if (current != wanted)

@@ -115,7 +115,8 @@ private:
     explicit RDFieldFormat(Values);
     std::array<RDFieldFormatPart*, 8> getParts(); // in the order of their records
     std::array<const RDFieldFormatPart*, 8> getParts() const;
-    std::array<const RDFieldFormatPart*, 3> getPartsOfType(RDValueType) const; // filled with null
+    // The common part and those of the type, then null. None for types that have no text.
+    std::array<const RDFieldFormatPart*, 4> getPartsOfType(RDValueType) const;
 
     Values m_values;
 };

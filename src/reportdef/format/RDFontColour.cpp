@@ -61,12 +61,12 @@ const KTRecordLayout& RDFontColourInstance::pageLayout()
 
 // In the order in which the formulas are evaluated.
 static constexpr RDFormatProperty properties[] = {
-    property<&Attributes::colour>("colour", 0, {69, 0x200000, 1, 0, UINT32_MAX}),
-    property<&Attributes::size>("size", 0, {81, 0x10000, 31}),
-    property<&Attributes::strikeOut>("strikeOut", 0, {82, 0x20000, 32, 0, 1}),
-    property<&Attributes::underline>("underline", 0, {83, 0x40000, 33, 0, 1}),
-    property<&Attributes::style>("style", 0, {84, 0x80000, 34, 0, UINT32_MAX}),
-    property<&Attributes::name>("name", 0, {85, 0x100000, 35}),
+    property<&Attributes::colour>("colour", 0, {69, 0x200000, 0, UINT32_MAX}),
+    property<&Attributes::size>("size", 0, {81, 0x10000}),
+    property<&Attributes::strikeOut>("strikeOut", 0, flagCondition(82, 0x20000)),
+    property<&Attributes::underline>("underline", 0, flagCondition(83, 0x40000)),
+    property<&Attributes::style>("style", 0, {84, 0x80000, 0, UINT32_MAX}),
+    property<&Attributes::name>("name", 0, textCondition(85, 0x100000)),
 };
 
 std::span<const RDFormatProperty> Attributes::getProperties() { return properties; }
@@ -135,21 +135,8 @@ void RDFontColour::setColour(std::uint32_t colour)
 KTResult<RDFontColour::Values> RDFontColour::evaluateConditionFormulas(
     const RDEvaluation& evaluation, FontManager& fonts) const
 {
-    if (!evaluation.record)
-        return m_values;
-    // Highlighting decides last, and by default keeps what the format's own formulas have given.
-    std::optional<Attributes> changed;
-    for (const RDConditionFormulas* formulas : {&m_formulas, &m_highlighting}) {
-        if (formulas->isEmpty())
-            continue;
-        RDFormatChanges changes;
-        TRY(formulas->evaluate(evaluation, changed ? &*changed : &m_attributes, changes));
-        if (changes.isEmpty())
-            continue;
-        if (!changed)
-            changed = m_attributes;
-        changes.applyTo(&*changed);
-    }
+    std::shared_ptr<Attributes> changed;
+    TRY(evaluateFormulas({&m_formulas, &m_highlighting}, evaluation, m_attributes, changed));
     return changed ? makeValues(*changed, fonts) : m_values;
 }
 

@@ -30,7 +30,7 @@ void RDFormatOptionsBase::takeFormulas(RDFormatOptionsBase& other)
 
 bool RDFormatOptionsBase::isReachable(std::uint32_t formattingKind) const
 {
-    constexpr std::uint32_t lineWidth = 50;
+    constexpr std::uint32_t lineWidth = 50; // these two of a border only come from files
     constexpr std::uint32_t fillStyle = 51;
     if (getFormattingFormulaFamily(formattingKind) != m_family || formattingKind == lineWidth
         || formattingKind == fillStyle)

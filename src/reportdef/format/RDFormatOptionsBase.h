@@ -28,7 +28,7 @@ public:
 
     // --- Formulas. Kinds of other families, and those that nobody may set by kind: null, and nothing happens.
     RDFormulaFieldDefinition* getConditionFormula(std::uint32_t formattingKind) const;
-    virtual void setConditionFormula(RDFormulaFieldDefinition*, std::uint32_t formattingKind);
+    void setConditionFormula(RDFormulaFieldDefinition*, std::uint32_t formattingKind);
     const RDConditionFormulas& getFormulas() const { return m_formulas; }
     virtual KTCode attachConditionFormulas(RDFieldDefinition* formattedField);
     virtual KTCode attachConditionFormulasToObject(void* owner, RDFieldDefinition* formattedField);
@@ -38,7 +38,6 @@ public:
     void takeFormulas(RDFormatOptionsBase&);
 
     // --- Properties in common
-    std::uint32_t getMask() const { return m_mask; }
     bool hasProperty(std::uint32_t bit) const { return (m_mask & bit) != 0; }
     bool compareProperty(std::uint32_t bit, const RDFormatOptionsBase& other) const; // true: they differ
     bool differsFrom(std::uint32_t bit, const RDFormatOptionsBase& other) const; // false when it isn't held here

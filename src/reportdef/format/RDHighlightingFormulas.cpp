@@ -23,7 +23,7 @@ KTCode RDHighlightingFormulas::add(RDConditionFormulas& formulas, const RDHighli
         .formattedField = shownField,
         .owner = owner,
         .isSaved = false};
-    RDFormulaFieldDefinition* formula = TRY(manager.createFormattingFormula(chain + u"DefaultAttribute;", purpose));
-    formulas.set(part.formattingKind, formula);
-    return formula->check();
+    RDFormulaFieldDefinition& formula = manager.createFormattingFormula(chain + u"DefaultAttribute;", purpose);
+    formulas.set(part.formattingKind, &formula);
+    return formula.check();
 }

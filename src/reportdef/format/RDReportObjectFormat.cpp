@@ -11,7 +11,7 @@ using Format = RDReportObjectFormatInstance;
 // Formulas give it with decimals, in hundredths.
 static constexpr RDFormatProperty rotationProperty()
 {
-    RDFormatProperty result = property<&Format::textRotation>("textRotation", 0x80, {80, 0x800000, 24});
+    RDFormatProperty result = property<&Format::textRotation>("textRotation", 0x80, {80, 0x800000});
     result.getNumber = [](const void* format) -> std::int64_t {
         return static_cast<const Format*>(format)->textRotation * 100;
     };
@@ -24,7 +24,7 @@ static constexpr RDFormatProperty rotationProperty()
 // In the order in which the formulas are evaluated.
 static constexpr RDFormatProperty properties[] = {
     property<&Format::visible>("visible", 0x1, flagCondition(52, 0x10000, &negateFlag)),
-    property<&Format::horizontalAlignment>("horizontalAlignment", 0x2, {53, 0x20000, 3, 0, 8}),
+    property<&Format::horizontalAlignment>("horizontalAlignment", 0x2, {53, 0x20000, 0, 8}),
     property<&Format::keepTogether>("keepTogether", 0x8, flagCondition(55, 0x80000)),
     property<&Format::splitAdornment>("splitAdornment", 0x10, flagCondition(56, 0x100000, &negateFlag)),
     property<&Format::canGrow>("canGrow", 0x20, flagCondition(57, 0x200000)),
@@ -35,8 +35,8 @@ static constexpr RDFormatProperty properties[] = {
     rotationProperty(),
     property<&Format::cssClass>("cssClass", 0x100, textCondition(87, 0x2000000)),
     property<&Format::displayString>("displayString", 0, textCondition(89, 0x4000000)),
-    property<&Format::deltaX>("deltaX", 0, {91, 0x8000000, 24}),
-    property<&Format::deltaWidth>("deltaWidth", 0, {92, 0x10000000, 24}),
+    property<&Format::deltaX>("deltaX", 0, {91, 0x8000000}),
+    property<&Format::deltaWidth>("deltaWidth", 0, {92, 0x10000000}),
     property<&Format::graphicLocation>("graphicLocation", 0, textCondition(93, 0x20000000)),
     property<&Format::auxFlag1>("auxFlag1", 0x200),
     property<&Format::auxFlag2>("auxFlag2", 0x400),
@@ -144,17 +144,11 @@ void RDReportObjectFormat::setFormula(RDFormulaFieldDefinition* formula, std::ui
     m_formulas.set(formattingKind, formula);
 }
 
-bool RDReportObjectFormat::hasFormula(std::uint32_t formattingKind) const
-{
-    const RDFormulaFieldDefinition* formula = m_formulas.get(formattingKind);
-    return formula && formula->hasCode();
-}
-
 bool RDReportObjectFormat::hasValueDependentConditions() const
 {
     return std::ranges::any_of(properties, [&](const RDFormatProperty& property) {
-        const RDFormulaFieldDefinition* formula = m_formulas.get(property.formula.kind);
-        return formula && formula->hasCode() && formula->has(FLDependency::currentFieldValue);
+        std::uint16_t kind = property.formula.kind;
+        return m_formulas.hasCode(kind) && m_formulas.get(kind)->has(FLDependency::currentFieldValue);
     });
 }
 
@@ -162,8 +156,9 @@ KTResult<RDReportObjectFormat::Values> RDReportObjectFormat::evaluateConditionFo
     const RDEvaluation& evaluation) const
 {
     Values values = TRY(RDConditionalFormat::evaluateConditionFormulas(evaluation));
-    bool mayStayAsItIs = values->textRotation == 0 || !values->canGrow || !evaluation.record || !m_formulas.hasCode();
-    if (mayStayAsItIs)
+    // Where formulas decide, rotated text never grows, also when they have nothing new to say.
+    bool growsRotated = values->canGrow && values->textRotation != 0;
+    if (!growsRotated || !evaluation.record || !m_formulas.hasCode())
         return values;
     auto changed = std::make_shared<Format>(*values);
     changed->formulasApplied(get());

@@ -59,7 +59,7 @@ public:
     // Of any kind that this format has, also of those that setConditionFormula doesn't take.
     void setFormula(RDFormulaFieldDefinition*, std::uint32_t formattingKind);
     bool hasConditionFormulas() const { return m_formulas.hasCode(); }
-    bool hasFormula(std::uint32_t formattingKind) const; // with code
+    bool hasFormula(std::uint32_t formattingKind) const { return m_formulas.hasCode(formattingKind); }
     bool hasValueDependentConditions() const; // they ask for the value that is shown
 
     KTResult<Values> evaluateConditionFormulas(const RDEvaluation&) const override;

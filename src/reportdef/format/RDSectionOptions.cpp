@@ -25,9 +25,9 @@ static constexpr RDFormatProperty properties[] = {
     property<&Options::resetPageNumberAfter>("resetPageNumberAfter", 0, flagFormula(65)),
     property<&Options::printAtBottomOfPage>("printAtBottomOfPage", 0, flagFormula(66)),
     property<&Options::underlaySection>("underlaySection", 0, flagFormula(67)),
-    property<&Options::backgroundColour>("backgroundColour", 0, {68, 0x2000000, 2, 0, UINT32_MAX}),
-    property<&Options::areaNumber>("areaNumber", 0, {RDSectionOptions::areaNumberKind, 0, 24, INT32_MIN, INT32_MAX}),
-    property<&Options::cssClass>("cssClass", 0, {RDSectionOptions::cssClassKind, 0, 23}),
+    property<&Options::backgroundColour>("backgroundColour", 0, {68, 0x2000000, 0, UINT32_MAX}),
+    property<&Options::areaNumber>("areaNumber", 0, {RDSectionOptions::areaNumberKind, 0, INT32_MIN, INT32_MAX}),
+    property<&Options::cssClass>("cssClass", 0, textCondition(RDSectionOptions::cssClassKind, 0)),
 };
 
 std::span<const RDFormatProperty> Options::getProperties() { return properties; }
@@ -189,12 +189,13 @@ RDMergedSectionOptions::RDMergedSectionOptions(const RDSectionOptions& area, con
 {
     Options& values = change();
     values.areaNumber = area->areaNumber;
+    values.auxFlagC = section->auxFlagC;
+    // What the section says, with its formulas.
     values.visible = section->visible;
     values.suppressIfBlank = section->suppressIfBlank;
     values.keepTogether = section->keepTogether;
     values.underlaySection = section->underlaySection;
     values.backgroundColour = section->backgroundColour;
-    values.auxFlagC = section->auxFlagC;
     for (std::uint32_t kind : {59, 64, 63, 67, 68})
         setFormula(RDFormulaFieldDefinition::clone(section.getFormulas().get(kind)), kind);
 }

@@ -205,15 +205,15 @@ void RDParagraph::deleteCharRange(RDParagraphElement& element, std::int32_t firs
         return;
     }
     KTString& text = static_cast<RDTextElement&>(element).text;
-    auto isSecondHalf = [&](std::int32_t index) {
-        return index < text.getCharCount() && text.view()[static_cast<std::size_t>(index)] >= 0xDC00
-            && text.view()[static_cast<std::size_t>(index)] <= 0xDFFF;
+    std::int32_t count = text.getCharCount();
+    auto behindPair = [&](std::int32_t index) { // where a pair would be cut
+        return index < count && text[index] >= 0xDC00 && text[index] <= 0xDFFF ? index + 1 : index;
     };
     KTString head, tail;
     if (first > 0)
-        head = text.left(isSecondHalf(first) ? first + 1 : first);
-    if (last >= 0 && last < text.getCharCount())
-        tail = text.mid(isSecondHalf(last + 1) ? last + 2 : last + 1);
+        head = text.left(behindPair(first));
+    if (last >= 0 && last < count)
+        tail = text.mid(behindPair(last + 1));
     text = head + tail;
 }
 

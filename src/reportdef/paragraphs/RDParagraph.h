@@ -112,10 +112,12 @@ public:
     void dependeeChanged(KTObject& sender, std::uint16_t code, void* data) override;
 
 private:
-    static const KTRecordKind contentKind; // tab stops, then elements
     static const KTRecordLayout& layout();
     KTCode storeCounts(KTRecordArchive&) const;
     KTCode loadCounts(KTRecordArchive&);
+    KTCode storeContent(KTRecordArchive&) const; // tab stops, then elements
+    KTCode loadContent(KTRecordArchive&);
+    void dumpContent(KTString& out) const;
 
     std::vector<std::unique_ptr<RDParagraphElement>> m_elements;
     std::uint16_t m_tabStopsToLoad = 0; // as the record says

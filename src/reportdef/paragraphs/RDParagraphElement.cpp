@@ -76,21 +76,25 @@ std::unique_ptr<RDParagraphElement> RDTextElement::clone() const
     return std::make_unique<RDTextElement>(text, fontColour, characterSpacing);
 }
 
+static bool isLineBreak(char16_t unit) { return unit == u'\r' || unit == u'\n'; }
+
+// Line breaks become blanks, but for a single character at the end.
 void RDTextElement::onLoaded()
 {
-    constexpr std::u16string_view breaks = u"\r\n";
-    std::u16string rest(text.view());
-    for (std::size_t i = 0; (i = rest.find_first_of(breaks, i)) != std::u16string::npos;) {
-        if (i + 1 == rest.size()) {
-            rest.pop_back();
-            break;
+    std::u16string_view stored = text.view();
+    if (std::ranges::none_of(stored, &isLineBreak))
+        return;
+    std::u16string joined;
+    for (std::size_t i = 0; i < stored.size(); ++i) {
+        if (!isLineBreak(stored[i])) {
+            joined += stored[i];
+        } else if (i + 1 < stored.size()) {
+            joined += u' ';
+            if (isLineBreak(stored[i + 1]) && stored[i + 1] != stored[i])
+                ++i; // both are one break
         }
-        char16_t next = rest[i + 1];
-        if (next != rest[i] && breaks.find(next) != breaks.npos)
-            rest.erase(i + 1, 1);
-        rest[i] = u' ';
     }
-    text = KTString(rest);
+    text = KTString(joined);
 }
 
 // --- Fields
@@ -179,7 +183,7 @@ KTResult<RDFieldDefinition*> findFieldForSection(RDFieldDefinition& field, RDSec
         return KTRStoreError(codes::notSupported);
     RDSummarySettings settings = summary->getSettings();
     settings.group = &section.getAreaPair();
-    return TRY(report->getFieldManager().getOrCreateSummaryField(settings));
+    return &report->getFieldManager().getOrCreateSummaryField(settings);
 }
 
 KTCode RDFieldElement::moveToSection(RDSection& section)

@@ -63,7 +63,7 @@ public:
 
 protected:
     const KTRecordLayout* getLayout() const override;
-    void onLoaded() override; // line breaks become blanks, the last one goes
+    void onLoaded() override; // joins its lines
 };
 
 // The field tells the element of its changes, which passes them on to the text.

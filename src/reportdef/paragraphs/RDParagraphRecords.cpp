@@ -22,73 +22,53 @@ KTCode RDParagraph::loadCounts(KTRecordArchive& archive)
     return archive.loadCountOfRecords(m_elementsToLoad);
 }
 
-const KTRecordKind RDParagraph::contentKind {
-    .store =
-        [](KTRecordArchive& archive, const void* value) {
-            const auto& paragraph = *static_cast<const RDParagraph*>(value);
-            for (const RDTabStop& stop : paragraph.format.tabStops)
-                TRY(storeRecord(archive, stop));
-            for (const std::unique_ptr<RDParagraphElement>& element : paragraph.m_elements)
-                TRY(element->store(archive));
-            return success;
-        },
-    .load =
-        [](KTRecordArchive& archive, void* value) {
-            auto& paragraph = *static_cast<RDParagraph*>(value);
-            for (; paragraph.m_tabStopsToLoad > 0; --paragraph.m_tabStopsToLoad) {
-                RDTabStop stop;
-                TRY(loadRecord(archive, stop));
-                paragraph.format.addTabStop(stop);
-            }
-            for (; paragraph.m_elementsToLoad > 0; --paragraph.m_elementsToLoad) {
-                if (std::unique_ptr<RDParagraphElement> element = TRY(RDParagraphElement::loadNext(archive)))
-                    paragraph.addElement(std::move(element));
-            }
-            return success;
-        },
-    .dump =
-        [](KTString& out, const void* value) {
-            const auto& paragraph = *static_cast<const RDParagraph*>(value);
-            dumpValue(out, paragraph.format.tabStops);
-            out += u'\n';
-            for (const std::unique_ptr<RDParagraphElement>& element : paragraph.m_elements)
-                element->dump(out);
-        },
-};
+KTCode RDParagraph::storeContent(KTRecordArchive& archive) const
+{
+    for (const RDTabStop& stop : format.tabStops)
+        TRY(storeRecord(archive, stop));
+    for (const std::unique_ptr<RDParagraphElement>& element : m_elements)
+        TRY(element->store(archive));
+    return success;
+}
 
-template <auto member>
-static auto& findIn(RDParagraphFormat& format)
+KTCode RDParagraph::loadContent(KTRecordArchive& archive)
 {
-    return format.*member;
+    for (; m_tabStopsToLoad > 0; --m_tabStopsToLoad) {
+        RDTabStop stop;
+        TRY(loadRecord(archive, stop));
+        format.addTabStop(stop);
+    }
+    for (; m_elementsToLoad > 0; --m_elementsToLoad) {
+        if (std::unique_ptr<RDParagraphElement> element = TRY(RDParagraphElement::loadNext(archive)))
+            addElement(std::move(element));
+    }
+    return success;
 }
-template <auto part, auto member>
-static auto& findIn(RDParagraphFormat& format)
+
+void RDParagraph::dumpContent(KTString& out) const
 {
-    return format.*part.*member;
-}
-// A value of the paragraph's format, or of a part of it.
-template <auto... members>
-static constexpr KTRecordField ofFormat(const char* name)
-{
-    using Value = std::remove_cvref_t<decltype(findIn<members...>(std::declval<RDParagraphFormat&>()))>;
-    return {name, &storedKind<Value, Value>,
-        [](void* paragraph) -> void* { return &findIn<members...>(static_cast<RDParagraph*>(paragraph)->format); }};
+    dumpValue(out, format.tabStops);
+    out += u'\n';
+    for (const std::unique_ptr<RDParagraphElement>& element : m_elements)
+        element->dump(out);
 }
 
 const KTRecordLayout& RDParagraph::layout()
 {
+    using Paragraph = RDParagraph;
     using Format = RDParagraphFormat;
     static constexpr KTRecordField fields[] = {
-        ofFormat<&Format::indents, &RDIndents::left>("leftIndent"),
-        ofFormat<&Format::indents, &RDIndents::right>("rightIndent"),
-        ofFormat<&Format::indents, &RDIndents::firstLine>("firstLineIndent"),
-        ofFormat<&Format::alignment>("alignment"),
-        byHand<&RDParagraph::storeCounts, &RDParagraph::loadCounts>("counts"),
-        ofFormat<&Format::lineSpacing, &RDLineSpacing::type>("lineSpacingType"),
-        ofFormat<&Format::lineSpacing, &RDLineSpacing::value>("lineSpacing"),
-        ofFormat<&Format::readingOrder>("readingOrder"),
+        storedInside<&Paragraph::format, &Format::indents, &RDIndents::left>("leftIndent"),
+        storedInside<&Paragraph::format, &Format::indents, &RDIndents::right>("rightIndent"),
+        storedInside<&Paragraph::format, &Format::indents, &RDIndents::firstLine>("firstLineIndent"),
+        storedInside<&Paragraph::format, &Format::alignment>("alignment"),
+        byHand<&Paragraph::storeCounts, &Paragraph::loadCounts>("counts"),
+        storedInside<&Paragraph::format, &Format::lineSpacing, &RDLineSpacing::type>("lineSpacingType"),
+        storedInside<&Paragraph::format, &Format::lineSpacing, &RDLineSpacing::value>("lineSpacing"),
+        storedInside<&Paragraph::format, &Format::readingOrder>("readingOrder"),
     };
-    static constexpr KTRecordField parts[] = {{"content", &contentKind, &findWhole}};
+    static constexpr KTRecordField parts[] = {
+        byHand<&Paragraph::storeContent, &Paragraph::loadContent, &Paragraph::dumpContent>("content")};
     static constexpr KTRecordLayout layout {
         .type = 192, .version = 0x0700, .level = 1, .fields = fields, .parts = parts, .end = 193};
     return layout;

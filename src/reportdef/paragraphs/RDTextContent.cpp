@@ -55,6 +55,16 @@ bool RDTextContent::hasFieldElement() const
     return std::ranges::any_of(m_paragraphs, [](const auto& paragraph) { return paragraph->hasFieldElement(); });
 }
 
+std::vector<RDParagraphElement*> RDTextContent::getElements() const
+{
+    std::vector<RDParagraphElement*> elements;
+    for (const std::unique_ptr<RDParagraph>& paragraph : m_paragraphs) {
+        for (const std::unique_ptr<RDParagraphElement>& element : paragraph->getElements())
+            elements.push_back(element.get());
+    }
+    return elements;
+}
+
 RDParagraphElement* RDTextContent::getFirstElement() const
 {
     if (m_paragraphs.empty() || m_paragraphs.front()->getElements().empty())

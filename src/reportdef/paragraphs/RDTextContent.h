@@ -20,8 +20,9 @@ public:
     // --- Text
     KTString getText(bool separateParagraphs) const; // fields as "[]"
     bool hasFieldElement() const;
-    RDParagraphElement* getFirstElement() const; // null when there is none, as the next
-    RDParagraphElement* getLastElement() const;
+    std::vector<RDParagraphElement*> getElements() const; // of all paragraphs
+    RDParagraphElement* getFirstElement() const; // of the first paragraph. Null when there is none, as the next
+    RDParagraphElement* getLastElement() const; // of the last one
     void visitFields(RDFieldVisit&) const;
     KTCode moveToSection(RDSection&);
     // From the position on, which then is that of what was found.

@@ -2,12 +2,9 @@
 
 #include "reportdef/report/RDMakers.h"
 #include "reportdef/report/RDReport.h"
-#include "reportdef/report/RDSection.h"
 
 const KTRuntimeClass RDNamedObjectWithProxy::runtimeClass {"RDNamedObjectWithProxy", sizeof(RDNamedObjectWithProxy),
     KTRuntimeClass::notArchived, &KTNamedObjectWithProxy::runtimeClass, nullptr};
-const KTRuntimeClass RDSection::runtimeClass {
-    "RDSection", sizeof(RDSection), KTRuntimeClass::notArchived, &RDNamedObjectWithProxy::runtimeClass, nullptr};
 
 KTDoc* RDNamedObjectWithProxy::getDocument() const
 {

@@ -110,6 +110,53 @@ constexpr KTRecordField flagBits(const char* name)
     return {name, &flagBitsKind<C, flags...>, &findWhole};
 }
 
+// As byHand of KTRecordLayout.h, with a third member that says for a dump what stands there.
+template <auto storeIt, auto loadIt, auto dumpIt>
+inline constexpr KTRecordKind shownByHandKind {
+    byHandKind<storeIt, loadIt>.store,
+    byHandKind<storeIt, loadIt>.load,
+    [](KTString& out, const void* object) { (static_cast<const KTMemberClass<dumpIt>*>(object)->*dumpIt)(out); },
+};
+template <auto storeIt, auto loadIt, auto dumpIt>
+constexpr KTRecordField byHand(const char* name)
+{
+    return {name, &shownByHandKind<storeIt, loadIt, dumpIt>, &findWhole};
+}
+
+// What a member of the class writes for readers of pages. Nothing here reads it back.
+KTCode refuseToLoad(KTRecordArchive&, void*); // notSupported
+template <auto storeIt>
+inline constexpr KTRecordKind writtenByHandKind {
+    [](KTRecordArchive& archive, const void* object) {
+        return (static_cast<const KTMemberClass<storeIt>*>(object)->*storeIt)(archive);
+    },
+    &refuseToLoad,
+    [](KTString& out, const void*) { out += u"..."; },
+};
+template <auto storeIt>
+constexpr KTRecordField writtenByHand(const char* name)
+{
+    return {name, &writtenByHandKind<storeIt>, &findWhole};
+}
+
+// A value inside a member, by the members that lead to it.
+template <auto member, auto... further>
+auto& getInside(KTMemberClass<member>& object)
+{
+    if constexpr (sizeof...(further) > 0)
+        return getInside<further...>(object.*member);
+    else
+        return object.*member;
+}
+template <auto member, auto... further>
+constexpr KTRecordField storedInside(const char* name)
+{
+    using Class = KTMemberClass<member>;
+    using Value = std::remove_reference_t<decltype(getInside<member, further...>(std::declval<Class&>()))>;
+    return {name, &storedKind<Value, typename KTStoredAs<Value>::Type>,
+        [](void* object) -> void* { return &getInside<member, further...>(*static_cast<Class*>(object)); }};
+}
+
 // A record inside the record, with values of the same object.
 template <const KTRecordLayout& (*layout)()>
 inline constexpr KTRecordKind innerRecordKind {

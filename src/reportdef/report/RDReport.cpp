@@ -3,23 +3,7 @@
 #include "ktlib/archive/KTRecordArchive.h"
 #include "ktlib/documents/KTDoc.h"
 #include "reportdef/report/RDAreaPair.h"
-
-const KTRuntimeClass RDAreaPair::runtimeClass {
-    "RDAreaPair", sizeof(RDAreaPair), KTRuntimeClass::notArchived, &KTObjectWithDependencies::runtimeClass, nullptr};
-
-std::uint16_t RDAreaPair::getGroupLevel() const
-{
-    switch (getKind()) {
-    case RDAreaPairKind::report:
-        return 0;
-    case RDAreaPairKind::group:
-        return static_cast<std::uint16_t>(getGroupIndex() + 1);
-    case RDAreaPairKind::page:
-    case RDAreaPairKind::detail:
-        break;
-    }
-    return noLevel;
-}
+#include "reportdef/report/RDGrid.h"
 
 RDReport* RDReport::of(const KTRecordArchive& archive)
 {
@@ -57,7 +41,20 @@ RDAreaPair* RDReport::getAreaPairByLevel(std::size_t level) const
     return group ? group : getDetailAreaPair();
 }
 
+RDGroupOptions* RDReport::getGroupOptions(std::size_t index) const
+{
+    RDAreaPair* group = getGroupAreaPair(index);
+    return group ? group->getGroupOptions() : nullptr;
+}
+
 std::size_t RDReport::getNGroups() const
 {
     return static_cast<std::size_t>(std::ranges::count_if(getAreaPairs(), &RDAreaPair::isGroup));
+}
+
+RDCrossTab* RDReport::findCrossTab(int gridId) const
+{
+    auto crossTabs = getCrossTabs();
+    auto found = std::ranges::find(crossTabs, gridId, &RDCrossTab::getGridId);
+    return found == crossTabs.end() ? nullptr : *found;
 }

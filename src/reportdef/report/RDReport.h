@@ -41,13 +41,21 @@ struct RDChange {
     KTString oldText;
 };
 
-// A field that takes another name. Texts and items of the definition that name it follow.
+// A field or a table that takes another name. Texts and items of the definition that name it follow.
 struct RDRenaming {
-    KTString oldName;
+    enum class What : std::uint8_t {
+        table,
+        column, // by its own name, or by the one that people see
+        columnInFormulas, // by the name of its table, "." and its own
+        formula,
+        parameter,
+        runningTotal,
+        sqlExpression,
+    };
+
+    What what;
+    KTString oldName; // without the character of its kind
     KTString newName;
-    std::int32_t kind = 0; // an RDFieldKind; 0: oldName is that of a table, unless a field is renamed
-    bool isField = false; // a single database field, by the names below
-    bool byFormulaName = false;
 };
 
 // The moment that formulas see as the current one.
@@ -103,12 +111,14 @@ public:
     // The report's own selection and search formulas; null for other kinds.
     virtual RDFormulaFieldDefinition* getOwnFormula(FLFormulaKind) const = 0;
 
-    RDAreaPair* getPageAreaPair() const; // null when there is none, as the next four
+    RDAreaPair* getPageAreaPair() const; // null when there is none, as the next ones
     RDAreaPair* getReportAreaPair() const;
     RDAreaPair* getDetailAreaPair() const;
     RDAreaPair* getGroupAreaPair(std::size_t index) const; // from 0, the outermost
     RDAreaPair* getAreaPairByLevel(std::size_t level) const; // 0 the report, then the groups, then the details
+    RDGroupOptions* getGroupOptions(std::size_t index) const; // of a group
     std::size_t getNGroups() const;
+    RDCrossTab* findCrossTab(int gridId) const; // null when there is none
 
     // --- Changes
     virtual void sendChangeHint(RDChange::Code, const RDChange& = {}) = 0; // delivered before it returns

@@ -36,7 +36,8 @@ public:
     static const KTRecordLayout& layout(); // of a tag with a name
 
     void addAttribute(RDXmlAttribute); // in place of the one with the same name
-    // Finds the objects that give their values. Attributes without one become texts.
+    // Finds the objects that give their values. Attributes without one become texts. (In reportobj, as it looks at the
+    // objects.)
     void resolveAttributes(RDReport&);
 };
 

@@ -6,7 +6,6 @@
 #include "reportdef/report/RDRecordFields.h"
 #include "reportdef/report/RDReport.h"
 #include "reportdef/report/RDSection.h"
-#include "reportdef/reportobj/RDValueGridFields.h"
 
 #include <mutex>
 #include <unordered_map>
@@ -167,7 +166,7 @@ const KTRecordLayout& RDAnalysisObjectDefinition::layout()
         exchanged<&Definition::getSerialNumber, &Definition::setSerialNumber>("serialNumber"),
     };
     static constexpr KTRecordField parts[] = {
-        shownByHand<&Definition::storeValueGrid, &Definition::loadValueGrid, &Definition::dumpValueGrid>("values")};
+        byHand<&Definition::storeValueGrid, &Definition::loadValueGrid, &Definition::dumpValueGrid>("values")};
     static constexpr KTRecordLayout layout {
         .type = 284, .version = 0x0700, .level = 4, .fields = fields, .parts = parts, .end = 285};
     return layout;

@@ -1,3 +1,5 @@
+#include "reportdef/reportobj/RDBlobFieldObject.h"
+
 #include "ktlib/archive/KTImplode.h"
 #include "ktlib/archive/KTZCompressor.h"
 #include "ktlib/base/KTError.h"
@@ -11,10 +13,7 @@
 #include "reportdef/report/RDRecordFields.h"
 #include "reportdef/report/RDReport.h"
 #include "reportdef/report/RDSection.h"
-#include "reportdef/reportobj/RDGraphicObject.h"
 #include "reportdef/reportobj/RDObjectNames.h"
-
-#include <unordered_set>
 
 const KTRuntimeClass RDBlobFieldObject::runtimeClass {"RDBlobFieldObject", sizeof(RDBlobFieldObject), 0,
     &RDGraphicObject::runtimeClass, &createObject<RDBlobFieldObject>};
@@ -31,11 +30,9 @@ static std::uint32_t drawStreamNumber(RDReport& report, KTDoc& document)
     if (!document.streamIDsWrapped)
         return number;
     std::unordered_set<std::uint32_t> taken;
-    for (const RDSection* section : report.getSections()) {
-        for (const auto& object : section->getObjects()) {
-            if (object->isBlobFieldObject())
-                static_cast<const RDBlobFieldObject&>(*object).addStreamNumbers(taken);
-        }
+    for (const RDReportObject* object : getObjectsOf(report.getSections())) {
+        if (object->isBlobFieldObject())
+            static_cast<const RDBlobFieldObject*>(object)->addStreamNumbers(taken);
     }
     for (std::size_t tries = taken.size(); tries > 0 && taken.contains(number); --tries)
         number = document.assignStreamID();

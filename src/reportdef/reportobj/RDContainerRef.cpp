@@ -4,6 +4,7 @@
 #include "ktlib/base/KTError.h"
 #include "messages/ktlib.h"
 #include "reportdef/reportobj/RDReportObject.h"
+#include "reportdef/reportobj/RDTwips.h"
 
 static constexpr std::uint16_t sectionRecord = 190;
 static constexpr std::uint16_t recordVersion = 0x0700;
@@ -11,8 +12,7 @@ static constexpr std::uint16_t recordVersion = 0x0700;
 TwipPoint RDGridContainerRef::getPosition() const
 {
     TwipPoint grid = m_grid ? m_grid->getPosition() : TwipPoint();
-    TwipRect place = TwipRect {getOffset().x, getOffset().y}.offsetBy(grid.x, grid.y);
-    return {place.left, place.top};
+    return {toTwips(std::int64_t {grid.x} + getOffset().x), toTwips(std::int64_t {grid.y} + getOffset().y)};
 }
 
 KTCode RDContainerRef::store(KTRecordArchive& archive) const

@@ -3,7 +3,6 @@
 #include "reportdef/report/RDRecordFields.h"
 #include "reportdef/report/RDReport.h"
 #include "reportdef/reportobj/RDValueGridDefinition.h"
-#include "reportdef/reportobj/RDValueGridFields.h"
 
 const KTRuntimeClass RDCrossTabValueGridDefinition::runtimeClass {"RDCrossTabValueGridDefinition",
     sizeof(RDCrossTabValueGridDefinition), KTRuntimeClass::notArchived, &RDValueGridDefinitionBase::runtimeClass,
@@ -160,7 +159,7 @@ const KTRecordLayout& RDCrossTabValueGridDefinition::layout()
         stored<&Grid::m_usesSecondCondition>("usesSecondCondition"),
         exchanged<&Grid::hasGridObject, &Grid::setHasGridObject>("hasGridObject"),
     };
-    static constexpr KTRecordField parts[] = {closingRecord<291, 4, 285>()};
+    static constexpr KTRecordField parts[] = {innerRecord<&RDValueGridDefinitionBase::endLayout<291>>("end")};
     static constexpr KTRecordLayout layout {
         .type = 290, .version = 0x0700, .level = 4, .fields = fields, .parts = parts};
     return layout;

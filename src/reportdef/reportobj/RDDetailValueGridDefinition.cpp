@@ -5,7 +5,6 @@
 #include "reportdef/report/RDRecordFields.h"
 #include "reportdef/report/RDReport.h"
 #include "reportdef/reportobj/RDValueGridDefinition.h"
-#include "reportdef/reportobj/RDValueGridFields.h"
 
 const KTRuntimeClass RDDetailValueGridDefinition::runtimeClass {"RDDetailValueGridDefinition",
     sizeof(RDDetailValueGridDefinition), KTRuntimeClass::notArchived, &RDStandardValueGridDefinition::runtimeClass,
@@ -29,7 +28,7 @@ RDSummaryFieldDefinition& RDDetailValueGridDefinition::keepSummary(std::unique_p
 RDSummaryFieldDefinition& RDDetailValueGridDefinition::addSummary(const RDSummarySettings& settings)
 {
     auto summary = std::make_unique<RDSummaryFieldDefinition>(&m_report.getFieldManager(), settings, *this);
-    (void)summary->recomputeValueType(); // a field that can't be summed up shows no values
+    summary->recomputeValueType();
     return keepSummary(std::move(summary));
 }
 
@@ -102,11 +101,13 @@ void RDDetailValueGridDefinition::dependeeChanged(KTObject& sender, std::uint16_
 // leaves takes its names along, also when another condition had the same.
 void RDDetailValueGridDefinition::numberConditions()
 {
-    for (std::size_t i = 0; m_numbers[0] != 0 && i < m_conditions.size(); ++i) {
+    if (m_numbers[0] == 0)
+        return;
+    for (std::size_t i = 0; i < m_conditions.size(); ++i) {
         RDGroupOptions& condition = *m_conditions[i];
         condition.setActive(false); // with another number it gets names of its own
         condition.attach(
-            RDGroupOptions::GroupKind::detailValueGrid, static_cast<std::int16_t>(m_numbers[i > 0]), &m_report, true);
+            RDGroupKind::detailValueGrid, static_cast<std::int16_t>(m_numbers[i == 0 ? 0 : 1]), &m_report, true);
     }
 }
 
@@ -227,7 +228,7 @@ KTCode RDDetailValueGridDefinition::resolveAfterLoad()
             settings.operation = summary->getOperation();
         }
         auto value = std::make_unique<RDSummaryFieldDefinition>(&m_report.getFieldManager(), settings, *this);
-        TRY(value->recomputeValueType());
+        value->recomputeValueType();
         keepSummary(std::move(value));
     }
     return pendingConditionField ? takePendingConditionField() : success;
@@ -401,8 +402,8 @@ const KTRecordLayout& RDDetailValueGridDefinition::layout()
         fieldReference<&Detail::m_extraField>("extraField"),
     };
     static constexpr KTRecordField parts[] = {
-        shownByHand<&Detail::storeContent, &Detail::loadContent, &Detail::dumpContent>("content"),
-        closingRecord<295, 4, 285>()};
+        byHand<&Detail::storeContent, &Detail::loadContent, &Detail::dumpContent>("content"),
+        innerRecord<&RDValueGridDefinitionBase::endLayout<295>>("end")};
     static constexpr KTRecordLayout layout {
         .type = 294, .version = 0x0700, .level = 4, .fields = fields, .parts = parts};
     return layout;

@@ -45,7 +45,7 @@ void RDDrawingObject::changeBorder(const std::function<void(RDAdornmentTypeInsta
 {
     RDAdornmentType border = getAdornment();
     change(border.change());
-    (void)setAdornment(border); // can't fail
+    setAdornment(border);
 }
 
 // --- The end section
@@ -117,15 +117,13 @@ void RDDrawingObject::orderHorizontally()
 void RDDrawingObject::orderVertically()
 {
     Twips top = getPosition().y;
-    Twips height = getSection()->getHeight();
-    if (endsInOwnSection()) {
-        if (endPoint.y < top) {
-            setTop(endPoint.y);
-            std::swap(endPoint.y, top);
-        }
-        if (top <= height)
-            return;
+    if (endsInOwnSection() && endPoint.y < top) {
+        setTop(endPoint.y);
+        std::swap(endPoint.y, top);
     }
+    Twips height = getSection()->getHeight();
+    if (endsInOwnSection() && top <= height)
+        return; // the section may still grow to the end
     setTop(std::min(top, height));
     endPoint.y = std::min(endPoint.y, m_endSection->getHeight());
 }

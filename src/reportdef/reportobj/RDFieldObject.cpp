@@ -4,12 +4,12 @@
 #include "messages/definition.h"
 #include "messages/ktlib.h"
 #include "reportdef/fieldmgr/RDFieldManager.h"
-#include "reportdef/fieldmgr/RDValueTypes.h"
 #include "reportdef/format/instances/RDDefaultFieldFormats.h"
 #include "reportdef/paragraphs/RDParagraphElement.h"
 #include "reportdef/report/RDSection.h"
 #include "reportdef/reportobj/RDObjectNames.h"
 #include "reportdef/reportobj/RDTextObject.h"
+#include "reportdef/reportobj/RDTwips.h"
 
 #include <unordered_set>
 
@@ -62,8 +62,8 @@ KTCode RDFieldObject::setFieldDefinition(RDFieldDefinition* field)
         return success;
     if (isOther)
         followSystemFormat(); // of its type
-    if (isOther && !m_highlighting.empty()) { // some of which may not fit the type
-        updateHighlighting(*field, RDFieldDefinition::valueTypeChanged);
+    if (isOther && !m_highlighting.empty()) {
+        updateHighlighting(*field, RDFieldDefinition::valueTypeChanged); // drops what doesn't fit the type
         rebuildHighlighting();
     }
     return attachAllFormulas();
@@ -238,14 +238,13 @@ void RDFieldObject::buildHighlighting()
         report->reportError(font.failed() ? font : border);
 }
 
-KTCode RDFieldObject::setHighlightingItems(std::span<const std::unique_ptr<HighlightingItem>> items)
+void RDFieldObject::setHighlightingItems(std::span<const std::unique_ptr<HighlightingItem>> items)
 {
     std::vector<std::unique_ptr<HighlightingItem>> clones = cloneItems(items);
     followHighlighting(false);
     m_highlighting.swap(clones);
     followHighlighting(true);
     rebuildHighlighting();
-    return success;
 }
 
 bool RDFieldObject::swapHighlightingItems(std::size_t first, std::size_t second)
@@ -326,11 +325,10 @@ void RDFieldObject::applyDefaultFormat(RDValueType type)
     raiseAuxiliaryOptions();
 }
 
-KTCode RDFieldObject::applyDefaultFormats()
+void RDFieldObject::applyDefaultFormats()
 {
     if (m_field)
         applyDefaultFormat(m_field->getSourceValueType());
-    return success;
 }
 
 void RDFieldObject::fitFormatToType(RDValueType oldType)
@@ -344,10 +342,10 @@ void RDFieldObject::fitFormatToType(RDValueType oldType)
     bool isCompatible = (isNumericType(oldType) && isNumericType(type))
         || ((oldType == date || oldType == time) && type == dateTime)
         || (oldType == dateTime && (type == date || type == time));
-    if (isCompatible && m_fieldFormat.adaptToValueTypeChange(oldType, type).succeeded())
-        raiseAuxiliaryOptions();
-    else
-        applyDefaultFormat(type);
+    if (!isCompatible || m_fieldFormat.adaptToValueTypeChange(oldType, type).failed())
+        return applyDefaultFormat(type);
+    raiseAuxiliaryOptions();
+    followSystemFormat(); // of the new type, as after reopening
 }
 
 void RDFieldObject::followSystemFormat()
@@ -466,7 +464,7 @@ void RDFieldObject::raiseMinimumExtent(Twips& width, Twips& height) const
     const RDStringFieldFormatInstance& format = getFieldFormat()->string.get();
     std::int64_t indents = std::int64_t {format.firstLineIndent} + format.leftIndent + std::max(format.rightIndent, 0);
     Twips& extent = getObjectFormat()->textRotation != 0 ? height : width;
-    extent = static_cast<Twips>(std::clamp<std::int64_t>(indents, extent, INT32_MAX));
+    extent = std::max(extent, toTwips(indents));
 }
 
 static KTCode typeText(RDValueType type)

@@ -32,7 +32,7 @@ public:
 
     // --- Highlighting
     std::span<const std::unique_ptr<HighlightingItem>> getHighlightingItems() const { return m_highlighting; }
-    KTCode setHighlightingItems(std::span<const std::unique_ptr<HighlightingItem>>); // clones; may be its own list
+    void setHighlightingItems(std::span<const std::unique_ptr<HighlightingItem>>); // clones; may be its own list
     bool swapHighlightingItems(std::size_t, std::size_t);
 
     // --- Formats in effect
@@ -55,7 +55,7 @@ public:
     bool hasSecondarySpecialDependency() const override;
 
     KTCode setSection(RDSection*) override;
-    KTCode applyDefaultFormats() override;
+    void applyDefaultFormats() override;
     void applySystemDefaultFormats() override;
     bool hasRuntimeState() const override;
     void dependeeChanged(KTObject& sender, std::uint16_t code, void* data) override;
@@ -83,7 +83,6 @@ private:
     KTCode storeField(KTRecordArchive&) const;
     KTCode loadField(KTRecordArchive&);
     KTCode storePageSummary(KTRecordArchive&) const;
-    KTCode passPageSummary(KTRecordArchive&);
     KTString getPageFieldName() const;
     RDValueType getPageValueType() const;
     std::uint8_t getPageKind() const;

@@ -225,8 +225,6 @@ KTCode RDFieldObject::storePageSummary(KTRecordArchive& archive) const
     return second ? storePageOperand(archive, second) : success;
 }
 
-KTCode RDFieldObject::passPageSummary(KTRecordArchive&) { return KTRStoreError(codes::notSupported); }
-
 const KTRecordLayout* RDFieldObject::getPageLayout() const
 {
     static constexpr KTRecordField fields[] = {
@@ -236,8 +234,7 @@ const KTRecordLayout* RDFieldObject::getPageLayout() const
         written<&RDFieldObject::getPageKind>("kind"),
         written<&RDFieldObject::getPageToolTip>("toolTip"),
         written<&RDFieldObject::getPageName>("name"),
-        onlyIf<&RDFieldObject::showsSummary>(
-            byHand<&RDFieldObject::storePageSummary, &RDFieldObject::passPageSummary>("summary")),
+        onlyIf<&RDFieldObject::showsSummary>(writtenByHand<&RDFieldObject::storePageSummary>("summary")),
     };
     static constexpr KTRecordLayout layout {.type = 26, .version = 0x0550, .level = 2, .fields = fields};
     return &layout;

@@ -9,19 +9,10 @@ const KTRuntimeClass RDGraphicObject::runtimeClass {
     "RDGraphicObject", sizeof(RDGraphicObject), KTRuntimeClass::notArchived, &RDReportObject::runtimeClass, nullptr};
 
 RDGraphicObject::RDGraphicObject(const RDGraphicObject& source)
-    : RDReportObject(source.getSection(), &source.getDesignedObjectFormat(), &source.getDesignedAdornment())
+    : RDReportObject(source)
     , m_pictureFormat(source.m_pictureFormat)
     , m_graphicOption(source.m_graphicOption)
 {
-    setPosition(source.getPosition());
-    RDReportObject::setSize(source.getSize());
-    m_objectFormat.change().hyperlinkType = vxHyperlinkUndefined; // so that setting it makes the link
-    (void)setHyperlinkType(source.getDesignedObjectFormat()->hyperlinkType);
-    const RDHyperlinkInfo* link = source.getHyperlinkInfo();
-    if (!link || !getHyperlinkInfo())
-        return;
-    for (auto part : {RDHyperlinkInfo::reportURI, RDHyperlinkInfo::bookmark, RDHyperlinkInfo::dataContext})
-        getHyperlinkInfo()->setText(part, link->getText(part));
 }
 
 // --- Scaling and cropping

@@ -1,10 +1,7 @@
 #pragma once
 
 #include "ktlib/pictures/KTPictureFormat.h"
-#include "reportdef/fieldmgr/RDFieldUse.h"
 #include "reportdef/reportobj/RDReportObject.h"
-
-#include <unordered_set>
 
 // Shows a picture, scaled and cropped into its rectangle.
 class RDGraphicObject : public RDReportObject {
@@ -30,8 +27,7 @@ public:
     static const KTRecordLayout& layout();
 
 protected:
-    // Another object at the same place, which looks alike and leads to the same. The section doesn't have it yet.
-    RDGraphicObject(const RDGraphicObject&);
+    RDGraphicObject(const RDGraphicObject&); // see RDReportObject
     KTCode storeComponents(KTRecordArchive&) const override;
     KTCode loadComponents(KTRecordArchive&) override;
     void dumpComponents(KTString& out) const override;
@@ -43,63 +39,4 @@ private:
     KTPictureFormat m_pictureFormat;
     std::optional<KTPictureFormat> m_pictureFormatForRun; // while the section is being formatted
     std::uint32_t m_graphicOption = 0; // kept as stored
-};
-
-// Shows the picture in a column of the database. The report keeps the bytes when it is saved with data, in two numbered
-// streams: one as readers of today read it, one for older ones.
-class RDBlobFieldObject final : public RDGraphicObject {
-public:
-    static const KTRuntimeClass runtimeClass;
-
-    RDBlobFieldObject(); // to be loaded
-    RDBlobFieldObject(RDSection&, RDFieldDefinition&);
-    ~RDBlobFieldObject() override;
-
-    const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
-    RDReportObjectType getObjectTypeCode() const override { return RDReportObjectType::blobField; }
-    bool isBlobFieldObject() const override { return true; }
-    bool supportsCanGrow() const override { return true; }
-    KTString getKindName() const override;
-
-    RDFieldDefinition* getFieldDefinition() const override { return m_field.get(); }
-    void setField(RDFieldDefinition* field) { m_field.set(field); }
-    std::optional<TwipSize> getPreferredSize() const override { return m_naturalSize; }
-    void setNaturalSize(TwipSize size) { m_naturalSize = size; }
-    using Bytes = std::shared_ptr<const std::vector<std::byte>>;
-    const Bytes& getBlobData() const { return m_blobData; } // null: none
-    void setBlobData(Bytes);
-
-    KTString getToolTipText() const override;
-    bool isSingleUseField() const override;
-    void visitConditionFormulas(RDFieldVisit&) const override;
-    // To which the numbers of its streams are added.
-    void addStreamNumbers(std::unordered_set<std::uint32_t>&) const;
-    bool prepareForRemoval() override;
-    void dependeeChanged(KTObject& sender, std::uint16_t code, void* data) override;
-
-    const KTRecordLayout& getLayout() const override { return layout(); }
-    const KTRecordLayout* getPageLayout() const override;
-    static const KTRecordLayout& layout();
-
-protected:
-    KTCode storeComponents(KTRecordArchive&) const override; // and the streams
-    KTCode loadComponents(KTRecordArchive&) override;
-    void dumpComponents(KTString& out) const override;
-
-private:
-    bool writesZlibBlob() const { return !m_packedBlob; }
-    void setHasZlibBlob(bool has) { m_hasZlibBlob = has; }
-    std::uint32_t getBlobStreamId() const { return m_blobStreamId; }
-    void setStreamIds(std::uint32_t);
-    KTString getFieldName() const;
-    KTCode storeBlobStreams() const;
-    KTCode loadBlobStreams(KTDoc&);
-
-    RDFieldUse<> m_field {*this};
-    TwipSize m_naturalSize {1440, 1440};
-    Bytes m_blobData;
-    Bytes m_packedBlob; // an older stream that couldn't be unpacked; carried over as it is
-    std::uint32_t m_blobStreamId = 0;
-    std::uint32_t m_zlibStreamId = 0;
-    bool m_hasZlibBlob = false; // as the file says; else only the older stream is there
 };

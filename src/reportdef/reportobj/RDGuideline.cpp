@@ -5,12 +5,35 @@
 #include "messages/ktlib.h"
 #include "reportdef/paragraphs/RDNewObjectFont.h"
 #include "reportdef/report/RDObjectPath.h"
-#include "reportdef/report/RDRecordFields.h"
 #include "reportdef/report/RDReport.h"
 #include "reportdef/report/RDSection.h"
 #include "reportdef/reportobj/RDReportObject.h"
 #include "reportdef/reportobj/RDRulerDefinition.h"
 #include "reportdef/reportobj/RDTwips.h"
+
+// --- Edges
+
+static std::int64_t middleOf(Twips a, Twips b) { return (std::int64_t {a} + b) / 2; }
+
+std::optional<RDHorizontalEdge> findHorizontalEdge(const TwipRect& rect, Twips position)
+{
+    if (position == rect.left)
+        return RDHorizontalEdge::left;
+    if (position == rect.right)
+        return RDHorizontalEdge::right;
+    return position == middleOf(rect.left, rect.right) ? std::optional(RDHorizontalEdge::centre) : std::nullopt;
+}
+
+std::optional<RDVerticalEdge> findVerticalEdge(const TwipRect& rect, std::optional<Twips> baseline, Twips position)
+{
+    if (baseline && position == std::int64_t {rect.top} + *baseline)
+        return RDVerticalEdge::baseline;
+    if (position == rect.top)
+        return RDVerticalEdge::top;
+    if (position == rect.bottom)
+        return RDVerticalEdge::bottom;
+    return position == middleOf(rect.top, rect.bottom) ? std::optional(RDVerticalEdge::middle) : std::nullopt;
+}
 
 // --- Connections
 
@@ -56,18 +79,10 @@ RDSection* RDGuideline::getSection() const { return ruler.getSection(); }
 
 std::vector<RDReportObject*> RDGuideline::collectObjects() const
 {
-    std::vector<RDReportObject*> result;
-    auto add = [&](const RDSection& section) {
-        for (const std::unique_ptr<RDReportObject>& object : section.getObjects())
-            result.push_back(object.get());
-    };
-    if (RDSection* section = getSection()) {
-        add(*section);
-    } else if (RDReport* report = ruler.getReport()) {
-        for (RDSection* each : report->getSections())
-            add(*each);
-    }
-    return result;
+    if (RDSection* section = getSection())
+        return getObjectsOf({&section, 1});
+    const RDReport* report = ruler.getReport();
+    return report ? getObjectsOf(report->getSections()) : std::vector<RDReportObject*>();
 }
 
 RDGuideline* RDGuideline::getPrevious() const { return ruler.getGuidelineBefore(position); }
@@ -171,32 +186,18 @@ bool RDGuideline::adjustSpacing(
     return true;
 }
 
-// --- Edges on the line
-
 void RDHorizontalGuideline::markAlignedEdge(const RDReportObject& object, std::array<Twips, 8>& table) const
 {
-    constexpr std::size_t top = 4, middle = 5, baseline = 6, bottom = 7;
-    TwipRect rect = object.getRect();
-    if (position == std::int64_t {rect.top} + object.getBaselineOrHeight())
-        table[baseline] = position;
-    else if (position == rect.top)
-        table[top] = position;
-    else if (position == rect.bottom)
-        table[bottom] = position;
-    else if (position == (std::int64_t {rect.top} + rect.bottom) / 2)
-        table[middle] = position;
+    constexpr std::size_t places[] = {4, 7, 5, 6}; // by edge
+    if (auto edge = findVerticalEdge(object.getRect(), object.getBaselineOrHeight(), position))
+        table[places[static_cast<std::size_t>(*edge)]] = position;
 }
 
 void RDVerticalGuideline::markAlignedEdge(const RDReportObject& object, std::array<Twips, 8>& table) const
 {
-    constexpr std::size_t left = 0, centre = 1, right = 3;
-    TwipRect rect = object.getRect();
-    if (position == rect.left)
-        table[left] = position;
-    else if (position == rect.right)
-        table[right] = position;
-    else if (position == (std::int64_t {rect.left} + rect.right) / 2)
-        table[centre] = position;
+    constexpr std::size_t places[] = {0, 3, 1}; // by edge
+    if (auto edge = findHorizontalEdge(object.getRect(), position))
+        table[places[static_cast<std::size_t>(*edge)]] = position;
 }
 
 // --- Records
@@ -293,25 +294,22 @@ KTCode RDGuideline::loadConnectionCount(KTRecordArchive& archive)
     return archive.loadCountOfRecords(m_connectionsToLoad);
 }
 
-const KTRecordKind RDGuideline::connectionsKind {
-    .store =
-        [](KTRecordArchive& archive, const void* value) {
-            const auto& guideline = *static_cast<const RDGuideline*>(value);
-            for (const std::unique_ptr<RDGuidelineConnection>& connection : guideline.m_connections)
-                TRY(guideline.storeConnection(archive, *connection));
-            return success;
-        },
-    .load =
-        [](KTRecordArchive& archive, void* value) {
-            auto& guideline = *static_cast<RDGuideline*>(value);
-            guideline.m_connections.clear();
-            for (; guideline.m_connectionsToLoad > 0; --guideline.m_connectionsToLoad)
-                TRY(guideline.loadConnection(archive));
-            return success;
-        },
-    .dump = [](KTString& out,
-                const void* value) { dumpValue(out, static_cast<const RDGuideline*>(value)->m_connections.size()); },
-};
+KTCode RDGuideline::storeConnections(KTRecordArchive& archive) const
+{
+    for (const std::unique_ptr<RDGuidelineConnection>& connection : m_connections)
+        TRY(storeConnection(archive, *connection));
+    return success;
+}
+
+KTCode RDGuideline::loadConnections(KTRecordArchive& archive)
+{
+    m_connections.clear();
+    for (; m_connectionsToLoad > 0; --m_connectionsToLoad)
+        TRY(loadConnection(archive));
+    return success;
+}
+
+void RDGuideline::dumpConnections(KTString& out) const { dumpValue(out, m_connections.size()); }
 
 const KTRecordLayout& RDGuideline::layout()
 {

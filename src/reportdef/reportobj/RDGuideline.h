@@ -1,8 +1,8 @@
 #pragma once
 
-#include "ktlib/archive/KTRecordLayout.h"
 #include "ktlib/base/Geometry.h"
 #include "reportdef/Forward.h"
+#include "reportdef/report/RDRecordFields.h"
 
 #include <array>
 #include <memory>
@@ -15,6 +15,9 @@ class LogicalFont;
 // Which part of an object lies on a guideline.
 enum class RDHorizontalEdge : std::int32_t { left = 0, right = 1, centre = 2 };
 enum class RDVerticalEdge : std::int32_t { top = 0, bottom = 1, middle = 2, baseline = 3 };
+// The part that lies at a position. The baseline is given from the top, and comes first.
+std::optional<RDHorizontalEdge> findHorizontalEdge(const TwipRect&, Twips position);
+std::optional<RDVerticalEdge> findVerticalEdge(const TwipRect&, std::optional<Twips> baseline, Twips position);
 
 // A baseline that an object is about to get, while others make room for it.
 struct RDNewBaseline {
@@ -73,7 +76,8 @@ public:
     void setDistanceFromPrevious(Twips, const RDNewBaseline& = {});
     bool adjustSpacing(std::optional<Twips> above, std::optional<Twips> below, const RDNewBaseline& = {});
 
-    // Where an object lies on this line: an entry for left, centre, (none), right, top, middle, baseline and bottom.
+    // Where an object lies on this line: entries for left, centre, (none), right, top, middle, baseline and bottom. An
+    // object without a baseline stands on its bottom.
     virtual void markAlignedEdge(const RDReportObject&, std::array<Twips, 8>& table) const = 0;
 
     KTCode store(KTRecordArchive& archive) const { return storeRecord(archive, getLayout(), this); }
@@ -86,15 +90,18 @@ protected:
     virtual const KTRecordLayout& getLayout() const = 0;
     static constexpr KTRecordField connectionsField() // a part of the layout
     {
-        return {"connections", &connectionsKind, [](void* guideline) { return guideline; }};
+        using Line = RDGuideline;
+        return byHand<&Line::storeConnections, &Line::loadConnections, &Line::dumpConnections>("connections");
     }
 
 private:
-    static const KTRecordKind connectionsKind;
     LogicalFont* getDefaultFont() const;
     RDGuideline* getPrevious() const;
     KTCode storeConnectionCount(KTRecordArchive&) const;
     KTCode loadConnectionCount(KTRecordArchive&);
+    KTCode storeConnections(KTRecordArchive&) const;
+    KTCode loadConnections(KTRecordArchive&);
+    void dumpConnections(KTString& out) const;
     KTCode storeConnection(KTRecordArchive&, const RDGuidelineConnection&) const;
     KTCode loadConnection(KTRecordArchive&);
 

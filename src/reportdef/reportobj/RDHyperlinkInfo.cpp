@@ -4,6 +4,20 @@
 #include "reportdef/fieldmgr/RDFieldManager.h"
 #include "reportdef/reportobj/RDReportObject.h"
 
+RDHyperlinkInfo::RDHyperlinkInfo(RDReportObject& owner, const RDHyperlinkInfo& source)
+    : RDHyperlinkInfo(owner)
+{
+    for (Part part : parts)
+        setText(part, source.getText(part));
+}
+
+bool RDHyperlinkInfo::isNeededFor(VXHyperlinkType type)
+{
+    constexpr std::array types {vxHyperlinkDrilldown, vxHyperlinkReportObject, hyperlinkDisabled,
+        hyperlinkToAbsoluteReport, hyperlinkToRelativeReport};
+    return std::ranges::find(types, type) != types.end();
+}
+
 static bool isFormula(const KTString& text)
 {
     return !text.isEmpty() && std::u16string_view(u"{'\"@!#?%").find(text[0]) != std::u16string_view::npos;
@@ -41,12 +55,7 @@ void RDHyperlinkInfo::setText(Part part, const KTString& text)
         .formattedField = m_owner.getFieldDefinition(),
         .owner = &m_owner,
         .isSaved = false};
-    auto created = report->getFieldManager().createFormattingFormula(text, purpose);
-    if (created.failed()) {
-        formula.set(nullptr);
-        return;
-    }
-    RDFieldUse<RDFormulaFieldDefinition> candidate(*created);
+    RDFieldUse<RDFormulaFieldDefinition> candidate(&report->getFieldManager().createFormattingFormula(text, purpose));
     formula.set(compile(*candidate) ? candidate.get() : nullptr);
 }
 
@@ -60,15 +69,19 @@ void RDHyperlinkInfo::attachFormulas()
 
 void RDHyperlinkInfo::recheckFormulas()
 {
-    for (RDFieldUse<RDFormulaFieldDefinition>& formula : m_formulas) {
-        if (formula && !formula->hasCode() && !compile(*formula))
-            formula.set(nullptr);
+    for (Part part : parts) {
+        RDFieldUse<RDFormulaFieldDefinition>& formula = m_formulas[part];
+        if (!formula || formula->hasCode() || compile(*formula))
+            continue;
+        m_texts[part] = formula->getText();
+        formula.set(nullptr);
     }
 }
 
-bool RDHyperlinkInfo::isEmpty(bool needsReport) const
+bool RDHyperlinkInfo::isEmpty(VXHyperlinkType type) const
 {
-    return m_texts[bookmark].isEmpty() || (needsReport && m_texts[reportURI].isEmpty());
+    bool needsReport = type == hyperlinkToAbsoluteReport || type == hyperlinkToRelativeReport;
+    return getText(bookmark).isEmpty() || (needsReport && getText(reportURI).isEmpty());
 }
 
 void RDHyperlinkInfo::visitFields(RDFieldVisit& visit) const

@@ -2,7 +2,6 @@
 
 #include "ktlib/drawing/LogicalFont.h"
 #include "reportdef/fieldmgr/RDFieldDefinition.h"
-#include "reportdef/fieldmgr/RDValueTypes.h"
 #include "reportdef/format/RDFontColour.h"
 #include "reportdef/report/RDAreaPair.h"
 #include "reportdef/report/RDReport.h"
@@ -132,15 +131,12 @@ void Arranger::collectObjects()
 void Arranger::collectEnds()
 {
     for (bool lines : {true, false}) {
-        for (RDSection* section : m_report.getSections()) {
-            for (const std::unique_ptr<RDReportObject>& object : section->getObjects()) {
-                if (!(lines ? object->isLineObject() : object->isBoxObject()))
-                    continue;
-                const auto& drawing = static_cast<const RDDrawingObject&>(*object);
-                m_items.push_back(
-                    {.object = object.get(), .kind = Item::Kind::start, .centre = drawing.getPosition().x});
-                m_items.push_back({.object = object.get(), .kind = Item::Kind::end, .centre = drawing.endPoint.x});
-            }
+        for (RDReportObject* object : getObjectsOf(m_report.getSections())) {
+            if (!(lines ? object->isLineObject() : object->isBoxObject()))
+                continue;
+            Twips end = static_cast<const RDDrawingObject*>(object)->endPoint.x;
+            m_items.push_back({.object = object, .kind = Item::Kind::start, .centre = object->getPosition().x});
+            m_items.push_back({.object = object, .kind = Item::Kind::end, .centre = end});
         }
     }
 }

@@ -3,6 +3,16 @@
 #include "reportdef/report/RDSection.h"
 #include "reportdef/reportobj/RDReportObject.h"
 
+std::vector<RDReportObject*> getObjectsOf(std::span<RDSection* const> sections)
+{
+    std::vector<RDReportObject*> result;
+    for (const RDSection* section : sections) {
+        for (const std::unique_ptr<RDReportObject>& object : section->getObjects())
+            result.push_back(object.get());
+    }
+    return result;
+}
+
 RDReportObject* getObjectAtLocation(RDReport& report, const RDObjectPath& path)
 {
     std::span<RDSection* const> sections = report.getSections();
@@ -27,13 +37,11 @@ RDObjectPath getObjectLocation(RDReport& report, const RDReportObject& object)
         return path;
     path.section = static_cast<std::uint16_t>(section - sections.begin());
     auto objects = (*section)->getObjects();
-    for (std::size_t i = 0; i < objects.size(); ++i) {
-        bool isInside = objects[i].get() != &object;
-        if (isInside && !objects[i]->getPathOfContainedObject(object, path))
-            continue;
-        path.object = static_cast<std::uint16_t>(i);
-        break;
-    }
+    auto found = std::ranges::find_if(objects, [&](const std::unique_ptr<RDReportObject>& candidate) {
+        return candidate.get() == &object || candidate->getPathOfContainedObject(object, path);
+    });
+    if (found != objects.end())
+        path.object = static_cast<std::uint16_t>(found - objects.begin());
     return path;
 }
 
@@ -41,12 +49,10 @@ RDObjectPath getObjectLocation(RDReport& report, const RDReportObject& object)
 
 static RDReportObject* findObjectOfField(RDReport& report, const KTString& fieldName)
 {
-    for (RDSection* section : report.getSections()) {
-        for (const std::unique_ptr<RDReportObject>& object : section->getObjects()) {
-            const RDFieldDefinition* field = object->isFieldObject() ? object->getFieldDefinition() : nullptr;
-            if (field && field->getName() == fieldName)
-                return object.get();
-        }
+    for (RDReportObject* object : getObjectsOf(report.getSections())) {
+        const RDFieldDefinition* field = object->isFieldObject() ? object->getFieldDefinition() : nullptr;
+        if (field && field->getName() == fieldName)
+            return object;
     }
     return nullptr;
 }

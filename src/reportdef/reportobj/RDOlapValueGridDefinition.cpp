@@ -4,7 +4,6 @@
 #include "reportdef/report/RDRecordFields.h"
 #include "reportdef/report/RDReport.h"
 #include "reportdef/reportobj/RDValueGridDefinition.h"
-#include "reportdef/reportobj/RDValueGridFields.h"
 
 #include <atomic>
 
@@ -396,11 +395,11 @@ const KTRecordLayout& RDOlapValueGridDefinition::layout()
         stored<&Grid::storedNames>("storedNames"),
         countOf<&Grid::qualifications>("qualifications"),
         exchanged<&Grid::hasGridObject, &Grid::setHasGridObject>("hasGridObject"),
-        shownByHand<&Grid::storeConditions, &Grid::loadConditions, &Grid::dumpConditions>("conditions"),
+        byHand<&Grid::storeConditions, &Grid::loadConditions, &Grid::dumpConditions>("conditions"),
     };
     static constexpr KTRecordField parts[] = {
-        shownByHand<&Grid::storeQualifications, &Grid::loadQualifications, &Grid::dumpQualifications>("qualifications"),
-        closingRecord<293, 4, 285>()};
+        byHand<&Grid::storeQualifications, &Grid::loadQualifications, &Grid::dumpQualifications>("qualifications"),
+        innerRecord<&RDValueGridDefinitionBase::endLayout<293>>("end")};
     static constexpr KTRecordLayout layout {
         .type = 292, .version = 0x0700, .level = 4, .fields = fields, .parts = parts};
     return layout;

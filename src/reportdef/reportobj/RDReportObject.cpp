@@ -38,6 +38,16 @@ RDReportObject::RDReportObject(
         m_adornment = *adornment;
 }
 
+RDReportObject::RDReportObject(const RDReportObject& source)
+    : RDReportObject(source.getSection(), &source.m_objectFormat, &source.m_adornment)
+{
+    m_size = source.m_size;
+    if (m_container)
+        m_container->setPosition(source.m_container->getPosition());
+    if (source.m_hyperlink)
+        m_hyperlink = std::make_unique<RDHyperlinkInfo>(*this, *source.m_hyperlink);
+}
+
 RDReportObject::~RDReportObject()
 {
     changed(goingAway);
@@ -99,6 +109,8 @@ KTString RDReportObject::getFormattedTypeName() const
 
 KTCode RDReportObject::setSection(RDSection* section)
 {
+    if (section && getSection() && section != getSection())
+        detachFromGuidelines(false); // horizontal ones belong to a section
     if (m_container)
         m_container->setContainer(section);
     else if (section)
@@ -134,17 +146,15 @@ void RDReportObject::setPosition(TwipPoint position)
         m_container->setPosition(position);
 }
 
-void RDReportObject::setLeft(Twips left)
+// For the run a place in the section, else one in the container.
+TwipPoint RDReportObject::getPositionToSet() const
 {
-    TwipPoint now = isFormatting() || !m_container ? getPosition() : m_container->getOffset();
-    setPosition({left, now.y});
+    return isFormatting() || !m_container ? getPosition() : m_container->getOffset();
 }
 
-void RDReportObject::setTop(Twips top)
-{
-    TwipPoint now = isFormatting() || !m_container ? getPosition() : m_container->getOffset();
-    setPosition({now.x, top});
-}
+void RDReportObject::setLeft(Twips left) { setPosition({left, getPositionToSet().y}); }
+
+void RDReportObject::setTop(Twips top) { setPosition({getPositionToSet().x, top}); }
 
 TwipSize RDReportObject::getSize() const
 {
@@ -232,24 +242,22 @@ const RDAdornmentType& RDReportObject::getAdornment() const
     return m_overrides.adornment ? *m_overrides.adornment : m_adornment;
 }
 
-KTCode RDReportObject::setObjectFormat(const RDReportObjectFormat& format)
+void RDReportObject::setObjectFormat(const RDReportObjectFormat& format)
 {
     applyFormat(format, m_objectFormat, m_overrides.objectFormat);
-    return success;
 }
 
-KTCode RDReportObject::setAdornment(const RDAdornmentType& adornment)
+void RDReportObject::setAdornment(const RDAdornmentType& adornment)
 {
     applyFormat(adornment, m_adornment, m_overrides.adornment);
-    return success;
 }
 
 void RDReportObject::beginFormatForRun(RDFormatFamily family)
 {
     if (family == RDFormatFamily::objectFormat && !m_overrides.objectFormat)
-        (void)setObjectFormat(m_objectFormat);
+        setObjectFormat(m_objectFormat);
     else if (family == RDFormatFamily::border && !m_overrides.adornment)
-        (void)setAdornment(m_adornment);
+        setAdornment(m_adornment);
 }
 
 bool RDReportObject::hasRuntimeState() const
@@ -358,34 +366,19 @@ bool RDReportObject::isSuppressibleInShownArea() const
 
 // --- Hyperlinks
 
-static bool leadsToObject(VXHyperlinkType type)
-{
-    switch (static_cast<int>(type)) {
-    case 7: // drill-down
-    case 8: // an object of a report
-    case 10: // the same, disabled
-    case 11: // with an absolute address
-    case 12: // with a relative one
-        return true;
-    default:
-        return false;
-    }
-}
-
-KTCode RDReportObject::setHyperlinkType(VXHyperlinkType type)
+void RDReportObject::setHyperlinkType(VXHyperlinkType type)
 {
     if (type != getHyperlinkType()) {
         RDReportObjectFormat format = getObjectFormat();
         format.setHyperlinkType(type);
-        TRY(setObjectFormat(format));
+        setObjectFormat(format);
     }
     if (isFormatting())
-        return success; // where the link leads belongs to the design
-    if (!leadsToObject(type))
+        return; // where the link leads belongs to the design
+    if (!RDHyperlinkInfo::isNeededFor(type))
         m_hyperlink.reset();
     else if (!m_hyperlink) // also for a type that was there: links that led nowhere aren't stored
         m_hyperlink = std::make_unique<RDHyperlinkInfo>(*this);
-    return success;
 }
 
 KTString RDReportObject::getHyperlinkText(bool& isFormula) const
@@ -413,13 +406,12 @@ bool RDReportObject::setHyperlinkText(const KTString& text, bool isFormula)
         RDReport* report = getReport();
         if (!report)
             return false;
-        auto created = report->getFieldManager().createFormattingFormula(
+        RDFormulaFieldDefinition& created = report->getFieldManager().createFormattingFormula(
             text, {FLFormulaKind::formatting, givesText, hyperlinkTextKind});
-        if (created.failed())
-            return false;
-        format.setConditionFormula(*created, hyperlinkTextKind);
+        format.setConditionFormula(&created, hyperlinkTextKind);
     }
-    return setObjectFormat(format).succeeded();
+    setObjectFormat(format);
+    return true;
 }
 
 void RDReportObject::recheckHyperlinkFormulas()
@@ -449,22 +441,24 @@ static VXHyperlinkType typeOfText(
                                                                      : vxHyperlinkWebsiteFieldValue;
 }
 
+VXHyperlinkType RDReportObject::deduceHyperlinkType() const
+{
+    if (m_hyperlink) {
+        auto has = [&](RDHyperlinkInfo::Part part) { return !m_hyperlink->getText(part).isEmpty(); };
+        if (has(RDHyperlinkInfo::reportURI) || has(RDHyperlinkInfo::dataContext))
+            return vxHyperlinkReportObject;
+        return has(RDHyperlinkInfo::bookmark) ? vxHyperlinkDrilldown : vxHyperlinkUndefined;
+    }
+    if (!hasHyperlinkText())
+        return vxHyperlinkUndefined;
+    return typeOfText(m_objectFormat->hyperlinkText, m_objectFormat.getFormulas().get(hyperlinkTextKind),
+        isFieldObject() ? getFieldDefinition() : nullptr);
+}
+
 void RDReportObject::upgradeHyperlinkType()
 {
-    if (m_objectFormat->hyperlinkType == vxHyperlinkUndefined) {
-        const RDFormulaFieldDefinition* formula = m_objectFormat.getFormulas().get(hyperlinkTextKind);
-        if (m_hyperlink) {
-            bool hasTarget = !m_hyperlink->getText(RDHyperlinkInfo::reportURI).isEmpty()
-                || !m_hyperlink->getText(RDHyperlinkInfo::dataContext).isEmpty();
-            if (hasTarget)
-                m_objectFormat.change().hyperlinkType = vxHyperlinkReportObject;
-            else if (!m_hyperlink->getText(RDHyperlinkInfo::bookmark).isEmpty())
-                m_objectFormat.change().hyperlinkType = vxHyperlinkDrilldown;
-        } else if (hasHyperlinkText()) {
-            m_objectFormat.change().hyperlinkType =
-                typeOfText(m_objectFormat->hyperlinkText, formula, isFieldObject() ? getFieldDefinition() : nullptr);
-        }
-    }
+    if (m_objectFormat->hyperlinkType == vxHyperlinkUndefined)
+        m_objectFormat.change().hyperlinkType = deduceHyperlinkType();
     RDReport* report = getReport();
     if (report && m_objectFormat->hyperlinkType != vxHyperlinkUndefined)
         report->addHyperlinkObject(*this);
@@ -480,38 +474,18 @@ void RDReportObject::removeConnection(RDGuidelineConnection& connection) { std::
 
 bool RDReportObject::attachIfAligned(RDGuideline& guideline)
 {
-    TwipRect rect = getRect();
-    auto isOn = [&](std::int64_t position) { return position == guideline.position; };
-    auto middleOf = [](Twips a, Twips b) { return (std::int64_t {a} + b) / 2; };
     if (guideline.isVertical()) {
-        RDHorizontalEdge edge;
-        if (isOn(rect.left))
-            edge = RDHorizontalEdge::left;
-        else if (isOn(rect.right))
-            edge = RDHorizontalEdge::right;
-        else if (isOn(middleOf(rect.left, rect.right)))
-            edge = RDHorizontalEdge::centre;
-        else
-            return false;
-        guideline.connect(*this, edge, RDVerticalEdge::middle);
-        return true;
+        std::optional<RDHorizontalEdge> edge = findHorizontalEdge(getRect(), guideline.position);
+        if (edge)
+            guideline.connect(*this, *edge, RDVerticalEdge::middle);
+        return edge.has_value();
     }
     if (isDrawingObject())
         return false;
-    std::optional<Twips> baseline = getBaseline();
-    RDVerticalEdge edge;
-    if (baseline && isOn(std::int64_t {rect.top} + *baseline))
-        edge = RDVerticalEdge::baseline;
-    else if (isOn(rect.top))
-        edge = RDVerticalEdge::top;
-    else if (isOn(rect.bottom))
-        edge = RDVerticalEdge::bottom;
-    else if (isOn(middleOf(rect.top, rect.bottom)))
-        edge = RDVerticalEdge::middle;
-    else
-        return false;
-    guideline.connect(*this, RDHorizontalEdge::centre, edge);
-    return true;
+    std::optional<RDVerticalEdge> edge = findVerticalEdge(getRect(), getBaseline(), guideline.position);
+    if (edge)
+        guideline.connect(*this, RDHorizontalEdge::centre, *edge);
+    return edge.has_value();
 }
 
 bool RDReportObject::detachFrom(RDGuideline& guideline)

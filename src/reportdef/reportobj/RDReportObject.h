@@ -5,6 +5,7 @@
 #include "reportdef/format/RDReportObjectFormat.h"
 #include "reportdef/report/RDMakers.h"
 #include "reportdef/report/RDNamedObjectWithProxy.h"
+#include "reportdef/report/RDRecordFields.h"
 #include "reportdef/report/RDXmlTag.h"
 #include "reportdef/reportobj/RDContainerRef.h"
 #include "reportdef/reportobj/RDHyperlinkInfo.h"
@@ -98,7 +99,6 @@ public:
     TwipRect getRectWithBorder() const;
     Twips getTopBorderExtent() const;
     Twips getBottomBorderExtent() const;
-    const TwipSize& getDesignedSize() const { return m_size; }
     virtual std::optional<TwipSize> getPreferredSize() const { return {}; } // by its content
     virtual std::optional<Twips> getBaseline() const { return {}; } // below its top
     Twips getBaselineOrHeight() const { return getBaseline().value_or(getHeight()); }
@@ -121,8 +121,8 @@ public:
     const RDAdornmentType& getAdornment() const;
     const RDReportObjectFormat& getDesignedObjectFormat() const { return m_objectFormat; }
     const RDAdornmentType& getDesignedAdornment() const { return m_adornment; }
-    KTCode setObjectFormat(const RDReportObjectFormat&);
-    KTCode setAdornment(const RDAdornmentType&);
+    void setObjectFormat(const RDReportObjectFormat&);
+    void setAdornment(const RDAdornmentType&);
     virtual const RDFontColour* getFontColour() const { return nullptr; }
     virtual const RDFieldFormat* getFieldFormat() const { return nullptr; }
     virtual RDFieldDefinition* getFieldDefinition() const { return nullptr; } // that it shows
@@ -137,9 +137,9 @@ public:
 
     // --- Hyperlinks
     VXHyperlinkType getHyperlinkType() const { return getObjectFormat()->hyperlinkType; }
-    KTCode setHyperlinkType(VXHyperlinkType);
+    void setHyperlinkType(VXHyperlinkType);
     KTString getHyperlinkText(bool& isFormula) const;
-    bool setHyperlinkText(const KTString&, bool isFormula);
+    bool setHyperlinkText(const KTString&, bool isFormula); // false: a formula needs a report
     bool hasHyperlinkText() const;
     RDHyperlinkInfo* getHyperlinkInfo() const { return m_hyperlink.get(); }
     virtual void recheckHyperlinkFormulas();
@@ -172,7 +172,7 @@ public:
 
     // --- Changes around it
     virtual void propagateRefresh() { }
-    virtual KTCode applyDefaultFormats() { return success; }
+    virtual void applyDefaultFormats() { }
     virtual void applySystemDefaultFormats() { } // the user's locale or settings have changed
     virtual bool prepareForRemoval() { return true; } // lets go of what lies in the document; false keeps the object
 
@@ -194,6 +194,9 @@ public:
     static const KTRecordLayout& layout(); // of the record that all kinds have inside theirs
 
 protected:
+    // Another object at the same place, which looks alike and leads to the same. The section doesn't have it yet.
+    RDReportObject(const RDReportObject&);
+
     // Place, object format and border; more in derived classes. They stand between the record and its end.
     virtual KTCode storeComponents(KTRecordArchive&) const;
     virtual KTCode loadComponents(KTRecordArchive&);
@@ -201,13 +204,11 @@ protected:
     virtual void onLoaded() { } // all of it
     static constexpr KTRecordField componentsField() // a part of the layout
     {
-        return {"components", &componentsKind, [](void* object) { return object; }};
+        using Object = RDReportObject;
+        return byHand<&Object::storeComponents, &Object::loadComponents, &Object::dumpBelow>("components");
     }
     // Position, size and extra rectangle, as every record for pages begins.
-    static constexpr KTRecordField boundsField()
-    {
-        return {"bounds", &boundsKind, [](void* object) { return object; }};
-    }
+    static constexpr KTRecordField boundsField() { return writtenByHand<&RDReportObject::storeBounds>("bounds"); }
     KTString getPageToolTip() const { return m_objectFormat->toolTipText; }
     KTString getPageName() const;
 
@@ -247,11 +248,14 @@ protected:
     RDAdornmentType m_adornment;
 
 private:
-    static const KTRecordKind componentsKind;
-    static const KTRecordKind boundsKind;
-    static const KTRecordKind hyperlinkKind;
-
+    TwipPoint getPositionToSet() const; // as setPosition takes it
     RDFormatOptionsBase* getFormatOptionsForKind(std::uint32_t kind);
+    VXHyperlinkType deduceHyperlinkType() const; // undefined without a link
+    void dumpBelow(KTString& out) const; // the components, from the next line on
+    KTCode storeBounds(KTRecordArchive&) const;
+    KTCode storeHyperlink(KTRecordArchive&) const;
+    KTCode loadHyperlink(KTRecordArchive&);
+    void dumpHyperlink(KTString& out) const;
     TwipSize getStoredSize() const { return m_size; }
     void setStoredSize(TwipSize);
 
@@ -274,15 +278,19 @@ private:
     Overrides m_overrides;
 
     // Kept as stored; no repository is ever reached.
-    KTString m_repositoryId;
-    std::uint32_t m_repositoryValue1 = 0;
-    std::uint32_t m_repositoryValue2 = 0;
-    KTString m_repositoryText;
-    std::int32_t m_repositoryResult1 = -1;
-    std::int32_t m_repositoryResult2 = -1;
+    struct Repository {
+        KTString id;
+        std::uint32_t value1 = 0;
+        std::uint32_t value2 = 0;
+        KTString text;
+        std::int32_t result1 = -1;
+        std::int32_t result2 = -1;
+    };
+    Repository m_repository;
 };
 
 // --- Places in the report
+std::vector<RDReportObject*> getObjectsOf(std::span<RDSection* const>); // in order, without those inside others
 RDReportObject* getObjectAtLocation(RDReport&, const RDObjectPath&); // null when there is none
 RDReportObject* getObjectAtLocation(RDSection&, const RDObjectPath&);
 RDObjectPath getObjectLocation(RDReport&, const RDReportObject&);

@@ -4,75 +4,63 @@
 #include "messages/ktlib.h"
 #include "reportdef/report/RDRecordFields.h"
 #include "reportdef/report/RDReport.h"
+#include "reportdef/reportobj/RDBlobFieldObject.h"
 #include "reportdef/reportobj/RDDrawingObject.h"
 #include "reportdef/reportobj/RDFieldObject.h"
 #include "reportdef/reportobj/RDOleObject.h"
 #include "reportdef/reportobj/RDSubreportObject.h"
 #include "reportdef/reportobj/RDTextObject.h"
+#include "reportdef/reportobj/RDTwips.h"
 
 #include <mutex>
 #include <shared_mutex>
 
 // --- What all kinds store
 
-static Twips absolute(Twips value)
+void RDReportObject::setStoredSize(TwipSize size)
 {
-    return static_cast<Twips>(std::min<std::int64_t>(std::abs(std::int64_t {value}), INT32_MAX));
+    m_size = {toTwips(std::abs(std::int64_t {size.width})), toTwips(std::abs(std::int64_t {size.height}))};
 }
 
-void RDReportObject::setStoredSize(TwipSize size) { m_size = {absolute(size.width), absolute(size.height)}; }
-
-static constexpr RDHyperlinkInfo::Part linkParts[] = {
-    RDHyperlinkInfo::reportURI, RDHyperlinkInfo::bookmark, RDHyperlinkInfo::dataContext};
-
 // A record of its own that holds the texts only when they lead somewhere.
-const KTRecordKind RDReportObject::hyperlinkKind {
-    .store =
-        [](KTRecordArchive& archive, const void* value) {
-            const auto& object = *static_cast<const RDReportObject*>(value);
-            auto type = static_cast<int>(object.m_objectFormat->hyperlinkType);
-            constexpr int absoluteReport = 11, relativeReport = 12;
-            TRY(archive.startRecord(357, 0x0700, 2));
-            const RDHyperlinkInfo* link = object.m_hyperlink.get();
-            if (link && !link->isEmpty(type == absoluteReport || type == relativeReport)) {
-                for (auto part : linkParts)
-                    TRY(archive.store(link->getText(part)));
-            }
-            return archive.endRecord();
-        },
-    // An object whose link can't be read goes without.
-    .load =
-        [](KTRecordArchive& archive, void* value) {
-            auto& object = *static_cast<RDReportObject*>(value);
-            std::uint16_t version = 0x0700;
-            std::uint32_t length = 0;
-            if (archive.loadNextRecordHeader(357, version, KTRecordLayout::endOfDocument, length).failed())
-                return success;
-            if (length > 0) {
-                std::array<KTString, 3> texts;
-                auto link = std::make_unique<RDHyperlinkInfo>(object);
-                if (std::ranges::all_of(texts, [&](KTString& text) { return archive.load(text).succeeded(); })) {
-                    for (auto part : linkParts)
-                        link->setText(part, texts[part]);
-                    object.m_hyperlink = std::move(link);
-                }
-            }
-            return archive.skipRestOfRecord();
-        },
-    .dump =
-        [](KTString& out, const void* value) {
-            const RDHyperlinkInfo* link = static_cast<const RDReportObject*>(value)->m_hyperlink.get();
-            if (!link) {
-                out += u"none";
-                return;
-            }
-            const char16_t* between = u"";
-            for (auto part : linkParts) {
-                out += std::exchange(between, u", ");
-                dumpValue(out, link->getText(part));
-            }
-        },
-};
+KTCode RDReportObject::storeHyperlink(KTRecordArchive& archive) const
+{
+    TRY(archive.startRecord(357, 0x0700, 2));
+    if (m_hyperlink && !m_hyperlink->isEmpty(m_objectFormat->hyperlinkType)) {
+        for (auto part : RDHyperlinkInfo::parts)
+            TRY(archive.store(m_hyperlink->getText(part)));
+    }
+    return archive.endRecord();
+}
+
+// An object whose link can't be read goes without.
+KTCode RDReportObject::loadHyperlink(KTRecordArchive& archive)
+{
+    std::uint16_t version = 0x0700;
+    std::uint32_t length = 0;
+    if (archive.loadNextRecordHeader(357, version, KTRecordLayout::endOfDocument, length).failed())
+        return success;
+    std::array<KTString, RDHyperlinkInfo::parts.size()> texts;
+    auto load = [&](KTString& text) { return archive.load(text).succeeded(); };
+    if (length > 0 && std::ranges::all_of(texts, load)) {
+        m_hyperlink = std::make_unique<RDHyperlinkInfo>(*this);
+        for (auto part : RDHyperlinkInfo::parts)
+            m_hyperlink->setText(part, texts[part]);
+    }
+    return archive.skipRestOfRecord();
+}
+
+void RDReportObject::dumpHyperlink(KTString& out) const
+{
+    if (!m_hyperlink) {
+        out += u"none";
+        return;
+    }
+    for (auto part : RDHyperlinkInfo::parts) {
+        out += part == RDHyperlinkInfo::parts.front() ? u"" : u", ";
+        dumpValue(out, m_hyperlink->getText(part));
+    }
+}
 
 const KTRecordLayout& RDReportObject::layout()
 {
@@ -82,31 +70,19 @@ const KTRecordLayout& RDReportObject::layout()
         stored<&Object::m_extraRect>("extraRect"),
         nameField(),
         stored<&Object::m_xmlTag>("xmlTag"),
-        {"hyperlink", &hyperlinkKind, &findWhole},
-        stored<&Object::m_repositoryId>("repositoryId"),
-        stored<&Object::m_repositoryValue1>("repositoryValue1"),
-        stored<&Object::m_repositoryValue2>("repositoryValue2"),
-        stored<&Object::m_repositoryText>("repositoryText"),
-        stored<&Object::m_repositoryResult1>("repositoryResult1"),
-        stored<&Object::m_repositoryResult2>("repositoryResult2"),
+        byHand<&Object::storeHyperlink, &Object::loadHyperlink, &Object::dumpHyperlink>("hyperlink"),
+        storedInside<&Object::m_repository, &Repository::id>("repositoryId"),
+        storedInside<&Object::m_repository, &Repository::value1>("repositoryValue1"),
+        storedInside<&Object::m_repository, &Repository::value2>("repositoryValue2"),
+        storedInside<&Object::m_repository, &Repository::text>("repositoryText"),
+        storedInside<&Object::m_repository, &Repository::result1>("repositoryResult1"),
+        storedInside<&Object::m_repository, &Repository::result2>("repositoryResult2"),
     };
     static constexpr KTRecordLayout layout {.type = 158, .version = 0x0700, .level = 4, .fields = fields};
     return layout;
 }
 
 // --- Components
-
-const KTRecordKind RDReportObject::componentsKind {
-    .store = [](KTRecordArchive& archive,
-                 const void* value) { return static_cast<const RDReportObject*>(value)->storeComponents(archive); },
-    .load = [](KTRecordArchive& archive,
-                void* value) { return static_cast<RDReportObject*>(value)->loadComponents(archive); },
-    .dump =
-        [](KTString& out, const void* value) {
-            out += u'\n';
-            static_cast<const RDReportObject*>(value)->dumpComponents(out);
-        },
-};
 
 KTCode RDReportObject::storeComponents(KTRecordArchive& archive) const
 {
@@ -133,23 +109,24 @@ void RDReportObject::dumpComponents(KTString& out) const
     m_adornment.dump(out);
 }
 
+void RDReportObject::dumpBelow(KTString& out) const
+{
+    out += u'\n';
+    dumpComponents(out);
+}
+
 // --- Pages
 
 // What sticks out above the section is cut off. The design counts, also while the section is being formatted.
-const KTRecordKind RDReportObject::boundsKind {
-    .store =
-        [](KTRecordArchive& archive, const void* value) {
-            const auto& object = *static_cast<const RDReportObject*>(value);
-            TwipPoint position = object.m_container ? object.m_container->getPosition() : TwipPoint();
-            std::int64_t height = std::int64_t {object.m_size.height} + std::min(position.y, 0);
-            TRY(archive.storeCompressed(position.x));
-            TRY(archive.storeCompressed(std::max(position.y, 0)));
-            TRY(archive.store(TwipSize {object.m_size.width, static_cast<Twips>(std::max<std::int64_t>(height, 0))}));
-            return archive.store(object.m_extraRect);
-        },
-    .load = [](KTRecordArchive&, void*) { return KTRStoreError(codes::notSupported); },
-    .dump = [](KTString& out, const void* value) { dumpValue(out, static_cast<const RDReportObject*>(value)->m_size); },
-};
+KTCode RDReportObject::storeBounds(KTRecordArchive& archive) const
+{
+    TwipPoint position = m_container ? m_container->getPosition() : TwipPoint();
+    std::int64_t height = std::int64_t {m_size.height} + std::min(position.y, 0);
+    TRY(archive.storeCompressed(position.x));
+    TRY(archive.storeCompressed(std::max(position.y, 0)));
+    TRY(archive.store(TwipSize {m_size.width, toTwips(std::max<std::int64_t>(height, 0))}));
+    return archive.store(m_extraRect);
+}
 
 KTString RDReportObject::getPageName() const
 {
@@ -185,18 +162,10 @@ void RDReportObject::handOverTo(RDReportObject& heir)
     heir.m_adornment.change() = m_adornment.get();
     heir.m_adornment.takeFormulas(m_adornment);
     heir.m_xmlTag = std::move(m_xmlTag);
-    heir.m_repositoryId = std::move(m_repositoryId);
-    heir.m_repositoryValue1 = m_repositoryValue1;
-    heir.m_repositoryValue2 = m_repositoryValue2;
-    heir.m_repositoryText = std::move(m_repositoryText);
-    heir.m_repositoryResult1 = m_repositoryResult1;
-    heir.m_repositoryResult2 = m_repositoryResult2;
+    heir.m_repository = std::move(m_repository);
     heir.takeName(*this);
-    if (m_hyperlink) {
-        heir.m_hyperlink = std::make_unique<RDHyperlinkInfo>(heir);
-        for (auto part : linkParts)
-            heir.m_hyperlink->setText(part, m_hyperlink->getText(part));
-    }
+    if (m_hyperlink)
+        heir.m_hyperlink = std::make_unique<RDHyperlinkInfo>(heir, *m_hyperlink);
 }
 
 KTString RDReportObject::dump() const

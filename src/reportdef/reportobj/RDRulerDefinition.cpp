@@ -170,27 +170,22 @@ KTCode RDRulerDefinition::storeCount(KTRecordArchive& archive) const
     return ::storeCount(archive, m_guidelines.size(), UINT16_MAX);
 }
 
-const KTRecordKind RDRulerDefinition::guidelinesKind {
-    .store =
-        [](KTRecordArchive& archive, const void* ruler) {
-            for (const std::unique_ptr<RDGuideline>& guideline :
-                static_cast<const RDRulerDefinition*>(ruler)->m_guidelines)
-                TRY(guideline->store(archive));
-            return success;
-        },
-    .load =
-        [](KTRecordArchive& archive, void* value) {
-            auto& ruler = *static_cast<RDRulerDefinition*>(value);
-            ruler.m_guidelines.clear();
-            for (; ruler.m_guidelinesToLoad > 0; --ruler.m_guidelinesToLoad)
-                TRY(ruler.newGuideline(0).load(archive));
-            return success;
-        },
-    .dump =
-        [](KTString& out, const void* ruler) {
-            dumpValue(out, static_cast<const RDRulerDefinition*>(ruler)->m_guidelines.size());
-        },
-};
+KTCode RDRulerDefinition::storeGuidelines(KTRecordArchive& archive) const
+{
+    for (const std::unique_ptr<RDGuideline>& guideline : m_guidelines)
+        TRY(guideline->store(archive));
+    return success;
+}
+
+KTCode RDRulerDefinition::loadGuidelines(KTRecordArchive& archive)
+{
+    m_guidelines.clear();
+    for (; m_guidelinesToLoad > 0; --m_guidelinesToLoad)
+        TRY(newGuideline(0).load(archive));
+    return success;
+}
+
+void RDRulerDefinition::dumpGuidelines(KTString& out) const { dumpValue(out, m_guidelines.size()); }
 
 const KTRecordLayout& RDRulerDefinition::countLayout()
 {
@@ -202,8 +197,10 @@ const KTRecordLayout& RDRulerDefinition::countLayout()
 
 KTRecordLayout RDRulerDefinition::getLayout() const
 {
-    static constexpr KTRecordField fields[] = {innerRecord<&RDRulerDefinition::countLayout>("guidelines")};
-    static constexpr KTRecordField parts[] = {{"guidelines", &guidelinesKind, &findWhole}};
+    using Ruler = RDRulerDefinition;
+    static constexpr KTRecordField fields[] = {innerRecord<&Ruler::countLayout>("guidelines")};
+    static constexpr KTRecordField parts[] = {
+        byHand<&Ruler::storeGuidelines, &Ruler::loadGuidelines, &Ruler::dumpGuidelines>("guidelines")};
     std::uint16_t type = getRecordType();
     return {.type = type,
         .version = 0x0700,

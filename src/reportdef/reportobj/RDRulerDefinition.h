@@ -33,11 +33,13 @@ protected:
     virtual std::uint16_t getRecordType() const = 0;
 
 private:
-    static const KTRecordKind guidelinesKind;
     static const KTRecordLayout& countLayout(); // of the record inside
     KTRecordLayout getLayout() const;
     KTCode storeCount(KTRecordArchive&) const;
     KTCode loadCount(KTRecordArchive& archive) { return archive.loadCountOfRecords(m_guidelinesToLoad); }
+    KTCode storeGuidelines(KTRecordArchive&) const;
+    KTCode loadGuidelines(KTRecordArchive&);
+    void dumpGuidelines(KTString& out) const;
 
     std::vector<std::unique_ptr<RDGuideline>> m_guidelines;
     std::uint16_t m_guidelinesToLoad = 0; // as the record says

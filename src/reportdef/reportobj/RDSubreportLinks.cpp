@@ -3,7 +3,6 @@
 #include "messages/ktlib.h"
 #include "reportdef/fieldmgr/RDFieldManager.h"
 #include "reportdef/fieldmgr/RDPromptingVarFieldDefinition.h"
-#include "reportdef/fieldmgr/RDValueTypes.h"
 #include "reportdef/reportobj/RDSubreportObject.h"
 
 void RDSubreportObject::setPromptingVarLinks(std::unique_ptr<RDSubreportPromptingVarLinks> links)
@@ -11,23 +10,19 @@ void RDSubreportObject::setPromptingVarLinks(std::unique_ptr<RDSubreportPromptin
     m_links.swap(links); // the old ones go last
 }
 
-bool RDSubreportObject::hasLinkToField() const
+std::vector<RDFieldDefinition*> RDSubreportObject::getLinkedFields() const
 {
+    std::vector<RDFieldDefinition*> fields;
     for (std::size_t i = 0; m_links && i < m_links->getNLinks(); ++i) {
-        if (m_links->getMainReportField(i))
-            return true;
+        if (RDFieldDefinition* field = m_links->getMainReportField(i))
+            fields.push_back(field);
     }
-    return false;
+    return fields;
 }
 
 bool RDSubreportObject::hasLinkNeedingRecord() const
 {
-    for (std::size_t i = 0; m_links && i < m_links->getNLinks(); ++i) {
-        const RDFieldDefinition* field = m_links->getMainReportField(i);
-        if (field && !field->isConstant())
-            return true;
-    }
-    return false;
+    return !std::ranges::all_of(getLinkedFields(), &RDFieldDefinition::isConstant);
 }
 
 // --- Removing links

@@ -89,33 +89,27 @@ KTString RDSubreportObject::getSubreportName() const
     return definition ? definition->getSubreportName() : KTString();
 }
 
-template <typename Function>
-static void forEachObject(RDReport* report, const Function& function)
+std::vector<RDReportObject*> RDSubreportObject::getObjectsInside() const
 {
-    if (!report)
-        return;
-    for (RDSection* section : report->getSections()) {
-        for (const std::unique_ptr<RDReportObject>& object : section->getObjects())
-            function(*object);
-    }
+    const RDReport* definition = getSubreportDefinition();
+    return definition ? getObjectsOf(definition->getSections()) : std::vector<RDReportObject*>();
 }
 
 void RDSubreportObject::propagateRefresh()
 {
-    forEachObject(getSubreportDefinition(), [](RDReportObject& object) { object.propagateRefresh(); });
+    for (RDReportObject* object : getObjectsInside())
+        object->propagateRefresh();
 }
 
 void RDSubreportObject::applySystemDefaultFormats()
 {
-    forEachObject(getSubreportDefinition(), [](RDReportObject& object) { object.applySystemDefaultFormats(); });
+    for (RDReportObject* object : getObjectsInside())
+        object->applySystemDefaultFormats();
 }
 
 bool RDSubreportObject::hasSecondarySpecialDependency() const
 {
-    bool has = false;
-    forEachObject(getSubreportDefinition(),
-        [&](const RDReportObject& object) { has = has || object.hasSecondarySpecialDependency(); });
-    return has;
+    return std::ranges::any_of(getObjectsInside(), &RDReportObject::hasSecondarySpecialDependency);
 }
 
 bool RDSubreportObject::prepareForRemoval()
@@ -151,24 +145,18 @@ bool RDSubreportObject::hasDataDependentContent() const
 }
 
 // Values that are known only when the page is formatted.
-static bool isOfPage(const RDFieldDefinition& field)
+static bool isOfPage(const RDFieldDefinition* field)
 {
-    if (!field.isPrintTime() || field.isSummaryField() || field.isRunningTotalField())
+    if (!field->isPrintTime() || field->isSummaryField() || field->isRunningTotalField())
         return false;
-    const auto* formula = castTo<RDFormulaFieldDefinition>(&field);
+    const auto* formula = castTo<RDFormulaFieldDefinition>(field);
     return !formula || !formula->hasNoSpecialDependencies() || formula->has(FLDependency::printTime);
 }
 
 bool RDSubreportObject::isInPageArea() const
 {
-    if (RDReportObject::isInPageArea() || isSuppressibleByFormula() || dependsOnItsParameters())
-        return true;
-    for (std::size_t i = 0; m_links && i < m_links->getNLinks(); ++i) {
-        const RDFieldDefinition* field = m_links->getMainReportField(i);
-        if (field && isOfPage(*field))
-            return true;
-    }
-    return false;
+    return RDReportObject::isInPageArea() || isSuppressibleByFormula() || dependsOnItsParameters()
+        || std::ranges::any_of(getLinkedFields(), &isOfPage);
 }
 
 bool RDSubreportObject::isActiveForRecord(std::optional<bool> isRecordShown) const
@@ -180,9 +168,7 @@ bool RDSubreportObject::isActiveForRecord(std::optional<bool> isRecordShown) con
         !section->getAreaOptions()->visible && !section->getSectionOptions()->visible && !m_objectFormat->visible;
     if (!isHidden && !isSuppressibleByFormula())
         return true;
-    if (isOnDemand || !isRecordShown)
-        return isOnDemand;
-    return *isRecordShown && hasLinkNeedingRecord();
+    return isOnDemand || (isRecordShown.value_or(false) && hasLinkNeedingRecord());
 }
 
 KTCode RDSubreportObject::prepareDataSource(DSDataContext& context, bool& isReady)
@@ -230,7 +216,7 @@ KTCode RDSubreportObject::setConditionFormulaText(RDConditionFormulaType type, c
         return KTRStoreError(codes::notSupported);
     RDFormulaFieldDefinition* present = getConditionFormula(row->slotKind);
     setConditionFormula(
-        row->slotKind, TRY(giveConditionFormulaText(*row, present, text, syntax, report->getFieldManager())));
+        row->slotKind, &giveConditionFormulaText(*row, present, text, syntax, report->getFieldManager()));
     return success;
 }
 
@@ -238,10 +224,8 @@ void RDSubreportObject::visitConditionFormulas(RDFieldVisit& visit) const
 {
     RDReportObject::visitConditionFormulas(visit);
     m_fontColour.visitConditionFormulas(visit);
-    for (std::size_t i = 0; m_links && i < m_links->getNLinks(); ++i) {
-        if (RDFieldDefinition* field = m_links->getMainReportField(i))
-            field->visitFields(visit);
-    }
+    for (RDFieldDefinition* field : getLinkedFields())
+        field->visitFields(visit);
     for (const RDFieldUse<RDFormulaFieldDefinition>* formula : {&m_onDemandFormula, &m_tabTextFormula}) {
         if (*formula)
             (*formula)->visitFields(visit);

@@ -50,7 +50,8 @@ public:
     // --- Links
     RDSubreportPromptingVarLinks* getPromptingVarLinks() const { return m_links.get(); }
     void setPromptingVarLinks(std::unique_ptr<RDSubreportPromptingVarLinks>);
-    bool hasLinkToField() const;
+    std::vector<RDFieldDefinition*> getLinkedFields() const; // of the main report
+    bool hasLinkToField() const { return !getLinkedFields().empty(); }
     bool hasLinkNeedingRecord() const;
     KTCode removeLink(std::size_t index); // with the clause that it brought into the selection formulas
     KTCode dropInvalidLinks();
@@ -84,6 +85,7 @@ protected:
 
 private:
     void enterReport();
+    std::vector<RDReportObject*> getObjectsInside() const;
     bool dependsOnItsParameters() const;
     KTString getSubreportName() const;
     bool hasLinks() const { return m_links != nullptr; }

@@ -7,6 +7,7 @@
 #include "reportdef/paragraphs/RDNewObjectFont.h"
 #include "reportdef/report/RDReport.h"
 #include "reportdef/report/RDSection.h"
+#include "reportdef/reportobj/RDTwips.h"
 
 const KTRuntimeClass RDTextObject::runtimeClass {
     "RDTextObject", sizeof(RDTextObject), 0, &RDReportObject::runtimeClass, &createObject<RDTextObject>};
@@ -88,42 +89,38 @@ KTCode RDTextObject::setText(const KTString& text)
 
 // --- Embedded fields
 
-static std::vector<RDFieldElement*> collectFieldElements(const RDTextContent& content)
+std::vector<RDFieldElement*> RDTextObject::getFieldElements() const
 {
     std::vector<RDFieldElement*> fields;
-    for (const std::unique_ptr<RDParagraph>& paragraph : content.getParagraphs()) {
-        for (const std::unique_ptr<RDParagraphElement>& element : paragraph->getElements()) {
-            if (element->isFieldElement())
-                fields.push_back(static_cast<RDFieldElement*>(element.get()));
-        }
+    for (RDParagraphElement* element : m_content.getElements()) {
+        if (element->isFieldElement())
+            fields.push_back(static_cast<RDFieldElement*>(element));
     }
     return fields;
 }
 
 bool RDTextObject::isSingleUseField() const
 {
-    return std::ranges::any_of(collectFieldElements(m_content),
+    return std::ranges::any_of(getFieldElements(),
         [](const RDFieldElement* element) { return element->getField() && element->getField()->isSingleUseField(); });
 }
 
-std::size_t RDTextObject::countFieldElements() const { return collectFieldElements(m_content).size(); }
+std::size_t RDTextObject::countFieldElements() const { return getFieldElements().size(); }
 
 RDFieldElement* RDTextObject::getFieldElement(std::size_t index) const
 {
-    std::vector<RDFieldElement*> fields = collectFieldElements(m_content);
+    std::vector<RDFieldElement*> fields = getFieldElements();
     return index < fields.size() ? fields[index] : nullptr;
 }
 
 std::optional<RDTextObject::Range> RDTextObject::getFieldElementPosition(const RDFieldElement& field) const
 {
     std::int32_t start = 0;
-    for (const std::unique_ptr<RDParagraph>& paragraph : m_content.getParagraphs()) {
-        for (const std::unique_ptr<RDParagraphElement>& element : paragraph->getElements()) {
-            std::int32_t end = start + element->getCharCount();
-            if (element.get() == &field)
-                return Range {start, end};
-            start = end;
-        }
+    for (const RDParagraphElement* element : m_content.getElements()) {
+        std::int32_t end = start + element->getCharCount();
+        if (element == &field)
+            return Range {start, end};
+        start = end;
     }
     return {};
 }
@@ -152,15 +149,6 @@ bool RDTextObject::removeFieldElementAt(std::size_t index)
 
 // --- Font and colour
 
-template <typename Change>
-void RDTextObject::changeElements(const Change& change)
-{
-    for (const std::unique_ptr<RDParagraph>& paragraph : m_content.getParagraphs()) {
-        for (const std::unique_ptr<RDParagraphElement>& element : paragraph->getElements())
-            change(*element);
-    }
-}
-
 LogicalFont* RDTextObject::getFont() const
 {
     if (m_forRun.font)
@@ -169,13 +157,14 @@ LogicalFont* RDTextObject::getFont() const
     return first ? first->fontColour.getFont() : nullptr;
 }
 
-KTCode RDTextObject::setFont(LogicalFont* font)
+void RDTextObject::setFont(LogicalFont* font)
 {
-    if (isFormatting())
+    if (isFormatting()) {
         m_forRun.font = font;
-    else
-        changeElements([&](RDParagraphElement& element) { element.fontColour.setFont(font); });
-    return success;
+        return;
+    }
+    for (RDParagraphElement* element : m_content.getElements())
+        element->fontColour.setFont(font);
 }
 
 std::uint32_t RDTextObject::getTextColour() const
@@ -186,13 +175,14 @@ std::uint32_t RDTextObject::getTextColour() const
     return first ? first->fontColour.getColour() : 0;
 }
 
-KTCode RDTextObject::setTextColour(std::uint32_t colour)
+void RDTextObject::setTextColour(std::uint32_t colour)
 {
-    if (isFormatting())
+    if (isFormatting()) {
         m_forRun.textColour = colour;
-    else
-        changeElements([&](RDParagraphElement& element) { element.fontColour.setColour(colour); });
-    return success;
+        return;
+    }
+    for (RDParagraphElement* element : m_content.getElements())
+        element->fontColour.setColour(colour);
 }
 
 Twips RDTextObject::getCharacterSpacing() const
@@ -203,26 +193,25 @@ Twips RDTextObject::getCharacterSpacing() const
 
 void RDTextObject::setCharacterSpacing(Twips spacing)
 {
-    changeElements([&](RDParagraphElement& element) { element.characterSpacing = spacing; });
+    for (RDParagraphElement* element : m_content.getElements())
+        element->characterSpacing = spacing;
 }
 
 std::optional<RDCommonFont> RDTextObject::getCommonFont() const
 {
     std::optional<RDCommonFont> common;
-    for (const std::unique_ptr<RDParagraph>& paragraph : m_content.getParagraphs()) {
-        for (const std::unique_ptr<RDParagraphElement>& element : paragraph->getElements()) {
-            LogicalFont* font = element->fontColour.getFont();
-            KTFontDesc description = font ? font->getFontDesc() : KTFontDesc();
-            if (!common) {
-                common = {description, element->fontColour.getColour(), element->characterSpacing};
-                continue;
-            }
-            common->font.intersectWith(description);
-            if (common->colour != element->fontColour.getColour())
-                common->colour.reset();
-            if (common->characterSpacing != element->characterSpacing)
-                common->characterSpacing.reset();
+    for (const RDParagraphElement* element : m_content.getElements()) {
+        LogicalFont* font = element->fontColour.getFont();
+        KTFontDesc description = font ? font->getFontDesc() : KTFontDesc();
+        if (!common) {
+            common = {description, element->fontColour.getColour(), element->characterSpacing};
+            continue;
         }
+        common->font.intersectWith(description);
+        if (common->colour != element->fontColour.getColour())
+            common->colour.reset();
+        if (common->characterSpacing != element->characterSpacing)
+            common->characterSpacing.reset();
     }
     return common;
 }
@@ -238,13 +227,12 @@ VXAlignment RDTextObject::getHorizontalAlignment() const
     return alignment == vxDefaultAlign ? vxLeftAlign : alignment;
 }
 
-KTCode RDTextObject::setHorizontalAlignment(VXAlignment alignment)
+void RDTextObject::setHorizontalAlignment(VXAlignment alignment)
 {
     if (isFormatting())
         m_forRun.horizontalAlignment = alignment;
     else
         setProperties({.alignment = alignment});
-    return success;
 }
 
 RDParagraphProperties RDTextObject::getCommonProperties() const
@@ -302,7 +290,7 @@ std::optional<TwipSize> RDTextObject::getPreferredSize() const
     if (!font)
         return {};
     std::int64_t width = std::int64_t {getText().getCharCount()} * font->getAverageWidth();
-    return TwipSize {static_cast<Twips>(std::min<std::int64_t>(width, INT32_MAX)), font->getHeight()};
+    return TwipSize {toTwips(width), font->getHeight()};
 }
 
 // The first line holds what begins within the width of the object.
@@ -345,7 +333,7 @@ void RDTextObject::sendChange()
 void RDTextObject::applySystemDefaultFormats()
 {
     bool hasChanged = false;
-    for (RDFieldElement* element : collectFieldElements(m_content))
+    for (RDFieldElement* element : getFieldElements())
         hasChanged |= element->applySystemDefaultFormat();
     if (hasChanged)
         sendChange();
@@ -396,14 +384,10 @@ RDFieldHeadingObject* findFieldHeading(RDReport& report, const KTString& fieldOb
 {
     if (fieldObjectName.isEmpty())
         return nullptr;
-    for (RDSection* section : report.getSections()) {
-        for (const std::unique_ptr<RDReportObject>& object : section->getObjects()) {
-            if (!object->isFieldHeadingObject())
-                continue;
-            auto& heading = static_cast<RDFieldHeadingObject&>(*object);
-            if (heading.getHeadedFieldName() == fieldObjectName)
-                return &heading;
-        }
+    for (RDReportObject* object : getObjectsOf(report.getSections())) {
+        auto* heading = object->isFieldHeadingObject() ? static_cast<RDFieldHeadingObject*>(object) : nullptr;
+        if (heading && heading->getHeadedFieldName() == fieldObjectName)
+            return heading;
     }
     return nullptr;
 }

@@ -52,16 +52,16 @@ public:
 
     // --- Font and colour. Getters answer those of the beginning, setters change all of the text.
     LogicalFont* getFont() const; // null without text
-    KTCode setFont(LogicalFont*);
+    void setFont(LogicalFont*);
     std::uint32_t getTextColour() const;
-    KTCode setTextColour(std::uint32_t);
+    void setTextColour(std::uint32_t);
     Twips getCharacterSpacing() const;
     void setCharacterSpacing(Twips);
     std::optional<RDCommonFont> getCommonFont() const; // nothing without text
 
     // --- Paragraphs
     VXAlignment getHorizontalAlignment() const;
-    KTCode setHorizontalAlignment(VXAlignment);
+    void setHorizontalAlignment(VXAlignment);
     RDParagraphProperties getCommonProperties() const; // of all paragraphs
     bool setProperties(const RDParagraphProperties&); // of all paragraphs. Whether anything changed
 
@@ -94,17 +94,17 @@ private:
     friend class RDFieldHeadingObject;
     friend class RDTextObjectInCrossTab;
 
-    static const KTRecordKind headingKind;
-    static const KTRecordKind linesKind;
-
-    template <typename Change>
-    void changeElements(const Change&);
+    std::vector<RDFieldElement*> getFieldElements() const;
     RDFontColour getDefaultFontColour() const;
     void sendChange();
     KTCode storeParagraphCount(KTRecordArchive&) const;
     KTCode loadParagraphCount(KTRecordArchive& archive) { return archive.loadCountOfRecords(m_paragraphsToLoad); }
     bool isStoredAsHeading() const { return isFieldHeadingObject() || m_isLoadedHeading; }
     void setStoredAsHeading(bool isHeading) { m_isLoadedHeading = isHeading; }
+    KTCode storeHeadedField(KTRecordArchive&) const;
+    KTCode loadHeadedField(KTRecordArchive&);
+    void dumpHeadedField(KTString& out) const;
+    KTCode storeLines(KTRecordArchive&) const;
 
     RDTextContent m_content;
     bool m_suppressIfDuplicated = false;

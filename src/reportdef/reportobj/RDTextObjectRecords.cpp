@@ -15,28 +15,26 @@ KTCode RDTextObject::storeParagraphCount(KTRecordArchive& archive) const
 }
 
 // A heading whose name is missing in the file is a plain text.
-const KTRecordKind RDTextObject::headingKind {
-    .store =
-        [](KTRecordArchive& archive, const void* object) {
-            TRY(archive.startRecord(358, version, 4));
-            TRY(archive.store(static_cast<const RDTextObject*>(object)->m_headedFieldName));
-            return archive.endRecord();
-        },
-    .load =
-        [](KTRecordArchive& archive, void* object) {
-            auto& text = *static_cast<RDTextObject*>(object);
-            std::uint16_t storedVersion = version;
-            std::uint32_t length = 0;
-            KTCode code = archive.loadNextRecordHeader(358, storedVersion, endOfText, length);
-            text.m_isLoadedHeading = code.succeeded();
-            if (code.failed())
-                return code == codes::recordNotFound ? success : code;
-            TRY(archive.load(text.m_headedFieldName));
-            return archive.skipRestOfRecord();
-        },
-    .dump = [](KTString& out,
-                const void* object) { dumpValue(out, static_cast<const RDTextObject*>(object)->m_headedFieldName); },
-};
+KTCode RDTextObject::storeHeadedField(KTRecordArchive& archive) const
+{
+    TRY(archive.startRecord(358, version, 4));
+    TRY(archive.store(m_headedFieldName));
+    return archive.endRecord();
+}
+
+KTCode RDTextObject::loadHeadedField(KTRecordArchive& archive)
+{
+    std::uint16_t storedVersion = version;
+    std::uint32_t length = 0;
+    KTCode code = archive.loadNextRecordHeader(358, storedVersion, endOfText, length);
+    m_isLoadedHeading = code.succeeded();
+    if (code.failed())
+        return code == codes::recordNotFound ? success : code;
+    TRY(archive.load(m_headedFieldName));
+    return archive.skipRestOfRecord();
+}
+
+void RDTextObject::dumpHeadedField(KTString& out) const { dumpValue(out, m_headedFieldName); }
 
 const KTRecordLayout& RDTextObject::layout()
 {
@@ -52,7 +50,10 @@ const KTRecordLayout& RDTextObject::layout()
         exchanged<&Text::isStoredAsHeading, &Text::setStoredAsHeading>("isHeading"),
     };
     static constexpr KTRecordField parts[] = {
-        componentsField(), onlyIf<&Text::isStoredAsHeading>({"headedField", &headingKind, &findWhole})};
+        componentsField(),
+        onlyIf<&Text::isStoredAsHeading>(
+            byHand<&Text::storeHeadedField, &Text::loadHeadedField, &Text::dumpHeadedField>("headedField")),
+    };
     static constexpr KTRecordLayout layout {
         .type = 165, .version = version, .level = 4, .fields = fields, .parts = parts, .end = endOfText};
     return layout;
@@ -128,16 +129,11 @@ static std::atomic<RDTextLinesWriter> linesWriter;
 
 void registerTextLinesWriter(RDTextLinesWriter writer) { linesWriter = writer; }
 
-const KTRecordKind RDTextObject::linesKind {
-    .store =
-        [](KTRecordArchive& archive, const void* object) {
-            RDTextLinesWriter writer = linesWriter;
-            return writer ? writer(archive, *static_cast<const RDTextObject*>(object))
-                          : KTRStoreError(codes::printJobFailed);
-        },
-    .load = [](KTRecordArchive&, void*) { return KTRStoreError(codes::notSupported); },
-    .dump = [](KTString& out, const void*) { out += u"..."; },
-};
+KTCode RDTextObject::storeLines(KTRecordArchive& archive) const
+{
+    RDTextLinesWriter writer = linesWriter;
+    return writer ? writer(archive, *this) : KTRStoreError(codes::printJobFailed);
+}
 
 const KTRecordLayout* RDTextObject::getPageLayout() const
 {
@@ -146,7 +142,7 @@ const KTRecordLayout* RDTextObject::getPageLayout() const
         written<&RDTextObject::getPageToolTip>("toolTip"),
         written<&RDTextObject::getPageName>("name"),
     };
-    static constexpr KTRecordField lines[] = {{"lines", &linesKind, &findWhole}};
+    static constexpr KTRecordField lines[] = {writtenByHand<&RDTextObject::storeLines>("lines")};
     static constexpr KTRecordLayout withFields {.type = 27, .version = 0x0550, .level = 2, .fields = fields};
     static constexpr KTRecordLayout plain {
         .type = 28, .version = 0x0550, .level = 2, .fields = fields, .parts = lines, .end = 29};

@@ -4,7 +4,6 @@
 #include "reportdef/fieldmgr/RDFieldReferences.h"
 #include "reportdef/report/RDRecordFields.h"
 #include "reportdef/report/RDReport.h"
-#include "reportdef/reportobj/RDValueGridFields.h"
 
 const KTRuntimeClass RDValueGridDefinitionBase::runtimeClass {"RDValueGridDefinitionBase",
     sizeof(RDValueGridDefinitionBase), KTRuntimeClass::notArchived, &KTObject::runtimeClass, nullptr};
@@ -241,13 +240,8 @@ void RDGroupValueGridDefinition::rebuildValueFields()
             settings.percentageLevel =
                 fitPercentageLevel(settings.percentageLevel, group->getGroupLevel(), remembered[i]);
         }
-        auto created = m_report.getFieldManager().getOrCreateSummaryField(settings);
-        if (created.failed()) {
-            m_report.reportError(created.code());
-            continue;
-        }
-        RDSummaryFieldDefinition& total = *created.take();
-        (void)total.recomputeValueType(); // of a summary that was there before
+        RDSummaryFieldDefinition& total = m_report.getFieldManager().getOrCreateSummaryField(settings);
+        total.recomputeValueType(); // of a summary that was there before
         addValueField(total);
         m_rememberedPercentageLevels.push_back(remembered[i]);
     }
@@ -297,7 +291,7 @@ const KTRecordLayout& RDGroupValueGridDefinition::layout()
         fieldReferences<&Group::m_valueFields, std::uint32_t>("values"),
         exchanged<&Group::getStoredConditionCount, &Group::setStoredConditionCount>("conditions"),
     };
-    static constexpr KTRecordField parts[] = {closingRecord<288, 4, 285>()};
+    static constexpr KTRecordField parts[] = {innerRecord<&RDValueGridDefinitionBase::endLayout<288>>("end")};
     static constexpr KTRecordLayout layout {
         .type = 287, .version = 0x0700, .level = 4, .fields = fields, .parts = parts};
     return layout;

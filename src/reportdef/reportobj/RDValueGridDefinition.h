@@ -50,6 +50,14 @@ public:
     virtual KTCode resolveAfterLoad() { return success; } // when groups and grids are there
 
 protected:
+    // The empty record behind a value grid. It has a level, unlike others of its sort.
+    template <std::uint16_t type>
+    static const KTRecordLayout& endLayout()
+    {
+        static constexpr KTRecordLayout layout {.type = type, .version = 0x0700, .level = 4, .stopType = 285};
+        return layout;
+    }
+
     RDReport& m_report;
     std::int32_t m_layoutKind = 1;
     std::uint16_t m_groupLevel = 0;

@@ -173,5 +173,7 @@ TEST_F(Prompts, comeBackFromStreams)
         damaged[i] ^= std::byte {0xFF};
         KTMemFile changed(std::move(damaged));
         (void)copy.loadObjects<PromptParameter>(changed);
+        for (const PromptParameter& loaded : copy.getObjects<PromptParameter>())
+            EXPECT_LE(static_cast<int>(loaded.kind), static_cast<int>(PromptValueKind::time));
     }
 }

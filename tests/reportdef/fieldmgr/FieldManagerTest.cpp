@@ -24,7 +24,7 @@ protected:
     {
         fill(report.database);
         report.areaPairs = {&wholeReport};
-        EXPECT_TRUE(report.fields().createAllSpecialVarFields().succeeded());
+        fields.createAllSpecialVarFields();
     }
 
     TestAreaPair wholeReport {RDAreaPairKind::report};
@@ -35,9 +35,9 @@ protected:
 TEST_F(FieldManager, findsFieldsByTheirNamesInFormulas)
 {
     RDFieldDefinition& formula = report.formula(u"Total", u"1");
-    RDFieldDefinition* function = *fields.getOrCreateCustomFunctionField(u"Twice");
-    RDFieldDefinition* total = *fields.getOrCreateRunningTotalField(u"Sum", {});
-    RDFieldDefinition* expression = *fields.getOrCreateSQLExpressionField(u"Margin");
+    RDFieldDefinition* function = &fields.getOrCreateCustomFunctionField(u"Twice");
+    RDFieldDefinition* total = &fields.getOrCreateRunningTotalField(u"Sum", {});
+    RDFieldDefinition* expression = &fields.getOrCreateSQLExpressionField(u"Margin");
     const std::pair<const char16_t*, const RDFieldDefinition*> cases[] = {
         {u"@TOTAL", &formula},
         {u"!twice", function},
@@ -52,8 +52,8 @@ TEST_F(FieldManager, findsFieldsByTheirNamesInFormulas)
     EXPECT_EQ(fields.findFieldByName(u"").code(), codes::databaseFieldUnknown);
     EXPECT_EQ(fields.findFieldByName(u"Amount").code(), codes::databaseFieldUnknown); // of which table?
 
-    EXPECT_EQ(*fields.getOrCreateSQLExpressionField(u"MARGIN"), expression);
-    EXPECT_NE(*fields.getOrCreateRunningTotalField(u"sum", {}), total);
+    EXPECT_EQ(&fields.getOrCreateSQLExpressionField(u"MARGIN"), expression);
+    EXPECT_NE(&fields.getOrCreateRunningTotalField(u"sum", {}), total);
     EXPECT_EQ(fields.getFields(RDFieldKind::specialVar).size(), 26U);
     EXPECT_EQ(fields.getField<RDSpecialVarFieldDefinition>(17)->getSpecialVariableKind(),
         RDSpecialVarFieldDefinition::pageNumber);
@@ -66,7 +66,7 @@ TEST_F(FieldManager, namesFollowTheirFields)
     EXPECT_EQ(fields.findFormulaFieldByName(u"old"), &formula);
     formula.setName(u"New");
     EXPECT_EQ(fields.findFormulaFieldByName(u"Old"), nullptr);
-    EXPECT_EQ(*fields.createFormulaField(u"NEW", {}), &formula);
+    EXPECT_EQ(&fields.createFormulaField(u"NEW", {}), &formula);
     fields.removeField(formula);
     EXPECT_EQ(fields.findFormulaFieldByName(u"New"), nullptr);
 
@@ -93,10 +93,10 @@ TEST_F(FieldManager, formattingFormulasTakeNoNames)
 // The database may be gone by then, and nobody listens any more.
 TEST_F(FieldManager, closesInSilence)
 {
-    auto closing = std::make_unique<RDFieldManager>(&report);
+    auto closing = std::make_unique<RDFieldManager>(report);
     RDRunningTotalSettings settings;
     settings.summary.field = *closing->getOrCreateDatabaseFieldByName(u"Orders.Amount");
-    ASSERT_TRUE(closing->getOrCreateRunningTotalField(u"Sum", settings).succeeded());
+    closing->getOrCreateRunningTotalField(u"Sum", settings);
     ASSERT_TRUE(settings.summary.field->isUsed());
     report.hints.clear();
     report.database.questions = 0;
@@ -127,18 +127,18 @@ TEST_F(FieldSet, comesBackFromTheFile)
     RDFieldUse<> formula(&report.formula(u"Double", u"{Orders.Amount} * 2"));
     report.formula(u"Unused", u"{@Double}");
     RDSummarySettings settings {.group = &wholeReport, .field = formula.getField()};
-    RDFieldUse<> summary(*fields.getOrCreateSummaryField(settings));
+    RDFieldUse<> summary(&fields.getOrCreateSummaryField(settings));
     RDRunningTotalSettings running;
     running.summary.field = &amount;
-    RDFieldUse<> total(*fields.getOrCreateRunningTotalField(u"Running", running));
-    RDSQLExpressionFieldDefinition& expression = **fields.getOrCreateSQLExpressionField(u"Margin");
+    RDFieldUse<> total(&fields.getOrCreateRunningTotalField(u"Running", running));
+    RDSQLExpressionFieldDefinition& expression = fields.getOrCreateSQLExpressionField(u"Margin");
     expression.setText(u"Amount * 2");
     RDFieldUse<> expressionUse(&expression);
     ASSERT_TRUE(fields.addOrUpdatePromptingVarField(u"Count", {.promptText = u"How many?"}).succeeded());
-    RDCustomFunctionFieldDefinition& function = **fields.getOrCreateCustomFunctionField(u"Twice");
+    RDCustomFunctionFieldDefinition& function = fields.getOrCreateCustomFunctionField(u"Twice");
     function.setFormulaText(u"Function (numberVar x) x * 2", FLSyntax::vortane);
     function.setInfo({.name = u"Twice", .text1 = u"doubles", .arguments = {{u"what", {u"1", u"2"}}}});
-    RDFieldUse<> page(*fields.getOrCreateSpecialVarField(RDSpecialVarFieldDefinition::horizontalPageNumber));
+    RDFieldUse<> page(&fields.getOrCreateSpecialVarField(RDSpecialVarFieldDefinition::horizontalPageNumber));
     fields.findSpecialVarField(RDSpecialVarFieldDefinition::printDate)->setHeadingText(u"Printed on");
 
     TestArchive archive(report);
@@ -158,10 +158,11 @@ TEST_F(FieldSet, comesBackFromTheFile)
     fields.removeField(report.databaseField(u"Customers.City"));
     EXPECT_EQ(other.fields().dump().toUtf8(), fields.dump().toUtf8());
 
-    // Old readers know no horizontal page numbers.
+    // Old readers know no horizontal page numbers and find the page number. The name tells which field it was.
     RDFieldUse<> reference;
     ASSERT_TRUE(loadFieldRef(copy.archive, reference, RDFieldDefinition::runtimeClass).succeeded());
-    EXPECT_EQ(reference.getField(), other.fields().findSpecialVarField(RDSpecialVarFieldDefinition::pageNumber));
+    EXPECT_EQ(
+        reference.getField(), other.fields().findSpecialVarField(RDSpecialVarFieldDefinition::horizontalPageNumber));
     ASSERT_TRUE(loadFieldRef(copy.archive, reference, RDFieldDefinition::runtimeClass).succeeded());
     EXPECT_EQ(reference.getField(), &other.databaseField(u"Orders.Amount"));
 }
@@ -169,9 +170,9 @@ TEST_F(FieldSet, comesBackFromTheFile)
 TEST_F(FieldSet, standsDamage)
 {
     RDFieldUse<> formula(&report.formula(u"Double", u"{Orders.Amount} * 2"));
-    RDFieldUse<> summary(*fields.getOrCreateSummaryField({.group = &wholeReport, .field = formula.getField()}));
-    RDFieldUse<> total(*fields.getOrCreateRunningTotalField(u"Running", {}));
-    RDSQLExpressionFieldDefinition& expression = **fields.getOrCreateSQLExpressionField(u"Margin");
+    RDFieldUse<> summary(&fields.getOrCreateSummaryField({.group = &wholeReport, .field = formula.getField()}));
+    RDFieldUse<> total(&fields.getOrCreateRunningTotalField(u"Running", {}));
+    RDSQLExpressionFieldDefinition& expression = fields.getOrCreateSQLExpressionField(u"Margin");
     expression.setText(u"Amount * 2");
     RDFieldUse<> expressionUse(&expression);
     TestArchive archive(report);
@@ -181,7 +182,7 @@ TEST_F(FieldSet, standsDamage)
     fill(other.database);
     other.changesStructure = true;
     loadDamaged(other, archive.getContent(), [&](KTRecordArchive& damaged) {
-        auto manager = std::make_unique<RDFieldManager>(&other);
+        auto manager = std::make_unique<RDFieldManager>(other);
         if (manager->loadFieldSet(damaged).succeeded())
             (void)manager->resolveAfterLoad();
     });
@@ -211,7 +212,7 @@ TEST_F(FieldManager, referencesInStreamsNameTheSameField)
 TEST_F(FieldManager, formulasHaveHalfOfAllPlaces)
 {
     for (int i = 0; i <= 0x8000; ++i)
-        ASSERT_TRUE(fields.createFormulaField({}, {.kind = FLFormulaKind::whileReading}).succeeded());
+        fields.createFormulaField({}, {.kind = FLFormulaKind::whileReading});
     EXPECT_EQ(*fields.getFieldIndex(*fields.getField(RDFieldKind::formula, 0x7FFF)), 0x7FFF);
     RDFieldDefinition& tooFar = *fields.getField(RDFieldKind::formula, 0x8000);
     EXPECT_EQ(fields.getFieldIndex(tooFar).code(), codes::fieldReferenceInvalid);
@@ -223,22 +224,25 @@ TEST_F(FieldManager, formulasHaveHalfOfAllPlaces)
 
 TEST(FieldNames, areReplacedInReferences)
 {
-    constexpr auto formula = static_cast<std::int32_t>(RDFieldKind::formula);
-    constexpr auto parameter = static_cast<std::int32_t>(RDFieldKind::promptingVar);
+    using enum RDRenaming::What;
     struct Case {
         const char16_t* text;
         RDRenaming renaming;
         const char16_t* result; // null: nothing changes
     } const cases[] = {
-        {u"{@A} + {@a} + {?A} + A", {u"A", u"B", formula}, u"{@B} + {@B} + {?A} + A"},
-        {u"\"{\" & {?Län der}", {u"län der", u"X", parameter}, u"\"{\" & {?X}"},
-        {u"{Orders.Orders} + {orders.x}", {u"Orders", u"O"}, u"{O.Orders} + {O.x}"},
-        {u"{ Orders.Amount } {XOrders.Amount}", {u"orders.amount", u"A.B", 0, true, true}, u"{ A.B } {XOrders.Amount}"},
-        {u"{Orders.Amount} {@Orders.Amount}", {u"Amount", u"Sum", 0, true}, u"{Orders.Sum} {@Orders.Amount}"},
-        {u"{@A}", {u"", u"B", formula}, nullptr},
-        {u"{@A}", {u"A", u"A", formula}, nullptr},
-        {u"{@AB} {@}", {u"A", u"B", formula}, nullptr},
-        {u"}{", {u"A", u"B", formula}, nullptr},
+        {u"{@A} + {@a} + {?A} + A", {formula, u"A", u"B"}, u"{@B} + {@B} + {?A} + A"},
+        {u"\"{\" & {?Län der}", {parameter, u"län der", u"X"}, u"\"{\" & {?X}"},
+        {u"{#A} {%A}", {runningTotal, u"A", u"B"}, u"{#B} {%A}"},
+        {u"{#A} {%A}", {sqlExpression, u"A", u"B"}, u"{#A} {%B}"},
+        {u"{Orders.Orders} + {orders.x}", {table, u"Orders", u"O"}, u"{O.Orders} + {O.x}"},
+        {u"{ Orders.Amount } {XOrders.Amount}", {columnInFormulas, u"orders.amount", u"A.B"},
+            u"{ A.B } {XOrders.Amount}"},
+        {u"{Orders.Amount} {@Orders.Amount}", {column, u"Amount", u"Sum"}, u"{Orders.Sum} {@Orders.Amount}"},
+        {u"{@A}", {formula, u"", u"B"}, nullptr},
+        {u"{@A}", {formula, u"A", u"A"}, nullptr},
+        {u"{@AB} {@}", {formula, u"A", u"B"}, nullptr},
+        {u"}{", {formula, u"A", u"B"}, nullptr},
+        {u"{}", {columnInFormulas, u"A", u"B"}, nullptr},
     };
     for (const Case& one : cases) {
         std::optional<KTString> result = renameInText(one.text, one.renaming);
@@ -277,7 +281,7 @@ TEST_F(FieldManager, fieldsFollowTheirTables)
     RDPromptingVarFieldDefinition& town = **fields.addOrUpdatePromptingVarField(u"Town", settings);
     for (const auto& column : report.database.columns)
         column->table = column->table == u"Orders" ? u"Sales" : column->table;
-    ASSERT_TRUE(fields.renameInFormulas({u"Orders", u"Sales"}).succeeded());
+    ASSERT_TRUE(fields.renameInFormulas({RDRenaming::What::table, u"Orders", u"Sales"}).succeeded());
     fields.checkUsedFormulas();
     EXPECT_EQ(formula.getText(), u"{Sales.City} & {Customers.City}");
     EXPECT_EQ(town.getLinkedFieldName(), u"Sales.City");
@@ -300,7 +304,7 @@ TEST_F(FieldManager, expressionsFindTheirColumns)
         {u"'it''s", nullptr},
         {u"\"City", nullptr},
     };
-    RDSQLExpressionFieldDefinition& expression = **fields.getOrCreateSQLExpressionField(u"Margin");
+    RDSQLExpressionFieldDefinition& expression = fields.getOrCreateSQLExpressionField(u"Margin");
     RDFieldUse<> use(&expression);
     for (const Case& one : cases) {
         expression.setText(one.text);
@@ -376,41 +380,6 @@ TEST_F(FieldManager, parametersFollowTheDatabase)
     EXPECT_EQ(describe(), u"@Town numberField, ");
 }
 
-// --- Custom functions
-
-TEST_F(FieldManager, argumentsOfFunctionsKeepWhatIsToldOfThem)
-{
-    RDCustomFunctionFieldDefinition& function = **fields.getOrCreateCustomFunctionField(u"F");
-    RDFieldUse<> use(&function);
-    auto describe = [&] {
-        KTString result;
-        for (const RDCustomFunctionArgumentInfo& argument : function.getArguments())
-            result += argument.name + u"=" + argument.description + u" ";
-        return result;
-    };
-    auto compile = [&](const KTString& text) {
-        function.setFormulaText(text, FLSyntax::vortane);
-        ASSERT_TRUE(function.check().succeeded());
-    };
-    compile(u"Function (numberVar a, stringVar b) a");
-    function.setInfo({.arguments = {{u"first", {}}, {u"second", {}}}});
-    EXPECT_EQ(describe(), u"a=first b=second ");
-    compile(u"Function (stringVar b, numberVar a) a"); // moved
-    EXPECT_EQ(describe(), u"b=second a=first ");
-    compile(u"Function (stringVar c, numberVar a) a"); // renamed
-    EXPECT_EQ(describe(), u"c=second a=first ");
-    compile(u"Function (numberVar d, numberVar a, numberVar e) a"); // another one
-    EXPECT_EQ(describe(), u"d= a=first e= ");
-    function.copyFrom(function);
-    EXPECT_EQ(describe(), u"d= a=first e= ");
-
-    RDFormulaFieldDefinition& caller = report.formula(u"Caller", u"F(1, 2, 3)");
-    RDFieldUse<> callerUse(&caller);
-    EXPECT_TRUE(caller.hasCode());
-    compile(u"Function (numberVar d) d");
-    EXPECT_FALSE(caller.hasCode()); // it gives too many arguments
-}
-
 // --- The fields of a run
 
 TEST_F(FieldManager, aRunSeesWhatItUses)
@@ -429,9 +398,9 @@ TEST_F(FieldManager, aRunSeesWhatItUses)
     EXPECT_EQ(run.getFields(RDFieldKind::database).size(), 1U);
     EXPECT_EQ(run.getFields(RDFieldKind::specialVar).size(), 26U);
 
-    RDSummaryFieldDefinition& removed = **fields.getOrCreateSummaryField({.group = &wholeReport, .field = &inner});
+    RDSummaryFieldDefinition& removed = fields.getOrCreateSummaryField({.group = &wholeReport, .field = &inner});
     run.addHeldSummaryField(removed);
-    RDSummaryFieldDefinition& held = **fields.getOrCreateSummaryField({.group = &wholeReport, .field = &outer});
+    RDSummaryFieldDefinition& held = fields.getOrCreateSummaryField({.group = &wholeReport, .field = &outer});
     run.addHeldSummaryField(held);
     fields.removeField(removed);
     EXPECT_EQ(run.getSummaryField(0, false), &held);

@@ -1,26 +1,6 @@
 #include "reportdef/TestReport.h"
 #include "reportdef/fieldmgr/RDFieldUse.h"
 
-namespace {
-
-// Keeps a field by a use, and lets go of it when the field goes.
-class Listener final : public KTObject {
-public:
-    void dependeeChanged(KTObject& sender, std::uint16_t code, void*) override
-    {
-        codes.push_back(code);
-        lastSender = &sender.GetRuntimeClass();
-        if (code == RDFieldDefinition::goingAway)
-            field.set(nullptr);
-    }
-
-    RDFieldUse<> field {*this};
-    std::vector<std::uint16_t> codes;
-    const KTRuntimeClass* lastSender = nullptr;
-};
-
-} // namespace
-
 static TestReport& withColumns(TestReport& report)
 {
     report.database.add(u"Orders", u"Amount", RDValueType::currency, 8);
@@ -65,13 +45,12 @@ TEST(FieldUse, listenersLetGoOfAFieldThatIsRemoved)
 {
     TestReport report;
     RDFieldDefinition& field = withColumns(report).databaseField(u"Orders.Amount");
-    Listener listener;
-    listener.field.set(&field);
+    FieldUser user(field);
     report.hints.clear();
     report.fields().removeField(field);
-    EXPECT_FALSE(listener.field);
-    EXPECT_EQ(listener.codes, (std::vector<std::uint16_t> {RDFieldDefinition::goingAway}));
-    EXPECT_EQ(listener.lastSender, &RDDatabaseFieldDefinition::runtimeClass); // they could still ask it anything
+    EXPECT_FALSE(user.use);
+    EXPECT_EQ(user.heard, (std::vector<std::uint16_t> {RDFieldDefinition::goingAway}));
+    EXPECT_EQ(user.senderClass, &RDDatabaseFieldDefinition::runtimeClass); // it could still be asked anything
     EXPECT_TRUE(report.hints.empty()); // the host hears nothing of a field that goes
     EXPECT_EQ(report.fields().getFields(RDFieldKind::database).size(), 0U);
 }

@@ -200,7 +200,7 @@ TEST_F(FormulaField, orderValues)
         {FLFormulaKind::groupSortOrder, u"-1", false, false, -1},
     };
     for (const Case& one : cases) {
-        RDFormulaFieldDefinition& formula = **report.fields().createFormulaField({}, {.kind = one.kind});
+        RDFormulaFieldDefinition& formula = report.fields().createFormulaField({}, {.kind = one.kind});
         formula.setFormulaText(one.text, FLSyntax::vortane);
         RDFieldUse<> use(&formula);
         double value = 100;
@@ -225,10 +225,8 @@ TEST_F(FormulaField, tellsOfSharedVariables)
     for (const Case& one : cases) {
         RDFormulaFieldDefinition& formula = report.formula(one.text, one.text);
         RDFieldUse<> use(&formula);
-        TestArchive archive(report);
-        ASSERT_TRUE(formula.store(archive.toWrite()).succeeded());
         RDFormulaFieldDefinition loaded(&report.fields(), {}, {});
-        ASSERT_TRUE(loaded.load(archive.toRead()).succeeded());
+        reload(report, formula, loaded);
         for (const RDFieldDefinition* field : {&formula, &loaded}) {
             EXPECT_EQ(field->hasPrintTimeSpecialDependency(), one.isSpecial) << KTString(one.text).toUtf8();
             EXPECT_EQ(field->hasSecondarySpecialDependency(), one.isShared) << KTString(one.text).toUtf8();
@@ -275,7 +273,7 @@ TEST_F(FormulaField, comesBackFromItsRecord)
 // What is told about an argument stays with it as long as it keeps its name, or its place and type.
 TEST_F(FormulaField, functionsKeepWhatIsToldAboutTheirArguments)
 {
-    RDCustomFunctionFieldDefinition& function = **report.fields().getOrCreateCustomFunctionField(u"F");
+    RDCustomFunctionFieldDefinition& function = report.fields().getOrCreateCustomFunctionField(u"F");
     function.setFormulaText(u"Function (numberVar a, stringVar b) b", FLSyntax::vortane);
     function.setInfo({.arguments = {{u"first", {u"1"}}, {u"second", {}}}});
     const std::pair<const char16_t*, const char16_t*> cases[] = {
@@ -283,6 +281,7 @@ TEST_F(FormulaField, functionsKeepWhatIsToldAboutTheirArguments)
         {u"Function (stringVar c, numberVar a) c", u"c second, a first, "},
         {u"Function (stringVar c, numberVar a, numberVar x) c", u"c second, a first, x , "},
         {u"Function (dateVar d, numberVar a) a", u"d , a first, "},
+        {u"Function (numberVar e, numberVar a, numberVar x) a", u"e , a first, x , "},
     };
     for (const auto& [text, expected] : cases) {
         function.setFormulaText(text, FLSyntax::vortane);
@@ -293,13 +292,16 @@ TEST_F(FormulaField, functionsKeepWhatIsToldAboutTheirArguments)
         EXPECT_EQ(told, expected);
         EXPECT_EQ(function.getInfo().arguments.size(), function.getArguments().size());
     }
+    KTString before = function.dump();
+    function.copyFrom(function);
+    EXPECT_EQ(function.dump(), before);
 }
 
 TEST_F(FormulaField, followsTheFunctionsThatItCalls)
 {
-    RDCustomFunctionFieldDefinition& inner = **report.fields().getOrCreateCustomFunctionField(u"Inner");
+    RDCustomFunctionFieldDefinition& inner = report.fields().getOrCreateCustomFunctionField(u"Inner");
     inner.setFormulaText(u"Function () \"a\"", FLSyntax::vortane);
-    RDCustomFunctionFieldDefinition& outer = **report.fields().getOrCreateCustomFunctionField(u"Outer");
+    RDCustomFunctionFieldDefinition& outer = report.fields().getOrCreateCustomFunctionField(u"Outer");
     outer.setFormulaText(u"Function () Inner() & \"b\"", FLSyntax::vortane);
     RDFormulaFieldDefinition& formula = report.formula(u"F", u"Length(Outer())");
     RDFieldUse<> use(&formula);
@@ -308,4 +310,7 @@ TEST_F(FormulaField, followsTheFunctionsThatItCalls)
     EXPECT_FALSE(formula.hasCode());
     ASSERT_TRUE(inner.check().succeeded());
     EXPECT_EQ(valueOf(formula), 4);
+    outer.setFormulaText(u"Function (numberVar x) \"c\"", FLSyntax::vortane);
+    ASSERT_TRUE(outer.check().succeeded());
+    EXPECT_FALSE(formula.hasCode()); // it gives no argument
 }

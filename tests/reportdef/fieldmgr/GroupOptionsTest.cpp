@@ -61,12 +61,12 @@ TEST_F(GroupOptions, copiesLeaveTheOriginalAlone)
         EXPECT_EQ(name->getConditionFormula(), &ownName);
         monthOptions.assign(monthOptions);
 
-        copy->attach(RDGroupOptions::GroupKind::detailValueGrid, 14, &report, true);
+        copy->attach(RDGroupKind::detailValueGrid, 14, &report, true);
         EXPECT_NE(copy->getGroupNameField(), name);
         EXPECT_EQ(copy->getSpecifiedOrderFormula()->getName(), u"Detail Value Grid #15 Order");
     }
     EXPECT_EQ(monthOptions.getGroupNameField(), name);
-    EXPECT_EQ(name->getGroupKind(), RDGroupNameFieldDefinition::reportGroup);
+    EXPECT_EQ(name->getGroupKind(), RDGroupKind::report);
     EXPECT_EQ(monthOptions.getSpecifiedOrderFormula()->getName(), u"Group #1 Order");
     EXPECT_EQ(fields.getFields(RDFieldKind::groupName).size(), 2U);
 }
@@ -102,7 +102,7 @@ TEST_F(GroupOptions, followTheirConditionField)
 TEST_F(GroupOptions, canGoByWhatRestsOnTheGroup)
 {
     RDSummarySettings settings {.group = &cities, .field = &amount};
-    RDFieldUse<> total(*fields.getOrCreateSummaryField(settings));
+    RDFieldUse<> total(&fields.getOrCreateSummaryField(settings));
     RDFieldUse<> name(monthOptions.getGroupNameField());
     monthOptions.setConditionField(name.get());
     cityOptions.setConditionField(total.get());
@@ -124,7 +124,7 @@ TEST_F(GroupOptions, takeNoFieldsOfOtherGroups)
     EXPECT_NE(order, cityOptions.getSpecifiedOrderFormula());
 
     std::unique_ptr<RDGroupOptions> ofChart = monthOptions.clone();
-    ofChart->attach(RDGroupOptions::GroupKind::detailValueGrid, 14, &report, true);
+    ofChart->attach(RDGroupKind::detailValueGrid, 14, &report, true);
     EXPECT_NE(ofChart->getSpecifiedOrderFormula(), order);
     EXPECT_EQ(order->getName(), u"Group #2 Order");
     monthOptions.setAreaPair(&months);
@@ -151,12 +151,12 @@ TEST_F(GroupOptions, comeBackFromTheirRecord)
 
     RDGroupOptions loaded;
     cityOptions.getGroupNameField()->setConditionFormula(nullptr); // as it comes from its own record
-    reload(cityOptions, loaded);
+    reload(report, cityOptions, loaded);
     EXPECT_EQ(dumpRecord(loaded), dumpRecord(cityOptions));
     EXPECT_EQ(loaded.getGroupNameField()->getConditionFormula(), &groupName);
     RDGroupOptions months;
     monthOptions.getGroupNameField()->setConditionFormula(&groupName);
-    reload(monthOptions, months);
+    reload(report, monthOptions, months);
     EXPECT_EQ(months.getGroupNameFormula(), &groupName);
     EXPECT_EQ(loaded.getStoredTopN(), 5);
     EXPECT_EQ(*loaded.getValueRanges(), *cityOptions.getValueRanges());

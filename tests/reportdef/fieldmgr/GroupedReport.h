@@ -22,15 +22,6 @@ protected:
         return report.databaseField(u"Orders." + name);
     }
 
-    // What the object's record holds, loaded into another one.
-    template <typename T>
-    void reload(T& object, T& loaded)
-    {
-        TestArchive archive(report);
-        ASSERT_TRUE(object.store(archive.toWrite()).succeeded());
-        ASSERT_TRUE(loaded.load(archive.toRead()).succeeded());
-    }
-
     TestReport report;
     RDFieldManager& fields = report.fields();
     RDDatabaseFieldDefinition& amount = addColumn(u"Amount", RDValueType::currency, 8);
@@ -44,24 +35,6 @@ protected:
     TestAreaPair wholeReport {RDAreaPairKind::report};
     TestAreaPair months {RDAreaPairKind::group, 0, &monthOptions};
     TestAreaPair cities {RDAreaPairKind::group, 1, &cityOptions};
-};
-
-// Uses a field, and lets go of it when it hears of the end.
-class FieldUser final : public KTObject {
-public:
-    explicit FieldUser(RDFieldDefinition& field)
-        : use(*this, &field)
-    {
-    }
-    void dependeeChanged(KTObject&, std::uint16_t code, void*) override
-    {
-        heard.push_back(code);
-        if (code == RDFieldDefinition::goingAway)
-            use.set(nullptr);
-    }
-
-    RDFieldUse<> use;
-    std::vector<std::uint16_t> heard;
 };
 
 // A cross-tab of months by cities.

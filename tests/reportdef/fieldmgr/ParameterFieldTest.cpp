@@ -169,8 +169,12 @@ TEST_F(ParameterField, readsRecordsThatEndAmongDescriptions)
     RDPromptingVarFieldDefinition loaded(&fields, {});
     ASSERT_TRUE(loaded.load(shorter.archive).succeeded());
     ASSERT_EQ(loaded.getNDefaultValues(), 2);
-    EXPECT_EQ(loaded.getNthDefaultValue(0)->description, u"Roma");
-    EXPECT_EQ(loaded.getNthDefaultValue(1)->description, u"");
+    KTString found;
+    EXPECT_TRUE(loaded.getNthValueDescription(0, found));
+    EXPECT_EQ(found, u"Roma");
+    EXPECT_TRUE(loaded.getNthValueDescription(1, found));
+    EXPECT_EQ(found, u"");
+    EXPECT_FALSE(loaded.getNthValueDescription(2, found));
 }
 
 TEST_F(ParameterField, standsDamagedRecords)
@@ -271,7 +275,7 @@ TEST_F(ParameterField, keepsItsValuesExactly)
     RDPromptingVarFieldDefinition& field = parameter(u"Price", {.valueType = Type::number});
     for (double value : {0.07, 1.1, 100.07, -12345678901.23, 0.0, 1e20}) {
         double hundredths = std::round(value * 100);
-        ASSERT_TRUE(field.clearDefaultValues().succeeded());
+        field.clearDefaultValues();
         ASSERT_TRUE(field.addDefaultValue({toValueBytes(hundredths), {}}, false).succeeded());
         EXPECT_EQ(readValue<double>(field.getNthDefaultValue(0)->value), hundredths) << value;
     }
@@ -312,6 +316,12 @@ TEST_F(ParameterField, tellsOfChangesOnly)
     field.setBooleanGroupNumber(2);
     EXPECT_TRUE(field.setValueType(Type::string).succeeded());
     EXPECT_EQ(field.getBooleanGroupNumber(), 0);
+
+    // Formulas follow the type all the same when the component has lost the parameter.
+    heard();
+    EXPECT_TRUE(report.prompts.removeParameter(field.getPromptManagerKey()).succeeded());
+    EXPECT_TRUE(field.setValueType(Type::number).failed());
+    EXPECT_EQ(heard(), (Codes {4, 1066}));
     field.removeDependent(listener);
 }
 
@@ -359,7 +369,7 @@ TEST_F(ParameterField, copiesWhatIsAsked)
     EXPECT_EQ(copy->getNthDefaultValue(0)->description, u"Roma");
     EXPECT_EQ(copy->parameterType, vxReportParameter);
 
-    ASSERT_TRUE(source.clearDefaultValues().succeeded());
+    source.clearDefaultValues();
     copy->copyDefinitionFrom(source);
     EXPECT_EQ(copy->getNDefaultValues(), 0);
     EXPECT_EQ(copy->getParameterId(), source.getParameterId());

@@ -98,10 +98,10 @@ TEST_F(ReportFormulaInterface, alertsStayOnOneLevel)
     report.formula(u"Inner", u"{Orders.City}");
     RDRunningTotalSettings running;
     running.summary.field = &report.databaseField(u"Orders.Amount");
-    ASSERT_TRUE(report.fields().getOrCreateRunningTotalField(u"Running", running).succeeded());
+    report.fields().getOrCreateRunningTotalField(u"Running", running);
     for (const Case& one : cases) {
         auto make = [&](FLFormulaKind kind, const char16_t* text) {
-            RDFormulaFieldDefinition& formula = **report.fields().createFormulaField(u"", {.kind = kind});
+            RDFormulaFieldDefinition& formula = report.fields().createFormulaField(u"", {.kind = kind});
             formula.setValueType(kind == FLFormulaKind::alertCondition ? RDValueType::boolean : RDValueType::string, 2);
             formula.setFormulaText(text, FLSyntax::vortane);
             return &formula;
@@ -129,7 +129,7 @@ TEST_F(ReportFormulaInterface, alertsTakeOtherNames)
     RDFormulaFieldDefinition& unused = report.formula(u"Unused", u"AlertMessage(\"Late\") & \"Late\"");
     RDFieldUse<> use(&used);
     EXPECT_TRUE(used.usesReportAlerts());
-    ASSERT_TRUE(report.fields().renameAlertInFormulas(u"Too \"late\"", alert).succeeded());
+    report.fields().renameAlertInFormulas(u"Too \"late\"", alert);
     EXPECT_EQ(used.getText(), u"IsAlertEnabled(\"Too \"\"late\"\"\") // \"Late\"");
     EXPECT_EQ(unused.getText(), u"AlertMessage(\"Too \"\"late\"\"\") & \"Late\"");
     EXPECT_FALSE(unused.isUsed());

@@ -1,7 +1,6 @@
 #include "reportdef/fieldmgr/DSFieldManagerInterface.h"
 #include "reportdef/fieldmgr/GroupedReport.h"
 #include "reportdef/fieldmgr/RDRunningTotalFieldDefinition.h"
-#include "reportdef/fieldmgr/RDSpecialVarFieldDefinition.h"
 
 using Kind = RDRunningTotalCondition::Kind;
 
@@ -10,7 +9,7 @@ protected:
     RDRunningTotalFieldDefinition& total(const KTString& name, RDRunningTotalConditionPtr reset = nullptr)
     {
         RDRunningTotalSettings settings {.summary = {.field = &amount}, .resetCondition = std::move(reset)};
-        return **fields.getOrCreateRunningTotalField(name, settings);
+        return fields.getOrCreateRunningTotalField(name, settings);
     }
 };
 
@@ -117,62 +116,9 @@ TEST_F(RunningTotal, comesBackWithItsConditions)
         if (kind == Kind::formula)
             condition.setFormula(&report.formula(u"F", u"true"));
         RDRunningTotalFieldDefinition loaded(&fields, {}, {});
-        reload(field, loaded);
+        reload(report, field, loaded);
         ASSERT_TRUE(loaded.resolveConditions().succeeded());
         EXPECT_EQ(loaded.dump(), field.dump());
         EXPECT_EQ(loaded.getEvaluateCondition()->getGroup(), condition.getGroup());
-    }
-}
-
-// --- Special variables
-
-TEST_F(RunningTotal, pageNofMKeepsWhatItIsMadeOf)
-{
-    auto find = [&](std::int32_t kind) { return fields.findSpecialVarField(kind); };
-    RDSpecialVarFieldDefinition& field = **fields.getOrCreateSpecialVarField(RDSpecialVarFieldDefinition::pageNofM);
-    EXPECT_EQ(find(RDSpecialVarFieldDefinition::pageNumber), nullptr);
-    {
-        RDFieldUse<> first(&field);
-        RDFieldUse<> second(&field);
-        RDFieldHold<> hold(&field);
-        EXPECT_EQ(find(RDSpecialVarFieldDefinition::pageNumber)->getUseCount(), 1U);
-        EXPECT_EQ(find(RDSpecialVarFieldDefinition::totalPageCount)->getHoldCount(), 1U);
-        fields.removeField(*find(RDSpecialVarFieldDefinition::totalPageCount));
-    }
-    EXPECT_FALSE(find(RDSpecialVarFieldDefinition::pageNumber)->isNeeded());
-    EXPECT_EQ(find(RDSpecialVarFieldDefinition::totalPageCount), nullptr); // letting go makes no fields
-}
-
-TEST_F(RunningTotal, specialVariablesSayWhatTheyAre)
-{
-    struct Case {
-        std::int32_t kind;
-        const char16_t* form;
-        const char16_t* name;
-        RDValueType type;
-        std::uint32_t size;
-        bool isConstant;
-        bool isPrintTime;
-    } const cases[] = {
-        {0, u"PrintDate", u"Print Date", RDValueType::date, 4, true, false},
-        {7, u"PageNumber", u"Page Number", RDValueType::int32u, 4, false, true},
-        {17, u"PageNofM", u"Page N of M", RDValueType::string, mostTextBytes, false, true},
-        {18, u"HPageNumber", u"Horizontal Page Number", RDValueType::int32u, 4, true, false},
-        {24, u"ContentLocale", u"Content Locale", RDValueType::string, 28, false, true},
-        {25, u"SelectionLocale", u"Selection Locale", RDValueType::string, 28, true, false},
-        {26, u"", u"", RDValueType::string, mostTextBytes, false, false},
-        {-1, u"", u"", RDValueType::string, mostTextBytes, false, false},
-    };
-    for (const Case& one : cases) {
-        RDSpecialVarFieldDefinition field(&fields, one.kind);
-        RDSpecialVarFieldDefinition loaded(&fields);
-        reload(field, loaded);
-        EXPECT_TRUE(loaded.isEqual(field));
-        EXPECT_EQ(loaded.getFormulaForm(), one.form);
-        EXPECT_EQ(loaded.getDisplayName(), one.name);
-        EXPECT_EQ(loaded.getValueType(), one.type);
-        EXPECT_EQ(loaded.getValueSize(), one.size);
-        EXPECT_EQ(loaded.isConstant(), one.isConstant);
-        EXPECT_EQ(loaded.isPrintTime(), one.isPrintTime);
     }
 }

@@ -8,7 +8,7 @@ class SummaryField : public GroupedReport {
 protected:
     RDSummaryFieldDefinition& summary(const RDSummarySettings& settings)
     {
-        return **fields.getOrCreateSummaryField(settings);
+        return fields.getOrCreateSummaryField(settings);
     }
 };
 
@@ -42,7 +42,7 @@ TEST_F(SummaryField, hasTheTypeOfItsOperation)
     for (const Case& one : cases) {
         RDSummaryFieldDefinition field(
             &fields, {.field = one.field, .operation = one.operation, .isPercentage = one.isPercentage});
-        ASSERT_TRUE(field.recomputeValueType().succeeded());
+        field.recomputeValueType();
         EXPECT_EQ(field.getValueType(), one.type) << &one - cases;
         EXPECT_EQ(field.getValueSize(), one.size) << &one - cases;
     }
@@ -150,21 +150,19 @@ TEST_F(SummaryField, goesWithItsLastUserItsFieldOrItsGroup)
 
 TEST_F(SummaryField, comesBackToItsPlace)
 {
-    struct Case {
-        RDSummarySettings settings;
-    } const cases[] = {
-        {{.group = &wholeReport, .field = &amount}},
-        {{.group = &cities, .field = &amount, .operation = weightedAverage, .secondField = &pieces, .parameter = 5}},
-        {{.group = &cities, .field = &amount, .isPercentage = true, .percentageLevel = 1, .hierarchicalType = 1}},
-        {{.field = &amount, .crossTabAxis = 2}},
+    const RDSummarySettings cases[] = {
+        {.group = &wholeReport, .field = &amount},
+        {.group = &cities, .field = &amount, .operation = weightedAverage, .secondField = &pieces, .parameter = 5},
+        {.group = &cities, .field = &amount, .isPercentage = true, .percentageLevel = 1, .hierarchicalType = 1},
+        {.field = &amount, .crossTabAxis = 2},
     };
-    for (const Case& one : cases) {
-        RDSummaryFieldDefinition field(&fields, one.settings);
-        ASSERT_TRUE(field.recomputeValueType().succeeded());
+    for (const RDSummarySettings& settings : cases) {
+        RDSummaryFieldDefinition field(&fields, settings);
+        field.recomputeValueType();
         RDFieldUse<> use(&amount); // unused columns have no place in files
         RDFieldUse<> secondUse(&pieces);
         RDSummaryFieldDefinition loaded(&fields, {});
-        reload(field, loaded);
+        reload(report, field, loaded);
         ASSERT_TRUE(loaded.resolveLocation().succeeded());
         EXPECT_TRUE(loaded.isEqual(field)) << loaded.dump().toUtf8();
         EXPECT_EQ(loaded.dump(), field.dump());
@@ -184,11 +182,11 @@ TEST_F(SummaryField, belongsToItsCrossTab)
     EXPECT_EQ(field.getPercentageNumeratorForm(), u"Sum ({Orders.Amount}, {Orders.City})");
     EXPECT_EQ(field.getPercentageDenominatorForm(), u"Sum ({Orders.Amount})");
     RDSummaryFieldDefinition loaded(&fields, {});
-    reload(field, loaded);
+    reload(report, field, loaded);
     ASSERT_TRUE(loaded.resolveLocation().succeeded());
     EXPECT_TRUE(loaded.isEqual(field));
 
-    RDGroupNameFieldDefinition name(&fields, RDGroupNameFieldDefinition::crossTabColumn, 0x0300);
+    RDGroupNameFieldDefinition name(&fields, RDGroupKind::crossTabColumn, 0x0300);
     EXPECT_EQ(name.getDisplayName(), u"Column #1 Name");
     EXPECT_EQ(name.getConditionField(), &city);
     EXPECT_EQ(name.getGridGroupName(), u"column");

@@ -197,6 +197,50 @@ TEST_F(FieldFormat, formulasOfAmountsFollowToNumbers)
     EXPECT_EQ(evaluate(format, RDValueType::int32s)->number.decimalPlaces, 4);
 }
 
+// A condition that is compiled may bring the shown formula along, whose new type changes the format at once.
+TEST_F(FieldFormat, changesWhileConditionsAreCompiled)
+{
+    class Owner final : public KTObject {
+    public:
+        void dependeeChanged(KTObject&, std::uint16_t code, void* oldType) override
+        {
+            if (code != RDFieldDefinition::valueTypeChanged)
+                return;
+            RDValueType type = *static_cast<RDValueType*>(oldType);
+            EXPECT_TRUE(format.adaptToValueTypeChange(type, shown->getValueType()).succeeded());
+        }
+        RDFieldFormat format;
+        RDFieldUse<RDFormulaFieldDefinition> shown {*this};
+    };
+    const struct {
+        const char* name;
+        std::function<void(Owner&)> compile;
+        std::size_t conditions; // of the amount, and the one that is set
+    } cases[] = {
+        {"copy", [](Owner& owner) { RDFieldFormat copy = owner.format; }, 1},
+        {"attach", [](Owner& owner) { (void)owner.format.attachConditionFormulas(owner.shown.get()); }, 1},
+        {"set", [&](Owner& owner) { owner.format.number.setConditionFormula(&condition(3, 18, u"{@Shown}"), 3); }, 2},
+        {"set anew",
+            [&](Owner& owner) { owner.format.number.setConditionFormula(&condition(4, 22, u"{@Shown} > 0"), 4); }, 2},
+    };
+    for (const auto& test : cases) {
+        Owner owner;
+        owner.shown.set(&report.formula(u"Shown", u"CCur (1)"));
+        owner.format.currency.setConditionFormula(&condition(6, 24, u"3"), 6);
+        for (std::uint32_t kind : {2, 4, 5})
+            owner.format.number.setConditionFormula(&condition(kind, 22, u"{@Shown} > 0"), kind);
+        report.changesStructure = true; // nothing is compiled meanwhile
+        owner.shown->setFormulaText(u"1", FLSyntax::vortane);
+        report.changesStructure = false;
+        test.compile(owner);
+        EXPECT_EQ(owner.shown->getValueType(), RDValueType::number) << test.name;
+        std::size_t conditions = 0;
+        for (std::uint32_t kind = 2; kind <= 14; ++kind)
+            conditions += owner.format.number.getConditionFormula(kind) ? 1 : 0;
+        EXPECT_EQ(conditions, test.conditions) << test.name;
+    }
+}
+
 TEST_F(FieldFormat, partsByFormulaKind)
 {
     RDFieldFormat format;

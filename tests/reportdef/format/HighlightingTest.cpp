@@ -148,7 +148,7 @@ TEST_F(Highlighting, conditionsRunAsFormulas)
 
         RDFormulaPurpose purpose {FLFormulaKind::formatting, 22, 47, &amountField};
         KTString ownText = item(Tested::ownField, comparison).getConditionText();
-        RDFieldUse<RDFormulaFieldDefinition> own(*report.fields().createFormattingFormula(ownText, purpose));
+        RDFieldUse<RDFormulaFieldDefinition> own(&report.fields().createFormattingFormula(ownText, purpose));
         EXPECT_TRUE(own->hasCode()) << ownText.toUtf8();
     }
 }
@@ -305,7 +305,7 @@ TEST_F(ChartHighlighting, textsAndMoments)
 
 TEST_F(ChartHighlighting, itemsComeBackFromTheirRecords)
 {
-    RDFieldUse<RDSummaryFieldDefinition> total(*report.fields().getOrCreateSummaryField({.field = &amountField}));
+    RDFieldUse<RDSummaryFieldDefinition> total(&report.fields().getOrCreateSummaryField({.field = &amountField}));
     for (RDFieldDefinition* field : std::initializer_list<RDFieldDefinition*> {&amountField, total.get()}) {
         ChartHighlightingItem item;
         set(item, between, *field, amount(10), amount(20));
@@ -327,7 +327,7 @@ TEST_F(ChartHighlighting, itemsComeBackFromTheirRecords)
 
 TEST_F(ChartHighlighting, findsTheFirstItemOfAField)
 {
-    RDFieldUse<RDSummaryFieldDefinition> total(*report.fields().getOrCreateSummaryField({.field = &amountField}));
+    RDFieldUse<RDSummaryFieldDefinition> total(&report.fields().getOrCreateSummaryField({.field = &amountField}));
     ChartHighlightingList list;
     for (RDFieldDefinition* field :
         std::initializer_list<RDFieldDefinition*> {nullptr, &cityField, total.get(), &cityField, &amountField}) {

@@ -191,9 +191,8 @@ TEST(ParagraphFormat, findsTheNextTabStop)
 TEST_F(Paragraph, comesBackFromItsRecords)
 {
     report.databaseField(u"Orders.Amount");
-    ASSERT_TRUE(report.fields().createAllSpecialVarFields().succeeded());
-    RDFieldDefinition& user =
-        *report.fields().getOrCreateSpecialVarField(RDSpecialVarFieldDefinition::currentUserName).take();
+    report.fields().createAllSpecialVarFields();
+    RDFieldDefinition& user = report.fields().getOrCreateSpecialVarField(RDSpecialVarFieldDefinition::currentUserName);
     RDTextContent text;
     fill(text, u"ab[]");
     append(text, std::make_unique<RDFieldElement>(nullptr, plain)); // isn't there any more when it is read

@@ -29,10 +29,8 @@ TEST(XmlTag, keepsTheLastOfAttributesWithOneName)
     tag.name = u"Customer";
     tag.isNamed = true;
     tag.attributes = {{.name = u"a", .text = u"1"}, {.name = u"b", .text = u"2"}, {.name = u"a", .text = u"3"}};
-    TestArchive archive(report);
-    ASSERT_TRUE(tag.store(archive.toWrite()).succeeded());
     RDXmlTag loaded;
-    ASSERT_TRUE(loaded.load(archive.toRead()).succeeded());
+    reload(report, tag, loaded);
     ASSERT_EQ(loaded.attributes.size(), 2U);
     EXPECT_EQ(loaded.attributes[0].name, u"b");
     EXPECT_EQ(loaded.attributes[1].text, u"3");

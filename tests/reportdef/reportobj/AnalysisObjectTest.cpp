@@ -2,34 +2,9 @@
 #include "messages/ktlib.h"
 #include "reportdef/TestSection.h"
 #include "reportdef/fieldmgr/GroupedReport.h"
-#include "reportdef/reportobj/RDAnalysisObject.h"
+#include "reportdef/reportobj/TestChart.h"
 
 namespace {
-
-// Stored as charts are, but for how they look.
-class Chart final : public RDAnalysisObject {
-public:
-    using RDAnalysisObject::RDAnalysisObject;
-    const KTRecordLayout& getLayout() const override
-    {
-        static constexpr KTRecordField fields[] = {baseRecord<Chart, RDAnalysisObject>("analysis")};
-        static constexpr KTRecordField parts[] = {
-            componentsField(), byHand<&Chart::storeDefinition, &Chart::loadDefinition>("definition")};
-        static constexpr KTRecordLayout layout {
-            .type = 180, .version = 0x0700, .level = 2, .fields = fields, .parts = parts, .end = 181};
-        return layout;
-    }
-
-private:
-    KTCode storeDefinition(KTRecordArchive& archive) const { return getDefinition()->store(archive); }
-    KTCode loadDefinition(KTRecordArchive& archive)
-    {
-        auto definition = std::make_shared<RDAnalysisObjectDefinition>(*getReport());
-        TRY(definition->load(archive));
-        setDefinition(std::move(definition));
-        return success;
-    }
-};
 
 class ShownCrossTab final : public KTObjectWithDependencies, public RDCrossTab {
 public:
@@ -191,12 +166,8 @@ protected:
     }
     RDSummaryFieldDefinition& total(RDAreaPair& group, RDFieldDefinition& field, bool isPercentage = false)
     {
-        return *fields
-                    .getOrCreateSummaryField({.group = &group,
-                        .field = &field,
-                        .isPercentage = isPercentage,
-                        .percentageLevel = isPercentage})
-                    .take();
+        return fields.getOrCreateSummaryField(
+            {.group = &group, .field = &field, .isPercentage = isPercentage, .percentageLevel = isPercentage});
     }
 
     TestSection header {report, wholeReport};
@@ -207,7 +178,7 @@ protected:
 
 TEST_F(AnalysisObject, followsTheGroupsBelowIt)
 {
-    auto& chart = header.make<Chart>();
+    auto& chart = header.make<TestChart>();
     RDGroupValueGridDefinition* grid = nullptr;
     chart.setDefinition(show(grid));
     EXPECT_TRUE(chart.setSection(&header).succeeded());
@@ -224,7 +195,10 @@ TEST_F(AnalysisObject, followsTheGroupsBelowIt)
     EXPECT_EQ(grid->getConditionField(0), &city);
     EXPECT_EQ(grid->getNValueFields(), 2u);
 
-    Chart copy(chart, chart.getDefinition());
+    chart.setHyperlinkType(vxHyperlinkDrilldown);
+    chart.getHyperlinkInfo()->setText(RDHyperlinkInfo::bookmark, u"Total");
+    TestChart copy(chart, chart.getDefinition());
+    EXPECT_EQ(copy.getHyperlinkInfo()->getText(RDHyperlinkInfo::bookmark), u"Total");
     EXPECT_EQ(copy.getValueGridDefinition(), grid);
     EXPECT_EQ(copy.getAreaPair(), nullptr);
 
@@ -243,14 +217,14 @@ TEST_F(AnalysisObject, followsTheGroupsBelowIt)
 
     // Another percentage comes with a choice of its own.
     RDSummarySettings ofAll {.group = &cities, .field = &pieces, .isPercentage = true};
-    grid->setValueField(1, *fields.getOrCreateSummaryField(ofAll).take());
+    grid->setValueField(1, fields.getOrCreateSummaryField(ofAll));
     cities.changed(RDAreaPair::groupsRenumbered);
     EXPECT_EQ(castTo<RDSummaryFieldDefinition>(grid->getValueField(1))->getPercentageLevel(), 0);
 }
 
 TEST_F(AnalysisObject, takesItsGroupsWhenTheyAreLoaded)
 {
-    auto& chart = header.make<Chart>();
+    auto& chart = header.make<TestChart>();
     RDGroupValueGridDefinition* grid = nullptr;
     chart.setDefinition(show(grid));
     grid->addCondition(monthOptions);
@@ -259,7 +233,7 @@ TEST_F(AnalysisObject, takesItsGroupsWhenTheyAreLoaded)
     TestArchive archive(report);
     ASSERT_TRUE(chart.store(archive.toWrite()).succeeded());
 
-    Chart loaded;
+    TestChart loaded;
     ASSERT_TRUE(loaded.load(archive.toRead(), &header).succeeded());
     EXPECT_EQ(loaded.getAreaPair(), &wholeReport);
     auto& loadedGrid = static_cast<RDGroupValueGridDefinition&>(*loaded.getValueGridDefinition());
@@ -283,7 +257,8 @@ TEST_F(AnalysisObject, summarisesRecords)
     grid->conditionSorting[0].push_back(std::make_unique<RDSortField>(&second, vxDescendingOrder));
     grid->conditionSorting[1].push_back(std::make_unique<RDSortField>(&first));
     grid->setExtraField(&date);
-    grid->summariseFlags = {1, 0};
+    ASSERT_EQ(grid->summariseFlags.size(), 2u); // they grow with the values
+    grid->summariseFlags[0] = 1;
     EXPECT_TRUE(grid->canComputeWhileReading());
     saveAndCompare(*definition);
 
@@ -429,6 +404,10 @@ TEST_F(AnalysisObject, asksACube)
         EXPECT_TRUE(grid->getQuery().succeeded());
         EXPECT_EQ(cube.log, steps);
     }
+    cube.rows.clear(); // on which both conditions lie
+    grid->setGridObject(nullptr);
+    grid->setGridObject(&cube);
+    EXPECT_EQ(grid->getQuery().code(), codes::olapMetaDataFailed);
 }
 
 // One flag stood for both selections. A change of the cube shows where the dimensions lie.

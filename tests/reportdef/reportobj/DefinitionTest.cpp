@@ -1,57 +1,20 @@
 #include "reportdef/TestSection.h"
 #include "reportdef/fieldmgr/RDRunningTotalFieldDefinition.h"
 #include "reportdef/fieldmgr/RDSummaryFieldDefinition.h"
-#include "reportdef/reportobj/RDAnalysisObject.h"
+#include "reportdef/reportobj/RDBlobFieldObject.h"
 #include "reportdef/reportobj/RDDrawingObject.h"
 #include "reportdef/reportobj/RDFieldObject.h"
 #include "reportdef/reportobj/RDOleObject.h"
 #include "reportdef/reportobj/RDSubreportObject.h"
 #include "reportdef/reportobj/RDTextObject.h"
-
-namespace {
-
-// A chart without a look of its own.
-class Chart final : public RDAnalysisObject {
-public:
-    using RDAnalysisObject::RDAnalysisObject;
-
-    bool isChartObject() const override { return true; }
-    const KTRecordLayout& getLayout() const override
-    {
-        static constexpr KTRecordField fields[] = {baseRecord<Chart, RDAnalysisObject>("object")};
-        static constexpr KTRecordField parts[] = {componentsField()};
-        static constexpr KTRecordLayout layout {
-            .type = 180, .version = 0x0700, .level = 4, .fields = fields, .parts = parts, .end = 181};
-        return layout;
-    }
-
-protected:
-    KTCode storeComponents(KTRecordArchive& archive) const override
-    {
-        TRY(RDAnalysisObject::storeComponents(archive));
-        return getDefinition()->store(archive);
-    }
-    KTCode loadComponents(KTRecordArchive& archive) override
-    {
-        TRY(RDAnalysisObject::loadComponents(archive));
-        setDefinition(std::make_shared<RDAnalysisObjectDefinition>(*getReport()));
-        return getDefinition()->load(archive);
-    }
-    void dumpComponents(KTString& out) const override
-    {
-        RDAnalysisObject::dumpComponents(out);
-        out += getDefinition()->dump();
-    }
-};
-
-} // namespace
+#include "reportdef/reportobj/TestChart.h"
 
 // The leaves of a whole report: its fields, and objects of every kind in a header and in the details.
 class SmallDefinition {
 public:
     SmallDefinition()
     {
-        registerReportObjectMaker(180, [] { return std::unique_ptr<RDReportObject>(new Chart()); });
+        registerReportObjectMaker(180, [] { return std::unique_ptr<RDReportObject>(new TestChart()); });
         report.areaPairs = {&whole, &details};
         report.database.add(u"Orders", u"Unused", RDValueType::number, 8);
         report.database.add(u"Orders", u"Amount", RDValueType::number, 8);
@@ -65,8 +28,8 @@ public:
         RDFieldDefinition& amount = report.databaseField(u"Orders.Amount");
         RDFormulaFieldDefinition& tax = report.formula(u"Tax", u"{Orders.Amount} * 0.2");
         auto& parameter = *fields.addOrUpdatePromptingVarField(u"Limit", {.valueType = RDValueType::number}).take();
-        auto& sum = *fields.getOrCreateSummaryField({.group = &whole, .field = &tax}).take();
-        auto& running = *fields.getOrCreateRunningTotalField(u"Running", {.summary = {.field = &amount}}).take();
+        auto& sum = fields.getOrCreateSummaryField({.group = &whole, .field = &tax});
+        auto& running = fields.getOrCreateRunningTotalField(u"Running", {.summary = {.field = &amount}});
         LogicalFont* font = report.fonts.findFont(KTFontDesc());
 
         for (RDFieldDefinition* field : {&amount, static_cast<RDFieldDefinition*>(&tax),
@@ -75,7 +38,7 @@ public:
         RDFieldObject& total = header.make<RDFieldObject>(sum, font, 0U);
 
         // The formula of a link is made anew from its text, and has no place among those that are stored.
-        EXPECT_TRUE(total.setHyperlinkType(vxHyperlinkReportObject).succeeded());
+        total.setHyperlinkType(vxHyperlinkReportObject);
         total.getHyperlinkInfo()->setText(RDHyperlinkInfo::bookmark, u"\"Details\"");
         EXPECT_TRUE(total.getHyperlinkInfo()->getFormula(RDHyperlinkInfo::bookmark));
 
@@ -83,7 +46,7 @@ public:
         RDAdornmentType border;
         border.change().leftLineStyle = vxLSSingleLine;
         border.setConditionFormula(&report.condition(49, 2, u"if {Orders.Amount} > 5 then 255 else 0"), 49);
-        EXPECT_TRUE(total.setAdornment(border).succeeded());
+        total.setAdornment(border);
         RDFontColour colour(font, 0x112233);
         colour.setConditionFormula(&report.condition(69, 1, u"if {Orders.Amount} > 5 then 255 else 0"), 69);
         EXPECT_TRUE(total.setFontColour(colour).succeeded());
@@ -105,7 +68,7 @@ public:
         header.make<RDOleObject>(std::move(item));
         auto values = std::make_unique<RDDetailValueGridDefinition>(report);
         values->addSummary({.field = &amount});
-        header.make<Chart>().setDefinition(std::make_shared<RDAnalysisObjectDefinition>(report, std::move(values)));
+        header.make<TestChart>().setDefinition(std::make_shared<RDAnalysisObjectDefinition>(report, std::move(values)));
     }
 
     KTCode store(KTRecordArchive& archive)

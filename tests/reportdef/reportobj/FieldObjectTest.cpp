@@ -38,7 +38,7 @@ TEST_F(FieldObject, comesBackFromItsRecords)
     format.number.setConditionFormula(&report.condition(6, 24, u"3"), 6);
     EXPECT_TRUE(object.setFieldFormat(format).succeeded());
     std::unique_ptr<HighlightingItem> items[] = {above(500), above(900)};
-    EXPECT_TRUE(object.setHighlightingItems(items).succeeded());
+    object.setHighlightingItems(items);
 
     std::unique_ptr<RDReportObject> loaded = saveAndLoad(report, object);
     ASSERT_TRUE(loaded);
@@ -58,7 +58,7 @@ TEST_F(FieldObject, comesBackFromItsRecords)
 TEST_F(FieldObject, hyperlinksMayAskForTheValue)
 {
     RDFieldObject& object = show(report.databaseField(u"Orders.City 2"));
-    EXPECT_TRUE(object.setHyperlinkType(vxHyperlinkReportObject).succeeded());
+    object.setHyperlinkType(vxHyperlinkReportObject);
     object.getHyperlinkInfo()->setText(RDHyperlinkInfo::bookmark, u"\"Details of \" + CurrentFieldValue");
     ASSERT_TRUE(object.getHyperlinkInfo()->getFormula(RDHyperlinkInfo::bookmark));
 
@@ -165,7 +165,7 @@ TEST_F(FieldObject, percentageKeepsItsFormat)
     TestAreaPair whole(RDAreaPairKind::report);
     RDSummarySettings settings {
         .group = &whole, .field = &report.databaseField(u"Orders.Amount"), .isPercentage = true};
-    RDFieldObject& object = show(*report.fields().getOrCreateSummaryField(settings).take());
+    RDFieldObject& object = show(report.fields().getOrCreateSummaryField(settings));
     object.applyPercentageFormat(true);
     RDFieldFormat format = *object.getFieldFormat();
     format.number.change().setDecimalPlaces(5);
@@ -190,8 +190,8 @@ TEST_F(FieldObject, highlightingMayBeGivenItsOwnList)
 {
     RDFieldObject& object = show(report.databaseField(u"Orders.Amount"));
     std::unique_ptr<HighlightingItem> items[] = {above(500), above(900)};
-    EXPECT_TRUE(object.setHighlightingItems(items).succeeded());
-    EXPECT_TRUE(object.setHighlightingItems(object.getHighlightingItems()).succeeded());
+    object.setHighlightingItems(items);
+    object.setHighlightingItems(object.getHighlightingItems());
     ASSERT_EQ(object.getHighlightingItems().size(), 2U);
     KTString first = object.getHighlightingItems()[0]->getConditionText();
     EXPECT_FALSE(object.swapHighlightingItems(0, 2));
@@ -216,7 +216,7 @@ TEST_F(FieldObject, highlightingMayTestAnUnusedFormula)
         items[1]->tested = HighlightingItem::Tested::otherField;
         items[1]->field.set(&unused);
         items[1]->value1 = items[1]->value2 = *HighlightingValue::create(RDValueType::string);
-        EXPECT_TRUE(object.setHighlightingItems(items).succeeded());
+        object.setHighlightingItems(items);
         report.changesStructure = false;
         report.fields().checkUsedFormulas();
         EXPECT_EQ(unused.getValueType(), RDValueType::number);
@@ -238,6 +238,27 @@ TEST_F(FieldObject, formatFollowsAnotherField)
     EXPECT_EQ(object.getFieldFormat()->get().date, loaded->getFieldFormat()->get().date);
 }
 
+// Where it shows what the system's settings say, it does so at once and not only when the report is opened again.
+TEST_F(FieldObject, systemFormatFollowsTheType)
+{
+    RDFormulaFieldDefinition& formula = report.formula(u"f", u"$1.5");
+    RDFieldObject& object = show(formula);
+    ASSERT_EQ(formula.getValueType(), RDValueType::currency);
+    formula.setFormulaText(u"1.5", FLSyntax::vortane);
+    EXPECT_TRUE(formula.check().succeeded());
+    std::unique_ptr<RDReportObject> loaded = saveAndLoad(report, object);
+    ASSERT_TRUE(loaded);
+    EXPECT_TRUE(loaded->finishLoading().succeeded());
+    EXPECT_EQ(object.getFieldFormat()->get().number, loaded->getFieldFormat()->get().number);
+}
+
+TEST_F(FieldObject, conditionsMayAskForTheValue)
+{
+    RDFieldObject& object = show(report.databaseField(u"Orders.Amount"));
+    object.setConditionFormula(52, &report.condition(52, 22, u"CurrentFieldValue > 5"));
+    EXPECT_TRUE(object.getConditionFormula(52)->hasCode());
+}
+
 // A host that hides a total for one record leaves it red.
 TEST_F(FieldObject, conditionsForTheRunLeaveTheHighlighting)
 {
@@ -246,7 +267,7 @@ TEST_F(FieldObject, conditionsForTheRunLeaveTheHighlighting)
     std::unique_ptr<HighlightingItem> items[] = {above(500)};
     items[0]->tested = HighlightingItem::Tested::otherField;
     items[0]->field.set(&amount);
-    EXPECT_TRUE(object.setHighlightingItems(items).succeeded());
+    object.setHighlightingItems(items);
     section.formatting = true;
     object.setConditionFormula(52, &report.condition(52, 22, u"true"));
     EXPECT_TRUE(object.getConditionFormula(52));
@@ -257,12 +278,61 @@ TEST_F(FieldObject, conditionsForTheRunLeaveTheHighlighting)
     object.endFormatting();
 }
 
+TEST_F(FieldObject, savesTheDesignInTheMiddleOfARun)
+{
+    RDFieldObject& object = show(report.databaseField(u"Orders.Amount"));
+    KTString design = object.dump();
+    section.formatting = true;
+    RDFieldFormat format;
+    format.number.change().setDecimalPlaces(5);
+    format.markCustomised(RDValueType::number);
+    EXPECT_TRUE(object.setFieldFormat(format).succeeded());
+    EXPECT_TRUE(object.setFontColour(RDFontColour(font, 0xFF)).succeeded());
+    EXPECT_EQ(object.getFieldFormat()->number->decimalPlaces, 5);
+    EXPECT_EQ(object.getFontColour()->getColour(), 0xFFU);
+
+    std::unique_ptr<RDReportObject> loaded = saveAndLoad(report, object);
+    ASSERT_TRUE(loaded);
+    EXPECT_EQ(loaded->dump().toUtf8(), design.toUtf8());
+    object.endFormatting();
+    EXPECT_EQ(object.getFontColour()->getColour(), 0x123456U);
+}
+
+TEST_F(FieldObject, showsTheTotalOfTheGroupThatItIsMovedTo)
+{
+    TestAreaPair whole(RDAreaPairKind::report);
+    TestAreaPair cities(RDAreaPairKind::group);
+    TestSection footer(report, cities, false);
+    RDSummarySettings settings {.group = &whole, .field = &report.databaseField(u"Orders.Amount")};
+    RDFieldObject& object = show(report.fields().getOrCreateSummaryField(settings));
+    EXPECT_TRUE(object.setSection(&footer).succeeded());
+    const auto* total = castTo<RDSummaryFieldDefinition>(object.getFieldDefinition());
+    ASSERT_TRUE(total);
+    EXPECT_EQ(total->getGroup(), &cities);
+    section.objects.clear();
+}
+
+// A column that has become a memo is laid out as before.
+TEST_F(FieldObject, textsOfAllTypesHaveOneFormat)
+{
+    RDFieldDefinition& city = report.databaseField(u"Orders.City 2");
+    RDFieldObject& object = show(city);
+    RDFieldFormat format = *object.getFieldFormat();
+    format.string.change().leftIndent = 300;
+    EXPECT_TRUE(object.setFieldFormat(format).succeeded());
+    city.setValueType(RDValueType::persistentMemo, 2000);
+    EXPECT_EQ(object.getFieldFormat()->string->leftIndent, 300);
+    city.setValueType(RDValueType::date, 4);
+    city.setValueType(RDValueType::string, 60);
+    EXPECT_EQ(object.getFieldFormat()->string->leftIndent, 0);
+}
+
 // The formula is used by the summary alone, and the summary by the object alone.
 TEST_F(FieldObject, changesToTheFieldThatItsOwnIsBuiltOn)
 {
     RDFormulaFieldDefinition& formula = report.formula(u"f", u"{Orders.Amount}");
     TestAreaPair whole(RDAreaPairKind::report);
-    RDFieldObject& object = show(*report.fields().getOrCreateSummaryField({.group = &whole, .field = &formula}).take());
+    RDFieldObject& object = show(report.fields().getOrCreateSummaryField({.group = &whole, .field = &formula}));
     EXPECT_TRUE(object.setFieldDefinition(&formula).succeeded());
     EXPECT_EQ(object.getFieldDefinition(), &formula);
     EXPECT_TRUE(report.fields().getFields(RDFieldKind::summary).empty());

@@ -1,8 +1,8 @@
 #include "messages/ktlib.h"
 #include "reportdef/TestSection.h"
+#include "reportdef/reportobj/RDBlobFieldObject.h"
 #include "reportdef/reportobj/RDDrawingObject.h"
 #include "reportdef/reportobj/RDFieldObject.h"
-#include "reportdef/reportobj/RDGraphicObject.h"
 #include "reportdef/reportobj/RDObjectArranger.h"
 #include "reportdef/reportobj/RDTextObject.h"
 
@@ -82,6 +82,21 @@ TEST_F(Guideline, carriesObjectsByTheirBaselines)
     ASSERT_TRUE(next.attachObject(field, false));
     report.deleteReportObject(field);
     EXPECT_TRUE(next.getConnections().empty());
+}
+
+// Else the report couldn't be opened again: horizontal guidelines are saved with the places in their own section.
+TEST_F(Guideline, staysWhenAnObjectMovesToAnotherSection)
+{
+    TestSection other(report, details);
+    RDReportObject& field = makeField({0, 0, 500, 300});
+    RDGuideline& line = down.newGuideline(1000);
+    RDGuideline& column = across.newGuideline(0);
+    ASSERT_TRUE(line.attachObject(field, false));
+    ASSERT_TRUE(field.attachIfAligned(column));
+    EXPECT_TRUE(field.setSection(&other).succeeded());
+    EXPECT_TRUE(line.getConnections().empty());
+    EXPECT_EQ(column.getConnections().size(), 1U);
+    section.objects.clear();
 }
 
 TEST_F(Guideline, keepsRoomForALine)

@@ -3,6 +3,7 @@
 #include "messages/ktlib.h"
 #include "platform/files/Access.h"
 #include "reportdef/TestSection.h"
+#include "reportdef/reportobj/RDBlobFieldObject.h"
 #include "reportdef/reportobj/RDOleObject.h"
 
 namespace {
@@ -90,6 +91,8 @@ TEST_F(PictureObject, keepsThePicturesOfAColumn)
     std::vector<std::byte> kept(stream->getLength());
     EXPECT_TRUE(stream->read(kept.data(), kept.size()).succeeded());
     EXPECT_EQ(kept, unknown);
+    static_cast<RDBlobFieldObject&>(*loaded).setBlobData(data); // until the next run reads the picture
+    EXPECT_EQ(*static_cast<RDBlobFieldObject&>(*load(save(*loaded))).getBlobData(), *data);
 }
 
 TEST_F(PictureObject, numbersOfPicturesStayApart)
@@ -111,6 +114,9 @@ TEST_F(PictureObject, numbersOfPicturesStayApart)
 TEST_F(PictureObject, goesWithItsColumn)
 {
     RDFieldDefinition& photo = report.databaseField(u"Staff.Photo");
+    section.make<RDBlobFieldObject>(photo);
+    photo.setValueType(RDValueType::number, 8); // which can't be shown as a picture
+    EXPECT_TRUE(section.objects.empty());
     section.make<RDBlobFieldObject>(photo);
     report.fieldManager.removeField(photo);
     EXPECT_TRUE(section.objects.empty());
@@ -135,11 +141,11 @@ TEST_F(PictureObject, isScaledAndCropped)
     object.setPictureFormat({.cropLeft = 200, .scaleX = 500, .scaleY = 1000});
 
     // The run leaves the design alone.
-    KTString design = object.dump();
+    std::vector<std::byte> design = save(object);
     section.formatting = true;
     object.setSize({300, 300});
     EXPECT_EQ(object.getPictureFormat().scaleY, 150);
-    EXPECT_EQ(object.dump(), design);
+    EXPECT_EQ(save(object), design);
     object.endFormatting();
     section.formatting = false;
     EXPECT_EQ(object.getPictureFormat().scaleY, 1000);

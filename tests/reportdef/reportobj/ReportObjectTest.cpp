@@ -45,11 +45,11 @@ TEST_F(ReportObject, comesBackFromItsRecords)
     RDReportObjectFormat format;
     format.change().toolTipText = u"Here";
     format.setConditionFormula(&report.condition(52, 22, u"{Orders.Amount} > 5"), 52);
-    EXPECT_TRUE(object.setObjectFormat(format).succeeded());
+    object.setObjectFormat(format);
     RDAdornmentType border;
     border.change().leftLineStyle = vxLSDoubleLine;
-    EXPECT_TRUE(object.setAdornment(border).succeeded());
-    EXPECT_TRUE(object.setHyperlinkType(vxHyperlinkReportObject).succeeded());
+    object.setAdornment(border);
+    object.setHyperlinkType(vxHyperlinkReportObject);
     object.getHyperlinkInfo()->setText(RDHyperlinkInfo::bookmark, u"Total");
 
     std::unique_ptr<RDReportObject> loaded = saveAndLoad(report, object);
@@ -109,7 +109,7 @@ TEST_F(ReportObject, designStaysWhileItIsFormatted)
 {
     PlainObject& object = section.make<PlainObject>();
     object.setRect({100, 200, 400, 900});
-    EXPECT_TRUE(object.setHyperlinkType(vxHyperlinkDrilldown).succeeded());
+    object.setHyperlinkType(vxHyperlinkDrilldown);
     object.getHyperlinkInfo()->setText(RDHyperlinkInfo::bookmark, u"Total");
     KTString design = object.dump();
 
@@ -122,10 +122,10 @@ TEST_F(ReportObject, designStaysWhileItIsFormatted)
     EXPECT_EQ(object.getWidth(), 300);
     RDReportObjectFormat format;
     format.change().visible = false;
-    EXPECT_TRUE(object.setObjectFormat(format).succeeded());
+    object.setObjectFormat(format);
     object.setConditionFormula(41, &report.condition(41, 5, u"1"));
     EXPECT_TRUE(object.getConditionFormula(41));
-    EXPECT_TRUE(object.setHyperlinkType(vxHyperlinkWebsite).succeeded());
+    object.setHyperlinkType(vxHyperlinkWebsite);
     EXPECT_FALSE(object.getObjectFormat()->visible);
     EXPECT_TRUE(object.hasRuntimeState());
     EXPECT_EQ(object.dump().toUtf8(), design.toUtf8());
@@ -159,7 +159,7 @@ TEST_F(ReportObject, findsTheHyperlinkTypeThatOldFilesDontTell)
         object.upgradeHyperlinkType();
         EXPECT_EQ(object.getHyperlinkType(), type) << KTString(text).toUtf8();
         EXPECT_EQ(report.hyperlinkObjects.contains(&object), type != vxHyperlinkUndefined);
-        EXPECT_TRUE(object.setHyperlinkType(vxHyperlinkUndefined).succeeded());
+        object.setHyperlinkType(vxHyperlinkUndefined);
     }
     EXPECT_TRUE(report.hyperlinkObjects.empty()); // whatever type they had in the end
 }
@@ -170,12 +170,14 @@ TEST_F(ReportObject, hyperlinkTextsMayBeFormulas)
     std::size_t formulas = report.fields().getFields(RDFieldKind::formula).size();
     {
         PlainObject object(&section);
-        EXPECT_TRUE(object.setHyperlinkType(vxHyperlinkReportObject).succeeded());
+        object.setHyperlinkType(vxHyperlinkReportObject);
         RDHyperlinkInfo& link = *object.getHyperlinkInfo();
         link.setText(RDHyperlinkInfo::bookmark, u"{Orders.City}");
         EXPECT_TRUE(link.getFormula(RDHyperlinkInfo::bookmark));
         link.setText(RDHyperlinkInfo::bookmark, u"{Orders.City} & \"x\"");
         EXPECT_EQ(report.fields().getFields(RDFieldKind::formula).size(), formulas + 1);
+        EXPECT_TRUE(report.fields().renameInFormulas({RDRenaming::What::table, u"Orders", u"Sales"}).succeeded());
+        EXPECT_EQ(link.getText(RDHyperlinkInfo::bookmark), u"{Sales.City} & \"x\""); // as it is saved
         link.setText(RDHyperlinkInfo::bookmark, u"{ is no formula");
         EXPECT_FALSE(link.getFormula(RDHyperlinkInfo::bookmark));
         link.setText(RDHyperlinkInfo::dataContext, u"{Orders.City}");
@@ -188,10 +190,10 @@ TEST_F(ReportObject, hyperlinkTextsMayBeFormulas)
 TEST_F(ReportObject, hyperlinkWithoutTargetCanBeGivenOne)
 {
     PlainObject& object = section.make<PlainObject>();
-    EXPECT_TRUE(object.setHyperlinkType(vxHyperlinkReportObject).succeeded());
+    object.setHyperlinkType(vxHyperlinkReportObject);
     std::unique_ptr<RDReportObject> loaded = saveAndLoad(report, object);
     ASSERT_TRUE(loaded);
-    EXPECT_TRUE(loaded->setHyperlinkType(vxHyperlinkReportObject).succeeded());
+    loaded->setHyperlinkType(vxHyperlinkReportObject);
     EXPECT_TRUE(loaded->getHyperlinkInfo());
 }
 

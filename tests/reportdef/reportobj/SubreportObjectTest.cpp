@@ -109,19 +109,23 @@ TEST_F(SubreportObject, removedLinkLeavesTheSelectionFormula)
     struct {
         const char16_t* formula;
         const char16_t* rest;
+        bool isMadeForLink = true;
     } const cases[] = {
         {u"{Orders.Amount} = {?Link}", u""},
         {u"{Orders.Amount} = {?Link} and {Orders.Amount} > 5", u"{Orders.Amount} > 5"},
         {u"({Orders.Amount} < 1 or {Orders.Amount} > 5) and {Orders.Amount} in {?Link} and {Orders.Amount} <> 7",
             u"({Orders.Amount} < 1 or {Orders.Amount} > 5) and\r\n{Orders.Amount} <> 7"},
         {u"{Orders.Amount} > {?Link}", u"{Orders.Amount} > {?Link}"},
+        {u"{Orders.Amount} = {?Link}", u"{Orders.Amount} = {?Link}", false}, // the user's own parameter stays
     };
-    for (const auto& [text, rest] : cases) {
+    for (const auto& [text, rest, isMadeForLink] : cases) {
         RDFieldManager& fields = subreport->report.fields();
         subreport->report.database.columns = report.database.columns;
-        auto& parameter =
-            *fields.addOrUpdatePromptingVarField(u"Link", {.valueType = RDValueType::number, .creationWord = 1}).take();
-        RDFormulaFieldDefinition& selection = *fields.createFormulaField({}, {FLFormulaKind::recordSelection}).take();
+        auto& parameter = *fields
+                               .addOrUpdatePromptingVarField(
+                                   u"Link", {.valueType = RDValueType::number, .creationWord = isMadeForLink})
+                               .take();
+        RDFormulaFieldDefinition& selection = fields.createFormulaField({}, {FLFormulaKind::recordSelection});
         selection.setFormulaText(text, FLSyntax::vortane);
         subreport->report.ownFormulas[FLFormulaKind::recordSelection] = &selection;
         RDSubreportObject& object = make();
@@ -131,6 +135,6 @@ TEST_F(SubreportObject, removedLinkLeavesTheSelectionFormula)
         EXPECT_TRUE(object.removeLink(0).succeeded());
         EXPECT_EQ(selection.getText(), rest);
         EXPECT_FALSE(object.hasLinkToField());
-        EXPECT_TRUE(fields.getFields(RDFieldKind::promptingVar).empty());
+        EXPECT_EQ(fields.getFields(RDFieldKind::promptingVar).empty(), isMadeForLink);
     }
 }

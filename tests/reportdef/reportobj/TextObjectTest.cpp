@@ -78,8 +78,8 @@ TEST_F(TextObject, keepsItsDesignWhileFormatting)
     std::string design = text.dump().toUtf8();
     section.formatting = true;
     ASSERT_TRUE(text.setText(u"now").succeeded());
-    ASSERT_TRUE(text.setTextColour(0xFF).succeeded());
-    ASSERT_TRUE(text.setHorizontalAlignment(vxRightAlign).succeeded());
+    text.setTextColour(0xFF);
+    text.setHorizontalAlignment(vxRightAlign);
     text.setMaxNumberOfLines(3);
     EXPECT_EQ(text.getText(), u"now");
     EXPECT_EQ(text.getTextColour(), 0xFFU);
@@ -128,9 +128,7 @@ TEST_F(TextObject, formatsFollowTheTypesOfItsFields)
 TEST_F(TextObject, takesTheTotalsOfItsSection)
 {
     RDFieldDefinition& sum =
-        *report.fields()
-             .getOrCreateSummaryField({.group = &whole, .field = &report.databaseField(u"Orders.Amount")})
-             .take();
+        report.fields().getOrCreateSummaryField({.group = &whole, .field = &report.databaseField(u"Orders.Amount")});
     TestAreaPair group {RDAreaPairKind::group};
     TestSection footer(report, group, false);
     auto& text = header.make<RDTextObject>(KTString(), plain);
@@ -182,11 +180,11 @@ TEST_F(TextObject, comesBackAsHeading)
 TEST_F(TextObject, doesNotGrowWithTheNumberOfPagesInOldFiles)
 {
     auto& text = section.make<RDTextObject>(KTString(u"of "), plain);
-    auto* pages = report.fields().getOrCreateSpecialVarField(RDSpecialVarFieldDefinition::totalPageCount).take();
-    text.addFieldElement(*pages, plain, 99);
+    RDFieldDefinition& pages = report.fields().getOrCreateSpecialVarField(RDSpecialVarFieldDefinition::totalPageCount);
+    text.addFieldElement(pages, plain, 99);
     RDReportObjectFormat format = text.getObjectFormat();
     format.change().canGrow = true;
-    ASSERT_TRUE(text.setObjectFormat(format).succeeded());
+    text.setObjectFormat(format);
     EXPECT_TRUE(saveAndLoad(report, text)->getObjectFormat()->canGrow);
     report.fileVersion = 0x0800;
     EXPECT_FALSE(saveAndLoad(report, text)->getObjectFormat()->canGrow);

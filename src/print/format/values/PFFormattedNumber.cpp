@@ -101,6 +101,20 @@ static char* writeWholeHundredths(char* digits, char* limit, double hundredths, 
     return digits;
 }
 
+static void writeScientific(KTString& text, double number, const PFNumberShape& shape, int decimals)
+{
+    char digits[64];
+    char* end = std::to_chars(digits, std::end(digits), number, std::chars_format::scientific, decimals).ptr;
+    std::string_view written(digits, static_cast<std::size_t>(end - digits));
+    if (!std::isfinite(number))
+        return append(text, written);
+    std::size_t exponent = written.find('e');
+    append(text, written.substr(0, 1));
+    appendDecimals(
+        text, decimals > 0 ? written.substr(2, exponent - 2) : "", shape.decimalPlaces - decimals, shape.decimalSymbol);
+    append(text, written.substr(exponent));
+}
+
 // The magnitude of a number that is rounded already.
 static void writeNumber(KTString& text, double hundredths, const PFNumberShape& shape, bool useLeadingZero)
 {
@@ -112,20 +126,11 @@ static void writeNumber(KTString& text, double hundredths, const PFNumberShape& 
 
     hundredths = std::fabs(hundredths);
     double number = hundredths / 100;
+    if (!(number < firstScientific))
+        return writeScientific(text, number, shape, decimals);
+
     char digits[64];
     char* limit = std::end(digits);
-    if (!(number < firstScientific)) {
-        char* end = std::to_chars(digits, limit, number, std::chars_format::scientific, decimals).ptr;
-        std::string_view written(digits, static_cast<std::size_t>(end - digits));
-        std::size_t exponent = written.find('e');
-        if (!std::isfinite(number))
-            return append(text, written);
-        append(text, written.substr(0, 1));
-        appendDecimals(
-            text, decimals > 0 ? written.substr(2, exponent - 2) : "", places - decimals, shape.decimalSymbol);
-        return append(text, written.substr(exponent));
-    }
-
     char* end = writeWholeHundredths(digits, limit, hundredths, decimals);
     if (!end) {
         int wholeDigits = 0;

@@ -10,9 +10,8 @@ static constexpr std::size_t longestLine = 32766;
 
 KTCode PFFormattedValue::format(RDValueType type, const void* value, const RDFieldFormatInstance& format)
 {
-    bool isNumeric = type >= RDValueType::int8s && type <= RDValueType::currency;
     if (layout.alignment == vxDefaultAlign)
-        layout.alignment = isNumeric ? vxRightAlign : vxLeftAlign;
+        layout.alignment = isNumericType(type) ? vxRightAlign : vxLeftAlign;
     clear();
     if (!value)
         return success;

@@ -185,7 +185,6 @@ static std::optional<DateTime> readWithLocale(const KTString& text, plat::Locale
 
 static std::optional<KTDate> readDate(const KTString& text, bool isLiteral)
 {
-    std::optional<std::array<std::int16_t, 3>> parts;
     if (!isLiteral) {
         KTString calendar;
         GetLocaleInfoW(plat::LocaleItem::calendar, calendar);
@@ -195,7 +194,7 @@ static std::optional<KTDate> readDate(const KTString& text, bool isLiteral)
         if (!text.startsWith(u"0/0/0", KTCase::exact))
             return std::nullopt;
     }
-    parts = readDateParts(text, isLiteral);
+    std::optional<std::array<std::int16_t, 3>> parts = readDateParts(text, isLiteral);
     if (!parts)
         return std::nullopt;
     auto [year, month, day] = *parts;
@@ -323,7 +322,7 @@ static std::optional<DateTime> readDateTime(KTString text, RDValueType type)
 
 std::optional<Bytes> textToValue(RDValueType type, std::u16string_view text, const PFTextReading& reading)
 {
-    if (type >= RDValueType::int8s && type <= RDValueType::currency)
+    if (isNumericType(type))
         return readNumber(type, text, reading);
     switch (type) {
     case RDValueType::boolean:

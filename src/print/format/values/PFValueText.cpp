@@ -7,9 +7,10 @@ static constexpr std::size_t longestString = 65534;
 
 // --- As fields show it
 
+// Null for types that have no text here, memos among them.
 static const RDFieldFormatInstance* defaultFormat(RDValueType type)
 {
-    return RDDefaultFieldFormats::getInstance().getFieldFormatForValueType(type);
+    return isMemoType(type) ? nullptr : RDDefaultFieldFormats::getInstance().getFieldFormatForValueType(type);
 }
 
 static KTString dateText(KTDate date, const RDFieldFormatInstance& format, bool usesDateFormat = false)
@@ -57,11 +58,10 @@ std::optional<KTString> valueToDisplayText(RDValueType type, const void* value, 
 {
     if (!value)
         return KTString();
-    const RDFieldFormatInstance* format = defaultFormat(type);
     if (type == RDValueType::string)
         return stringText(value);
-    if (!format || type > RDValueType::dateTime || type == RDValueType::transientMemo
-        || type == RDValueType::persistentMemo)
+    const RDFieldFormatInstance* format = defaultFormat(type);
+    if (!format)
         return std::nullopt;
 
     auto showDate = [&](KTDate date) {
@@ -83,14 +83,14 @@ std::optional<KTString> formatValueText(RDValueType type, const void* value, con
 {
     if (!value)
         return KTString();
-    const RDFieldFormatInstance* defaults = defaultFormat(type);
     if (type == RDValueType::string)
         return stringText(value);
-    if (!defaults || type == RDValueType::transientMemo || type == RDValueType::persistentMemo)
+    const RDFieldFormatInstance* defaults = defaultFormat(type);
+    if (!defaults)
         return std::nullopt;
-
     if (!format)
         format = defaults;
+
     if (type == RDValueType::date)
         return dateText(readValue<KTDate>(value), *format);
     if (type == RDValueType::time)
@@ -107,18 +107,23 @@ std::optional<KTString> formatValueText(RDValueType type, const void* value, con
 
 // --- As formulas write it
 
+static KTString joinParts(int first, int firstDigits, int second, int third)
+{
+    KTString text;
+    appendNumber(text, first, firstDigits);
+    for (int number : {second, third}) {
+        text += u", ";
+        appendNumber(text, number, 2);
+    }
+    return text;
+}
+
 static KTString dateParts(KTDate date)
 {
     if (date == noDate)
         return u"0, 0, 0";
     PFDateParts parts(date, 0);
-    KTString text;
-    appendNumber(text, parts.year);
-    text += u", ";
-    appendNumber(text, parts.month, 2);
-    text += u", ";
-    appendNumber(text, parts.day, 2);
-    return text;
+    return joinParts(parts.year, 1, parts.month, parts.day);
 }
 
 static KTString timeParts(KTTime time, int hourDigits)
@@ -127,13 +132,7 @@ static KTString timeParts(KTTime time, int hourDigits)
         return u"0, 0, 0";
     std::int32_t hour = 0, minute = 0, second = 0;
     TimeToHourMinuteSecond(time, hour, minute, second);
-    KTString text;
-    appendNumber(text, hour, hourDigits);
-    text += u", ";
-    appendNumber(text, minute, 2);
-    text += u", ";
-    appendNumber(text, second, 2);
-    return text;
+    return joinParts(hour, hourDigits, minute, second);
 }
 
 // With the places that new fields show, and more when the number has them. Formulas know no exponents.

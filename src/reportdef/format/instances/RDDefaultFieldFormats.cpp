@@ -203,18 +203,11 @@ void RDDefaultFieldFormats::followLocale(RDFieldFormatInstance& format, RDValueT
         applyUserDefaultFormat(format, type);
 }
 
-static bool isInteger(RDValueType type) { return type >= RDValueType::int8s && type <= RDValueType::int32u; }
-
-static bool isText(RDValueType type)
-{
-    return type >= RDValueType::string && type <= RDValueType::persistentMemo; // memos, too
-}
-
 const RDFieldFormatInstance* RDDefaultFieldFormats::getFieldFormatForValueType(RDValueType type) const
 {
-    if (isInteger(type))
+    if (isIntegerType(type))
         return &m_integerFormats;
-    if (isText(type))
+    if (isTextType(type))
         return &m_textFormats;
     switch (type) {
     case RDValueType::number:
@@ -239,9 +232,9 @@ const RDFieldFormatInstance* RDDefaultFieldFormats::getFieldFormatForValueType(R
 void copyTypedFieldFormat(const RDFieldFormatInstance& source, RDFieldFormatInstance& target, RDValueType type)
 {
     using enum RDValueType;
-    if (isInteger(type) || type == number)
+    if (isIntegerType(type) || type == number)
         target.number = source.number;
-    if (isInteger(type))
+    if (isIntegerType(type))
         target.number.showAndRoundTo(0);
     if (type == currency)
         target.currency = source.currency;
@@ -253,7 +246,7 @@ void copyTypedFieldFormat(const RDFieldFormatInstance& source, RDFieldFormatInst
         target.time = source.time;
     if (type == dateTime)
         target.dateTime = source.dateTime;
-    if (isText(type))
+    if (isTextType(type))
         target.string = source.string;
 }
 
@@ -270,7 +263,7 @@ static void followLocaleNumbers(
 {
     bool isCurrency = type == RDValueType::currency;
     RDNumericFieldFormatInstance result = isCurrency ? locale.currency : locale.number;
-    if (isInteger(type)) {
+    if (isIntegerType(type)) {
         result.showAndRoundTo(0);
     } else if (format.decimalsOfRounding(format.roundingType) != format.decimalPlaces) {
         // It was rounded in a way of its own, to thousands perhaps.
@@ -294,7 +287,7 @@ static void followLocaleNumbers(
 
 void RDDefaultFieldFormats::applyUserDefaultFormat(RDFieldFormatInstance& format, RDValueType type) const
 {
-    if (isInteger(type) || type == RDValueType::number)
+    if (isIntegerType(type) || type == RDValueType::number)
         followLocaleNumbers(format.number, m_localeFormats, type);
     else if (type == RDValueType::currency)
         followLocaleNumbers(format.currency, m_localeFormats, type);
@@ -311,25 +304,26 @@ KTCode RDDefaultFieldFormats::adaptFormatToValueTypeChange(
     RDFieldFormatInstance& format, RDValueType oldType, RDValueType newType) const
 {
     using enum RDValueType;
-    bool wasNumeric = isInteger(oldType) || oldType == number;
-    if (isInteger(oldType) && isInteger(newType))
+    if (isIntegerType(oldType) && isIntegerType(newType))
         return success;
-    if (isInteger(oldType) && newType == number) {
+    if (isIntegerType(oldType) && newType == number) {
         format.common.useSystemDefaults = false; // which would give it decimals
         return success;
     }
-    if (wasNumeric && newType == currency) {
+    if (oldType == number && isIntegerType(newType)) {
+        format.number.showAndRoundTo(0);
+        return success;
+    }
+    if ((isIntegerType(oldType) || oldType == number) && newType == currency) {
         format.currency = m_currencyFormats.currency;
         format.currency.suppressIfZero = format.number.suppressIfZero;
         format.currency.allowFieldClipping = format.number.allowFieldClipping;
         format.currency.displayReverseSign = format.number.displayReverseSign;
         return success;
     }
-    if ((oldType == number || oldType == currency)
-        && (isInteger(newType) || (oldType == currency && newType == number))) {
-        if (oldType == currency)
-            format.number = format.currency;
-        if (isInteger(newType))
+    if (oldType == currency && (isIntegerType(newType) || newType == number)) {
+        format.number = format.currency;
+        if (isIntegerType(newType))
             format.number.showAndRoundTo(0);
         return success;
     }

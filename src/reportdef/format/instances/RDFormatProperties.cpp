@@ -72,7 +72,7 @@ static std::int64_t convertRounding(std::int64_t number)
 static constexpr RDFormatProperty roundingProperty()
 {
     RDFormatProperty result =
-        property<&Numeric::roundingType>("roundingType", 0x80, {7, 0x400000, 24, -6, 10, &convertRounding});
+        property<&Numeric::roundingType>("roundingType", 0x80, {7, 0x400000, -6, 10, &convertRounding});
     result.field.kind = &roundingKind;
     result.field.find = [](void* format) { return format; };
     return withSetter(result, setNumericRounding);
@@ -81,15 +81,15 @@ static constexpr RDFormatProperty roundingProperty()
 static constexpr RDFormatProperty numericProperties[] = {
     property<&Numeric::auxiliaryFlag>("auxiliaryFlag", 0x1),
     property<&Numeric::suppressIfZero>("suppressIfZero", 0x2, flagCondition(2, 0x10000)),
-    property<&Numeric::negativeType>("negativeType", 0x4, {3, 0x20000, 18, 0, 3}),
+    property<&Numeric::negativeType>("negativeType", 0x4, {3, 0x20000, 0, 3}),
     property<&Numeric::displayReverseSign>("displayReverseSign", 0x8, flagCondition(79, 0x40000)),
     property<&Numeric::useThousandsSeparators>("useThousandsSeparators", 0x10, flagCondition(4, 0x80000)),
     property<&Numeric::useLeadingZero>("useLeadingZero", 0x20, flagCondition(5, 0x100000)),
-    withSetter(property<&Numeric::decimalPlaces>("decimalPlaces", 0x40, {6, 0x200000, 24, 0, 10}), setNumericDecimals),
+    withSetter(property<&Numeric::decimalPlaces>("decimalPlaces", 0x40, {6, 0x200000, 0, 10}), setNumericDecimals),
     roundingProperty(),
-    property<&Numeric::currencySymbolType>("currencySymbolType", 0x100, {8, 0x800000, 20, 0, 2}),
+    property<&Numeric::currencySymbolType>("currencySymbolType", 0x100, {8, 0x800000, 0, 2}),
     property<&Numeric::useOneSymbolPerPage>("useOneSymbolPerPage", 0x200, flagCondition(9, 0x1000000)),
-    property<&Numeric::currencyPosition>("currencyPosition", 0x400, {10, 0x2000000, 19, 0, 3}),
+    property<&Numeric::currencyPosition>("currencyPosition", 0x400, {10, 0x2000000, 0, 3}),
     property<&Numeric::thousandSymbol>("thousandSymbol", 0x800, textCondition(11, 0x4000000)),
     property<&Numeric::decimalSymbol>("decimalSymbol", 0x1000, textCondition(12, 0x8000000)),
     property<&Numeric::currencySymbol>("currencySymbol", 0x2000, textCondition(13, 0x10000000)),
@@ -116,7 +116,7 @@ const KTRecordLayout& Numeric::layout()
 // --- Boolean
 
 static constexpr RDFormatProperty booleanProperties[] = {
-    property<&RDBooleanFieldFormatInstance::booleanOutputType>("booleanOutputType", 0x1, {15, 0x10000, 21, 0, 4}),
+    property<&RDBooleanFieldFormatInstance::booleanOutputType>("booleanOutputType", 0x1, {15, 0x10000, 0, 4}),
 };
 
 std::span<const RDFormatProperty> RDBooleanFieldFormatInstance::getProperties() { return booleanProperties; }
@@ -135,19 +135,19 @@ using Date = RDDateFieldFormatInstance;
 static bool isDateOfLocale(std::int64_t windowsDefaultType) { return windowsDefaultType != vxNotUsingWindowsDefaults; }
 
 static constexpr RDFormatProperty dateProperties[] = {
-    property<&Date::windowsDefaultType>("windowsDefaultType", 0x1, {16, 0x10000, 11, 0, 2, nullptr, &isDateOfLocale}),
-    property<&Date::dateOrder>("dateOrder", 0x2, {17, 0x20000, 6, 0, 2}),
-    property<&Date::yearType>("yearType", 0x4, {18, 0x40000, 7, 0, 2}),
-    property<&Date::monthType>("monthType", 0x8, {19, 0x80000, 8, 0, 4}),
-    property<&Date::dayType>("dayType", 0x10, {20, 0x100000, 9, 0, 2}),
+    property<&Date::windowsDefaultType>("windowsDefaultType", 0x1, {16, 0x10000, 0, 2, nullptr, &isDateOfLocale}),
+    property<&Date::dateOrder>("dateOrder", 0x2, {17, 0x20000, 0, 2}),
+    property<&Date::yearType>("yearType", 0x4, {18, 0x40000, 0, 2}),
+    property<&Date::monthType>("monthType", 0x8, {19, 0x80000, 0, 4}),
+    property<&Date::dayType>("dayType", 0x10, {20, 0x100000, 0, 2}),
     property<&Date::firstSeparator>("firstSeparator", 0x20, textCondition(21, 0x200000)),
     property<&Date::secondSeparator>("secondSeparator", 0x40, textCondition(22, 0x400000)),
-    property<&Date::dayOfWeekPosition>("dayOfWeekPosition", 0x200, {75, 0x2000000, 27, 0, 1}),
-    property<&Date::dayOfWeekType>("dayOfWeekType", 0x100, {23, 0x1000000, 10, 0, 2}),
-    property<&Date::dayOfWeekEnclosure>("dayOfWeekEnclosure", 0x400, {78, 0x4000000, 29, 0, 4}),
+    property<&Date::dayOfWeekPosition>("dayOfWeekPosition", 0x200, {75, 0x2000000, 0, 1}),
+    property<&Date::dayOfWeekType>("dayOfWeekType", 0x100, {23, 0x1000000, 0, 2}),
+    property<&Date::dayOfWeekEnclosure>("dayOfWeekEnclosure", 0x400, {78, 0x4000000, 0, 4}),
     property<&Date::dayOfWeekSeparator>("dayOfWeekSeparator", 0x800, textCondition(24, 0x8000000)),
-    property<&Date::eraType>("eraType", 0x4000, {71, 0x40000000, 25, 0, 2}),
-    property<&Date::calendarType>("calendarType", 0x1000, {72, 0x10000000, 26, 0, 12}),
+    property<&Date::eraType>("eraType", 0x4000, {71, 0x40000000, 0, 2}),
+    property<&Date::calendarType>("calendarType", 0x1000, {72, 0x10000000, 0, 12}),
     property<&Date::prefixSeparator>("prefixSeparator", 0x2000, textCondition(73, 0x20000000)),
     property<&Date::suffixSeparator>("suffixSeparator", 0x80, textCondition(74, 0x800000)),
 };
@@ -169,11 +169,11 @@ const KTRecordLayout& Date::layout()
 using Time = RDTimeFieldFormatInstance;
 
 static constexpr RDFormatProperty timeProperties[] = {
-    property<&Time::timeBase>("timeBase", 0x1, {25, 0x10000, 12, 0, 1}),
-    property<&Time::amPmType>("amPmType", 0x2, {26, 0x20000, 16, 0, 1}),
-    property<&Time::hourType>("hourType", 0x4, {27, 0x40000, 13, 0, 2}),
-    property<&Time::minuteType>("minuteType", 0x8, {28, 0x80000, 14, 0, 2}),
-    property<&Time::secondType>("secondType", 0x10, {29, 0x100000, 15, 0, 2}),
+    property<&Time::timeBase>("timeBase", 0x1, {25, 0x10000, 0, 1}),
+    property<&Time::amPmType>("amPmType", 0x2, {26, 0x20000, 0, 1}),
+    property<&Time::hourType>("hourType", 0x4, {27, 0x40000, 0, 2}),
+    property<&Time::minuteType>("minuteType", 0x8, {28, 0x80000, 0, 2}),
+    property<&Time::secondType>("secondType", 0x10, {29, 0x100000, 0, 2}),
     property<&Time::hourMinuteSeparator>("hourMinuteSeparator", 0x100, textCondition(30, 0x1000000)),
     property<&Time::minuteSecondSeparator>("minuteSecondSeparator", 0x80, textCondition(31, 0x800000)),
     property<&Time::amString>("amString", 0x40, textCondition(32, 0x400000)),
@@ -196,7 +196,7 @@ const KTRecordLayout& Time::layout()
 using DateTime = RDDateTimeFieldFormatInstance;
 
 static constexpr RDFormatProperty dateTimeProperties[] = {
-    property<&DateTime::dateTimeOrder>("dateTimeOrder", 0x1, {34, 0x10000, 17, 0, 3}),
+    property<&DateTime::dateTimeOrder>("dateTimeOrder", 0x1, {34, 0x10000, 0, 3}),
     property<&DateTime::dateTimeSeparator>("dateTimeSeparator", 0x2, textCondition(35, 0x20000)),
 };
 
@@ -213,16 +213,16 @@ const KTRecordLayout& DateTime::layout()
 
 using String = RDStringFieldFormatInstance;
 
-static constexpr RDConditionFormula lengthFormula(std::uint16_t kind) { return {kind, 0, 0, INT32_MIN, INT32_MAX}; }
+static constexpr RDConditionFormula lengthFormula(std::uint16_t kind) { return {kind, 0, INT32_MIN, INT32_MAX}; }
 
 static constexpr RDFormatProperty stringProperties[] = {
-    property<&String::wordWrap>("wordWrap", 0x1, {36, 0, 0, 0, 1}),
+    property<&String::wordWrap>("wordWrap", 0x1, {36, 0, 0, 1}),
     property<&String::firstLineIndent>("firstLineIndent", 0x2, lengthFormula(37)),
     property<&String::leftIndent>("leftIndent", 0x2, lengthFormula(38)),
     property<&String::rightIndent>("rightIndent", 0x2, lengthFormula(39)),
-    property<&String::maxNumberOfLines>("maxNumberOfLines", 0x10, {40, 0, 0, 0, UINT16_MAX}),
-    property<&String::textInterpretation>("textInterpretation", 0x20, {77, 0x10000, 28, 0, 2}),
-    property<&String::readingOrder>("readingOrder", 0x40, {90, 0x20000, 0, 0, 1}),
+    property<&String::maxNumberOfLines>("maxNumberOfLines", 0x10, {40, 0, 0, UINT16_MAX}),
+    property<&String::textInterpretation>("textInterpretation", 0x20, {77, 0x10000, 0, 2}),
+    property<&String::readingOrder>("readingOrder", 0x40, {90, 0x20000, 0, 1}),
     property<&String::lineSpacing>("lineSpacing", 0x4),
     property<&String::lineSpacingType>("lineSpacingType", 0x4),
     property<&String::characterSpacing>("characterSpacing", 0x8),

@@ -9,7 +9,6 @@
 struct RDConditionFormula {
     std::uint16_t kind = 0; // as getFormattingFormulaName takes it; 0: the property has none
     std::uint32_t bit = 0; // in the mask of a format; 0: the formula takes no part in comparing
-    std::uint16_t resultKind = 0;
     std::int64_t lowest = 0; // of a whole number that it may give
     std::int64_t highest = 0; // the same as the lowest: any number, in hundredths
     std::int64_t (*convert)(std::int64_t) = nullptr; // between the property's number and the formula's, both ways
@@ -19,9 +18,9 @@ struct RDConditionFormula {
 constexpr RDConditionFormula flagCondition(
     std::uint16_t kind, std::uint32_t bit, std::int64_t (*convert)(std::int64_t) = nullptr)
 {
-    return {kind, bit, 22, 0, 1, convert};
+    return {kind, bit, 0, 1, convert};
 }
-constexpr RDConditionFormula textCondition(std::uint16_t kind, std::uint32_t bit) { return {kind, bit, 23}; }
+constexpr RDConditionFormula textCondition(std::uint16_t kind, std::uint32_t bit) { return {kind, bit}; }
 inline std::int64_t negateFlag(std::int64_t flag) { return 1 - flag; } // for formulas that ask the opposite
 
 // A property of a format, described once for all that walk over properties: storing, comparing, settings and formulas.
