@@ -63,6 +63,7 @@ QECode QESQLExpression::check()
     std::span<const QEColumnInfo> columns = statement->getColumns();
     if (columns.size() != 1)
         return QEFail(qe::databaseError, u"The expression gives no value.");
+    setMadeText(columns.front().isMadeText);
     if (getType() == QEType::unknown) {
         setType(columns.front().type);
         setLength(columns.front().length);

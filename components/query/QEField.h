@@ -23,6 +23,8 @@ public:
     void setType(QEType type) { m_type = type; }
     std::uint32_t getLength() const { return m_length; } // bytes in the report engine, as in QEColumnInfo
     void setLength(std::uint32_t length) { m_length = length; }
+    bool isMadeText() const { return m_isMadeText; } // as in QEColumnInfo
+    void setMadeText(bool isMadeText) { m_isMadeText = isMadeText; }
 
     // Whether databases compare its values: not those of memos and blobs.
     bool isComparable() const { return m_type != QEType::memo && m_type != QEType::blob; }
@@ -33,6 +35,7 @@ private:
     KTString m_sourceName;
     QEType m_type = QEType::unknown;
     std::uint32_t m_length = 0;
+    bool m_isMadeText = false;
 };
 
 // A column of a table. It belongs to the table and lives as long: a reference to it keeps the table.

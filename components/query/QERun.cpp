@@ -30,7 +30,8 @@ QECode QERun::ask(const QERunStep& step, Question question)
     m_running = m_statement.get(); // before the flag is read: either this sees the flag, or cancel() sees the statement
     QECode code = m_isCancelled ? QEFail(qe::cancelled) : question();
     m_running = nullptr;
-    return code;
+    // Drivers have many words for what was cancelled.
+    return code.failed() && m_isCancelled ? QEFail(qe::cancelled) : code;
 }
 
 // --- A statement

@@ -177,6 +177,7 @@ QECode QERunRowset::moveNext()
     } else if (m_row < m_run.getBlock().rowCount) {
         showRow();
     } else {
+        m_isAtEnd = true; // also after a failure: there is no row to look at
         TRY(m_run.fetch());
         enterBlock();
     }

@@ -139,13 +139,16 @@ QEFit QESelectWriter::writeCondition(const QESelection& selection)
         bool isNull = comparison == QEComparison::isNull;
         if (isNull && m_onlyTable)
             return QEFit::none; // It also finds the rows that an outer join makes up.
-        if (kindOf(field->getType()) == Kind::moment)
-            writeComparable(*field); // where a database keeps any text as a date
-        else
+        if (getFunction(field->getType()).isEmpty())
             writeField(*field);
+        else
+            writeComparable(*field); // which is null for a text among numbers
         m_out << (isNull ? u" IS NULL" : u" IS NOT NULL");
         return QEFit::exact;
     }
+
+    if (isMadeText(*field))
+        return QEFit::none;
 
     std::vector<plat::Variant> values;
     if (!collectValues(selection.getValue(), values)) {
@@ -196,14 +199,7 @@ QEFit QESelectWriter::writeValues(
     m_out << (needsBrackets ? u"(" : u"");
     std::u16string_view separator = u"";
     if (!plain.empty()) {
-        writeComparable(field);
-        m_out << (plain.size() > 1 ? u" IN (" : u" = ");
-        for (const QEBoundValue& value : plain) {
-            m_out << separator;
-            writeOperand(field, value);
-            separator = u", ";
-        }
-        m_out << (plain.size() > 1 ? u")" : u"");
+        writeComparison(field, u" = ", plain, tolerance);
         const plat::Bstr* text = plain.front().value.getIf<plat::Bstr>();
         if (text && plain.size() == 1 && others.empty() && tolerance == Tolerance::more)
             writeTextRange(field, text->view(), u"z");
@@ -227,7 +223,7 @@ QEFit QESelectWriter::writeValue(
     if (const auto* other = QEObjectIn<QEField>(value))
         return writeOtherField(field, comparison, *other);
     if (const auto* range = QEObjectIn<QERange>(value))
-        return comparison == QEComparison::equal ? writeRange(field, *range) : QEFit::none;
+        return comparison == QEComparison::equal ? writeRange(field, *range, tolerance) : QEFit::none;
     if (QEObjectIn(value))
         return QEFit::none;
 
@@ -237,14 +233,14 @@ QEFit QESelectWriter::writeValue(
         if (kind == Kind::number)
             return writeInexactNumber(field, value, tolerance);
         if (kind == Kind::moment)
-            return writeSecond(field, value);
+            return writeSecond(field, value, tolerance);
         return writeText(field, Match::whole, value, tolerance);
     case QEComparison::like:
         return writeText(field, Match::pattern, value, tolerance);
     case QEComparison::startsWith:
         return writeText(field, Match::beginning, value, tolerance);
     default:
-        return writeOrder(field, comparison, value);
+        return writeOrder(field, comparison, value, tolerance);
     }
 }
 
@@ -268,7 +264,7 @@ static std::optional<double> toShortDecimal(double number)
     return isNear ? std::optional(nearest) : std::nullopt;
 }
 
-static std::optional<QEBoundValue> getNumber(const plat::Variant& value, QEType type)
+static std::optional<QEBoundValue> getNumber(const plat::Variant& value, QEType type, bool takesInexact)
 {
     plat::Variant number = value;
     if (plat::failed(plat::changeType(number, plat::vt::r8)))
@@ -277,11 +273,13 @@ static std::optional<QEBoundValue> getNumber(const plat::Variant& value, QEType 
     bool isShort = decimal && std::abs(*decimal) < firstInexact;
     if (isShort && *decimal == std::trunc(*decimal)) // which suits the indexes of all columns with numbers
         return QEBoundValue {static_cast<std::int64_t>(*decimal), QEType::int64};
+    if (isShort && type == QEType::number) // Beside a decimal, 0.1 in single precision isn't 0.1.
+        return QEBoundValue {*decimal, type};
     if (value.getDecimal() || value.getIf<plat::Currency>())
         return QEBoundValue {value, QEType::decimal};
-    if (!isShort)
-        return {};
-    return QEBoundValue {*decimal, type == QEType::number ? type : QEType::decimal};
+    if (isShort)
+        return QEBoundValue {*decimal, QEType::decimal};
+    return takesInexact ? std::optional(QEBoundValue {std::move(number), QEType::number}) : std::nullopt;
 }
 
 // A number that databases know more exactly than the engine does.
@@ -292,6 +290,8 @@ QEFit QESelectWriter::writeInexactNumber(const QEField& field, const plat::Varia
         return QEFit::none;
     double number = *converted.getIf<double>();
     bool isWhole = std::abs(number) >= firstInexact && std::abs(number) < 0x1p62;
+    if (!isWhole && QEStorageOf(field.getType()) == QEStorage::integer && m_loaded.empty())
+        return QEFit::none; // Some databases want to read the value as an integer.
     auto compare = [&](std::u16string_view sign, double bound) {
         writeField(field);
         m_out << sign;
@@ -322,7 +322,8 @@ std::optional<QEBoundValue> QESelectWriter::getPlainOperand(
     auto becomes = [&operand](plat::VariantType type) { return !plat::failed(plat::changeType(operand, type)); };
     switch (kindOf(field.getType())) {
     case Kind::number:
-        return getNumber(operand, field.getType());
+        // After the scratch database nobody looks again.
+        return getNumber(operand, field.getType(), rule == Rule::order && !m_loaded.empty());
     case Kind::text: {
         if (!becomes(plat::vt::bstr))
             return {};
@@ -346,12 +347,28 @@ std::optional<QEBoundValue> QESelectWriter::getPlainOperand(
     return {};
 }
 
-void QESelectWriter::writeOperand(const QEField& field, const QEBoundValue& value)
+// With several values equality is meant. Numbers are compared as they stand, so that databases use an index, unless the
+// opposite is asked for: that would let through what is no number.
+void QESelectWriter::writeComparison(
+    const QEField& field, std::u16string_view sign, std::span<const QEBoundValue> values, Tolerance tolerance)
 {
-    const KTString& function = getMomentFunction(field.getType());
-    m_out << function << (function.isEmpty() ? u"" : u"(");
-    m_out.writeValue(value.value, value.type);
-    m_out << (function.isEmpty() ? u"" : u")");
+    bool isPlain = kindOf(field.getType()) == Kind::number && tolerance == Tolerance::more;
+    const KTString& function = isPlain ? KTString() : getFunction(field.getType());
+    isPlain ? writeField(field) : writeComparable(field);
+    m_out << (values.size() > 1 ? u" IN (" : sign);
+    std::u16string_view separator = u"";
+    for (const QEBoundValue& value : values) {
+        m_out << separator << function << (function.isEmpty() ? u"" : u"(");
+        m_out.writeValue(value.value, value.type);
+        m_out << (function.isEmpty() ? u"" : u")");
+        separator = u", ";
+    }
+    m_out << (values.size() > 1 ? u")" : u"");
+    if (isPlain && sign.starts_with(u" >") && !getFunction(field.getType()).isEmpty()) {
+        m_out << u" AND "; // A text is greater than any number.
+        writeComparable(field);
+        m_out << u" IS NOT NULL";
+    }
 }
 
 static std::u16string_view operatorOf(QEComparison comparison)
@@ -383,7 +400,8 @@ static std::optional<plat::Variant> getNextSecond(const plat::Variant& value, QE
     return plat::VariantDate {DateTimeToCOle(date, time)};
 }
 
-QEFit QESelectWriter::writeOrder(const QEField& field, QEComparison comparison, const plat::Variant& value)
+QEFit QESelectWriter::writeOrder(
+    const QEField& field, QEComparison comparison, const plat::Variant& value, Tolerance tolerance)
 {
     if (const auto* other = QEObjectIn<QEField>(value))
         return writeOtherField(field, comparison, *other);
@@ -398,37 +416,36 @@ QEFit QESelectWriter::writeOrder(const QEField& field, QEComparison comparison, 
         operand->value = *next;
         comparison = comparison == QEComparison::lessOrEqual ? QEComparison::less : QEComparison::greaterOrEqual;
     }
-    writeComparable(field);
-    m_out << operatorOf(comparison);
-    writeOperand(field, *operand);
+    writeComparison(field, operatorOf(comparison), {&*operand, 1}, tolerance);
     return QEFit::exact;
 }
 
 // Any moment within the second.
-QEFit QESelectWriter::writeSecond(const QEField& field, const plat::Variant& value)
+QEFit QESelectWriter::writeSecond(const QEField& field, const plat::Variant& value, Tolerance tolerance)
 {
-    if (writeOrder(field, QEComparison::greaterOrEqual, value) == QEFit::none)
+    if (writeOrder(field, QEComparison::greaterOrEqual, value, tolerance) == QEFit::none)
         return QEFit::none;
     QESQLWriter::Mark start = m_out.getMark();
     m_out << u" AND ";
-    if (writeOrder(field, QEComparison::lessOrEqual, value) == QEFit::none)
+    if (writeOrder(field, QEComparison::lessOrEqual, value, tolerance) == QEFit::none)
         m_out.cutBackTo(start); // the last second of the day
     return QEFit::exact;
 }
 
-QEFit QESelectWriter::writeRange(const QEField& field, const QERange& range)
+QEFit QESelectWriter::writeRange(const QEField& field, const QERange& range, Tolerance tolerance)
 {
     auto isThere = [](const plat::Variant& bound) { return !bound.isMissing() && bound.getType() != plat::vt::null; };
     bool hasLow = isThere(range.getLow());
     bool hasHigh = isThere(range.getHigh());
     QEFit fit = QEFit::exact;
     if (hasLow)
-        fit = writeOrder(
-            field, range.includesLow() ? QEComparison::greaterOrEqual : QEComparison::greater, range.getLow());
+        fit = writeOrder(field, range.includesLow() ? QEComparison::greaterOrEqual : QEComparison::greater,
+            range.getLow(), tolerance);
     m_out << (hasLow && hasHigh ? u" AND " : hasLow || hasHigh ? u"" : u"1 = 1");
     if (hasHigh)
         fit = std::min(fit,
-            writeOrder(field, range.includesHigh() ? QEComparison::lessOrEqual : QEComparison::less, range.getHigh()));
+            writeOrder(field, range.includesHigh() ? QEComparison::lessOrEqual : QEComparison::less, range.getHigh(),
+                tolerance));
     return fit;
 }
 
@@ -438,7 +455,7 @@ QEFit QESelectWriter::writeOtherField(const QEField& field, QEComparison compari
     Kind kind = kindOf(field.getType());
     bool areAlike = kind == kindOf(other.getType()) && (kind != Kind::moment || field.getType() == other.getType());
     if (hasPattern || kind == Kind::other || !areAlike || !isReadable(other) || !canCompare(field, Rule::equality)
-        || (comparison != QEComparison::equal && !canCompare(field, Rule::order)))
+        || isMadeText(other) || (comparison != QEComparison::equal && !canCompare(field, Rule::order)))
         return QEFit::none;
     writeComparable(field);
     m_out << operatorOf(comparison);
@@ -494,6 +511,21 @@ static LikePattern makeLikePattern(std::u16string_view text, bool hasWildcards, 
     return pattern;
 }
 
+const KTString& QESelectWriter::getFunction(Match match) const
+{
+    static const KTString none;
+    bool isExact = m_query.getOptions().textCase == KTCase::exact;
+    switch (match) {
+    case Match::whole:
+        break;
+    case Match::beginning:
+        return isExact ? m_dialect.startsFunction : m_dialect.caselessStartsFunction;
+    case Match::pattern:
+        return isExact ? m_dialect.likeFunction : m_dialect.caselessLikeFunction;
+    }
+    return none;
+}
+
 QEFit QESelectWriter::writeText(const QEField& field, Match match, const plat::Variant& value, Tolerance tolerance)
 {
     plat::Variant converted = value;
@@ -501,9 +533,16 @@ QEFit QESelectWriter::writeText(const QEField& field, Match match, const plat::V
         return QEFit::none;
     std::u16string_view text = converted.getIf<plat::Bstr>()->view();
     KTCase letterCase = m_query.getOptions().textCase;
-    const KTString& function = letterCase == KTCase::exact ? m_dialect.likeFunction : m_dialect.caselessLikeFunction;
-    if (!function.isEmpty() && match != Match::whole)
-        return writeLikeFunction(function, field, match, text, tolerance);
+    if (const KTString& function = getFunction(match); !function.isEmpty()) {
+        m_out << function << u"(";
+        writeField(field);
+        m_out << u", ";
+        m_out.writeValue(text, QEType::string);
+        m_out << u")";
+        if (match == Match::beginning && tolerance == Tolerance::more)
+            writeTextRange(field, text, u"\U0010FFFF");
+        return QEFit::exact;
+    }
     if (field.getType() == QEType::memo)
         return QEFit::none;
 
@@ -533,26 +572,4 @@ QEFit QESelectWriter::writeText(const QEField& field, Match match, const plat::V
     m_out.writeValue(pattern.text.view(), QEType::string);
     m_out << u" ESCAPE '~'";
     return isExact && letterCase == KTCase::exact ? QEFit::exact : QEFit::more;
-}
-
-QEFit QESelectWriter::writeLikeFunction(
-    const KTString& function, const QEField& field, Match match, std::u16string_view text, Tolerance tolerance)
-{
-    std::u16string pattern(text);
-    bool isExact = true;
-    if (match == Match::beginning) {
-        isExact = text.find_first_of(u"*?") == text.npos; // which stand for themselves
-        std::ranges::replace(pattern, u'*', u'?');
-        pattern += u'*';
-    }
-    if (!isExact && tolerance == Tolerance::fewer)
-        return QEFit::none;
-    m_out << function << u"(";
-    writeField(field);
-    m_out << u", ";
-    m_out.writeValue(pattern, QEType::string);
-    m_out << u")";
-    if (match == Match::beginning && tolerance == Tolerance::more)
-        writeTextRange(field, text, u"\U0010FFFF");
-    return isExact ? QEFit::exact : QEFit::more;
 }

@@ -27,10 +27,24 @@ const KTString& QESelectWriter::getCollation() const
     return m_query.getOptions().textCase == KTCase::exact ? m_dialect.exactCollation : m_dialect.caselessCollation;
 }
 
-const KTString& QESelectWriter::getMomentFunction(QEType type) const
+const KTString& QESelectWriter::getFunction(QEType type) const
 {
     static const KTString none;
     switch (type) {
+    case QEType::int8:
+    case QEType::uint8:
+    case QEType::int16:
+    case QEType::uint16:
+    case QEType::int32:
+    case QEType::uint32:
+    case QEType::int64:
+    case QEType::uint64:
+    case QEType::number:
+    case QEType::currency:
+    case QEType::decimal:
+        return m_loaded.empty() ? m_dialect.numberFunction : none; // Only numbers were loaded.
+    case QEType::boolean:
+        return m_dialect.flagFunction;
     case QEType::date:
         return m_dialect.dateFunction;
     case QEType::time:
@@ -44,6 +58,8 @@ const KTString& QESelectWriter::getMomentFunction(QEType type) const
 
 bool QESelectWriter::canCompare(const QEField& field, Rule rule) const
 {
+    if (isMadeText(field))
+        return false;
     switch (field.getType()) {
     case QEType::string:
         return !getCollation().isEmpty()
@@ -57,7 +73,7 @@ bool QESelectWriter::canCompare(const QEField& field, Rule rule) const
         return !getCollation().isEmpty();
     case QEType::time:
     case QEType::dateTime:
-        return rule == Rule::order || !getMomentFunction(field.getType()).isEmpty(); // there may be parts of seconds
+        return rule == Rule::order || !getFunction(field.getType()).isEmpty(); // there may be parts of seconds
     default:
         return true;
     }
@@ -95,6 +111,8 @@ bool QESelectWriter::canReduceRows(std::span<const QERef<QEField>> fields) const
 {
     auto keepsAll = [this](const auto& field) {
         QEType type = field->getType();
+        if (isMadeText(*field))
+            return false;
         return type == QEType::string ? m_dialect.comparesTextsExactly
                                       : type < QEType::memo || type == QEType::dateTime;
     };
@@ -148,7 +166,7 @@ void QESelectWriter::writeComparable(const QEField& field)
 {
     if (dynamic_cast<const QESummary*>(&field))
         return writeField(field);
-    const KTString& function = getMomentFunction(field.getType());
+    const KTString& function = getFunction(field.getType());
     bool isText = field.getType() == QEType::string || field.getType() == QEType::memo;
     if (!function.isEmpty()) {
         m_out << function << u"(";
@@ -158,10 +176,12 @@ void QESelectWriter::writeComparable(const QEField& field)
         m_out << u"RTRIM(";
         writeField(field);
         m_out << u")";
+    } else if (isText) { // Some columns for texts keep those that read as numbers as such.
+        m_out << u"CAST(";
+        writeField(field);
+        m_out << u" AS TEXT) COLLATE " << getCollation();
     } else {
         writeField(field);
-        if (isText)
-            m_out << u" COLLATE " << getCollation();
     }
 }
 
@@ -252,8 +272,8 @@ void QESelectWriter::writeLink(const QETableLink& link)
 {
     const QEField& from = link.getFromField();
     const QEField& to = link.getToField();
-    bool isMoment = !getMomentFunction(from.getType()).isEmpty() || !getMomentFunction(to.getType()).isEmpty();
-    bool comparesHere = !m_loaded.empty() && !(isMoment && from.getType() == to.getType());
+    bool hasForm = !getFunction(from.getType()).isEmpty() || !getFunction(to.getType()).isEmpty();
+    bool comparesHere = !m_loaded.empty() && !(hasForm && from.getType() == to.getType());
     auto write = [&](const QEField& field) { comparesHere ? writeComparable(field) : writeField(field); };
     write(from);
     m_out << operatorOf(link.getOperator());

@@ -52,7 +52,10 @@ private:
     // Fields
     bool combinesRows() const; // in groups, or equal ones
     const KTString& getCollation() const;
-    const KTString& getMomentFunction(QEType) const; // empty for other types
+    // Those of the database that bring values into the engine's form, or match texts; empty when it has none.
+    const KTString& getFunction(QEType) const;
+    const KTString& getFunction(Match) const;
+    bool isMadeText(const QEField& field) const { return field.isMadeText() && m_loaded.empty(); }
     bool canCompare(const QEField&, Rule) const;
     void writeComparable(const QEField&); // in the form that compares as the engine does
     void writeSummary(const QESummary&);
@@ -64,15 +67,14 @@ private:
     QEFit writeCondition(const QESelection&);
     QEFit writeValues(const QEField&, QEComparison, std::span<const plat::Variant>, Tolerance);
     QEFit writeValue(const QEField&, QEComparison, const plat::Variant&, Tolerance);
-    QEFit writeRange(const QEField&, const QERange&);
+    QEFit writeRange(const QEField&, const QERange&, Tolerance);
     QEFit writeOtherField(const QEField&, QEComparison, const QEField& other);
-    QEFit writeOrder(const QEField&, QEComparison, const plat::Variant&);
+    QEFit writeOrder(const QEField&, QEComparison, const plat::Variant&, Tolerance);
     QEFit writeInexactNumber(const QEField&, const plat::Variant&, Tolerance);
-    QEFit writeSecond(const QEField&, const plat::Variant&);
+    QEFit writeSecond(const QEField&, const plat::Variant&, Tolerance);
     QEFit writeText(const QEField&, Match, const plat::Variant&, Tolerance);
-    QEFit writeLikeFunction(const KTString& function, const QEField&, Match, std::u16string_view, Tolerance);
     void writeTextRange(const QEField&, std::u16string_view low, std::u16string_view lastSuffix);
-    void writeOperand(const QEField&, const QEBoundValue&);
+    void writeComparison(const QEField&, std::u16string_view sign, std::span<const QEBoundValue>, Tolerance);
     std::optional<QEBoundValue> getPlainOperand(const QEField&, const plat::Variant&, Rule) const;
     bool collectValues(const plat::Variant&, std::vector<plat::Variant>&) const;
     bool isReadable(const QEField&) const;

@@ -123,6 +123,7 @@ static QEStoredField toStored(const QEField& field)
         .description = field.getDescription(),
         .type = static_cast<std::uint32_t>(field.getType()),
         .length = field.getLength(),
+        .isMadeText = field.isMadeText(),
     };
 }
 
@@ -261,6 +262,7 @@ static QETableField& fromStored(const QEStoredField& stored, QETable& table)
     field.setSourceName(stored.sourceName);
     field.setDescription(stored.description);
     field.setConstant(stored.isConstant);
+    field.setMadeText(stored.isMadeText);
     return field;
 }
 

@@ -170,6 +170,7 @@ const KTRecordLayout& QEStoredField::layout()
         stored<&QEStoredField::type>("type"),
         stored<&QEStoredField::length>("length"),
         stored<&QEStoredField::isConstant>("isConstant"),
+        stored<&QEStoredField::isMadeText>("isMadeText"),
     };
     static constexpr KTRecordLayout layout {.type = 3, .version = 0x0700, .level = 0, .fields = fields};
     return layout;

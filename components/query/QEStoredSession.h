@@ -34,6 +34,7 @@ struct QEStoredField {
     std::uint32_t type = 0;
     std::uint32_t length = 0;
     bool isConstant = false;
+    bool isMadeText = false;
 
     static const KTRecordLayout& layout();
 };

@@ -109,30 +109,36 @@ static std::uint32_t update(QEField& part, QEType type, std::uint32_t length)
 std::uint32_t QETable::updateFields(std::span<const QEColumnInfo> columns)
 {
     std::vector<QETableField*> before = std::exchange(m_fieldList, {});
+    auto isKept = [this](auto field) { return std::ranges::find(m_fieldList, field) != m_fieldList.end(); };
     std::uint32_t changes = 0;
     for (const QEColumnInfo& column : columns) {
-        // A command may give several columns one name.
-        KTString name = column.name;
-        for (std::uint32_t number = 1; findField(name); ++number) {
-            KTString digits;
-            digits.formatInt32u(number);
-            name = column.name + u"_" + digits;
-        }
-        QETableField* field = findNamed(before, name);
-        if (field) {
+        // The report may call it otherwise. A command may give several columns one name.
+        auto isIt = [&](const QETableField* each) {
+            return each->getSourceName().equalsNoCase(column.name) && !isKept(each);
+        };
+        auto place = std::ranges::find_if(before, isIt);
+        QETableField* field = nullptr;
+        if (place != before.end()) {
+            field = *place;
             changes |= update(*field, column.type, column.length);
             m_fieldList.push_back(field);
         } else {
+            KTString name = column.name;
+            for (std::uint32_t number = 1; findField(name) || findNamed(before, name); ++number) {
+                KTString digits;
+                digits.formatInt32u(number);
+                name = column.name + u"_" + digits;
+            }
             changes |= QETableChanges::fieldsAdded;
             field = &addField(name, column.type, column.length);
         }
         field->setSourceName(column.name);
+        field->setMadeText(column.isMadeText);
         if (field->getDescription() != column.description)
             changes |= QETableChanges::otherChanged;
         field->setDescription(column.description);
     }
 
-    auto isKept = [this](QETableField* field) { return std::ranges::find(m_fieldList, field) != m_fieldList.end(); };
     if (!std::ranges::all_of(before, isKept))
         changes |= QETableChanges::fieldsRemoved;
     else if (!(changes & QETableChanges::fieldsAdded) && before != m_fieldList)
@@ -250,6 +256,7 @@ QERef<QETable> QETable::copy() const
         copy.setDescription(field->getDescription());
         copy.setSourceName(field->getSourceName());
         copy.setConstant(field->isConstant());
+        copy.setMadeText(field->isMadeText());
     }
     for (const QEParameter* parameter : m_parameterList) {
         QEParameter& copy = result->addParameter(parameter->getName(), parameter->getType(), parameter->getDirection());

@@ -32,9 +32,15 @@ struct QEDialect {
     // conditions with patterns are written with LIKE.
     KTString likeFunction;
     KTString caselessLikeFunction;
+    // The same for the beginning of a text.
+    KTString startsFunction;
+    KTString caselessStartsFunction;
 
-    // Where a database keeps dates in several forms, these functions give the one that compares as the engine does.
+    // Where a database keeps values in several forms, or anything in any column, these functions give the form that
+    // compares as the engine does, and null for what the engine reads as null.
     // They stand around columns, and around the markers of values that columns are compared with.
+    KTString numberFunction;
+    KTString flagFunction;
     KTString dateFunction;
     KTString timeFunction;
     KTString dateTimeFunction;

@@ -38,6 +38,8 @@ struct QEColumnInfo {
     std::uint32_t length =
         0; // bytes in the report engine: a text's has room for its end mark; 0 where the type says it
     KTString description;
+    // The driver makes its texts of other values: UUIDs, JSON, intervals. The database doesn't compare them as texts.
+    bool isMadeText = false;
 };
 
 struct QEIndexInfo {

@@ -94,7 +94,7 @@ QELogon QELogon::read(const QEPropertyBag& properties)
     if (KTString text = properties.getText(connectionText); !text.isEmpty()) {
         QERef<QEPropertyBag> all = readKeptText(text);
         for (const auto& property : properties.getProperties()) {
-            if (!plat::equalsIgnoreCase(property->getName(), connectionText))
+            if (!plat::equalsIgnoreCase(property->getName(), connectionText) && !property->getText().isEmpty())
                 all->add(property);
         }
         return read(*all);

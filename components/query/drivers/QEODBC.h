@@ -3,8 +3,8 @@
 #include "query/base/QEDriver.h"
 #include "query/drivers/QEValues.h"
 
-#include <atomic>
 #include <functional>
+#include <mutex>
 #include <sql.h>
 #include <sqlext.h>
 #include <sqlucode.h>
@@ -151,7 +151,8 @@ private:
     std::vector<QEColumnInfo> m_columnInfos;
     std::vector<SQLSMALLINT> m_sqlTypes;
     std::vector<Parameter> m_parameters;
-    std::atomic<SQLHSTMT> m_running = nullptr;
+    std::mutex m_runningMutex; // held while a handle is cancelled, so that it doesn't go meanwhile
+    SQLHSTMT m_running = nullptr;
 
     // --- The rows
     std::unique_ptr<Cursor> m_cursor; // none while they come straight from the statement

@@ -64,10 +64,13 @@ QEColumnInfo QEODBCColumn(std::u16string_view name, SQLSMALLINT type, std::size_
     case -152: // XML
         column.type = QEType::memo;
         break;
-    default:
+    default: {
+        static constexpr std::u16string_view texts[] = {u"char", u"text", u"string", u"name", u"enum"};
         column.type = QEType::string;
         column.length = textLength(size);
+        column.isMadeText = type == SQL_GUID || (!typeName.empty() && std::ranges::none_of(texts, isNamed));
         break;
+    }
     }
     return column;
 }

@@ -414,16 +414,21 @@ QEODBCStatement::~QEODBCStatement() = default;
 template <typename Call>
 SQLRETURN QEODBCStatement::run(SQLHSTMT handle, Call call)
 {
-    m_running = handle;
+    auto setRunning = [this](SQLHSTMT running) {
+        std::scoped_lock lock(m_runningMutex);
+        m_running = running;
+    };
+    setRunning(handle);
     SQLRETURN result = call(handle);
-    m_running = nullptr;
+    setRunning(nullptr);
     return result;
 }
 
 void QEODBCStatement::cancel()
 {
-    if (SQLHSTMT running = m_running)
-        SQLCancel(running);
+    std::scoped_lock lock(m_runningMutex);
+    if (m_running)
+        SQLCancel(m_running);
 }
 
 QECode QEODBCStatement::prepare()

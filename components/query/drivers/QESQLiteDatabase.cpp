@@ -21,11 +21,15 @@ QESQLiteDatabase::QESQLiteDatabase(QESQLiteHandle<sqlite3> handle, bool isReadOn
     m_dialect.exactCollation = KTString::fromUtf8(QESQLiteExactCollation);
     m_dialect.caselessCollation = KTString::fromUtf8(QESQLiteCaselessCollation);
     m_dialect.comparesTextsExactly = true;
+    m_dialect.numberFunction = u"kt_number";
+    m_dialect.flagFunction = u"kt_flag";
     m_dialect.dateFunction = u"kt_date";
     m_dialect.timeFunction = u"kt_time";
     m_dialect.dateTimeFunction = u"kt_datetime";
     m_dialect.likeFunction = u"kt_like";
     m_dialect.caselessLikeFunction = u"kt_like_nocase";
+    m_dialect.startsFunction = u"kt_starts";
+    m_dialect.caselessStartsFunction = u"kt_starts_nocase";
 
     static constexpr auto isCancelled = [](void* database) -> int {
         const QESQLiteStatement* running = static_cast<QESQLiteDatabase*>(database)->m_running;

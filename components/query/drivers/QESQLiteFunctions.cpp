@@ -9,11 +9,13 @@
 // SQLite's text in UTF-16, without allocation when it is short and plain.
 class WideText {
 public:
-    WideText(const void* bytes, int size)
+    enum class Blanks { kept, trimmed }; // at its end, where the engine removes them from a text that it has read
+
+    WideText(const void* bytes, int size, Blanks blanks = Blanks::trimmed)
     {
         std::string_view text(static_cast<const char*>(bytes), static_cast<std::size_t>(size));
-        while (text.ends_with(' '))
-            text.remove_suffix(1); // as the engine does when it has read a text
+        while (blanks == Blanks::trimmed && text.ends_with(' '))
+            text.remove_suffix(1);
         if (text.size() <= m_short.size()) {
             unsigned char all = 0;
             for (std::size_t i = 0; i < text.size(); ++i) {
@@ -103,18 +105,32 @@ static void normalizeMoment(sqlite3_context* context, int, sqlite3_value** argum
     sqlite3_result_text(context, text.data(), static_cast<int>(text.size()), SQLITE_TRANSIENT);
 }
 
-// --- Patterns
+// --- Numbers and flags
 
-template <KTCase letterCase>
-static void matchPattern(sqlite3_context* context, int, sqlite3_value** arguments)
+template <bool isFlag>
+static void normalizeNumber(sqlite3_context* context, int, sqlite3_value** arguments)
+{
+    int type = sqlite3_value_numeric_type(arguments[0]);
+    if (type != SQLITE_INTEGER && type != SQLITE_FLOAT)
+        return; // which gives null
+    if (isFlag)
+        sqlite3_result_int(context, sqlite3_value_double(arguments[0]) != 0);
+    else
+        sqlite3_result_value(context, arguments[0]);
+}
+
+// --- Patterns and beginnings
+
+template <bool (*matches)(std::u16string_view, std::u16string_view, KTCase), KTCase letterCase>
+static void matchText(sqlite3_context* context, int, sqlite3_value** arguments)
 {
     const unsigned char* text = sqlite3_value_text(arguments[0]);
-    const unsigned char* pattern = sqlite3_value_text(arguments[1]);
-    if (!text || !pattern)
+    const unsigned char* wanted = sqlite3_value_text(arguments[1]);
+    if (!text || !wanted)
         return; // which gives null
     WideText wideText(text, sqlite3_value_bytes(arguments[0]));
-    WideText widePattern(pattern, sqlite3_value_bytes(arguments[1]));
-    sqlite3_result_int(context, MatchStringPattern(wideText.view(), widePattern.view(), letterCase));
+    WideText wideWanted(wanted, sqlite3_value_bytes(arguments[1]), WideText::Blanks::kept);
+    sqlite3_result_int(context, matches(wideText.view(), wideWanted.view(), letterCase));
 }
 
 // --- Deviations and variances
@@ -168,8 +184,12 @@ int QESQLiteAddFunctions(sqlite3* database)
         {"kt_date", 1, normalizeMoment<QEType::date>},
         {"kt_time", 1, normalizeMoment<QEType::time>},
         {"kt_datetime", 1, normalizeMoment<QEType::dateTime>},
-        {"kt_like", 2, matchPattern<KTCase::exact>},
-        {"kt_like_nocase", 2, matchPattern<KTCase::ignore>},
+        {"kt_number", 1, normalizeNumber<false>},
+        {"kt_flag", 1, normalizeNumber<true>},
+        {"kt_like", 2, matchText<MatchStringPattern, KTCase::exact>},
+        {"kt_like_nocase", 2, matchText<MatchStringPattern, KTCase::ignore>},
+        {"kt_starts", 2, matchText<StringStartsWith, KTCase::exact>},
+        {"kt_starts_nocase", 2, matchText<StringStartsWith, KTCase::ignore>},
     };
     static constexpr struct {
         const char* name;

@@ -373,11 +373,14 @@ bool FLFormulaEvaluator::pushFieldValues(FLRecord record, FLField& field, bool& 
     if (list.values.empty())
         return pushValueOf(field, nullptr, hasNoValue);
 
+    FLFormulaValue* bottom = m_top;
+    bool hasNull = false;
     auto pushListed = [&](std::size_t index) {
         const void* bytes = nullptr;
         if (KTCode code = list.values[index]->getValueBuffer(bytes); code.failed())
             return raiseReceivedError(code);
-        return pushValueOf(field, bytes, hasNoValue);
+        hasNull |= !bytes;
+        return hasNull || pushFieldBytes(field.getValueType(), bytes);
     };
     bool holdsRanges = field.holdsRanges();
     std::size_t count = holdsRanges ? list.values.size() / 2 : list.values.size();
@@ -393,11 +396,13 @@ bool FLFormulaEvaluator::pushFieldValues(FLRecord record, FLField& field, bool& 
                 return false;
             if (!(flags & rangeFlags::noHigh) && !pushListed(2 * i + 1))
                 return false;
-            if (!hasNoValue && !makeRange(flags))
+            if (!hasNull && !makeRange(flags))
                 return false;
         }
-        if (hasNoValue)
-            return true;
+        if (hasNull) { // then the field as a whole is null
+            m_top = bottom;
+            return pushValueOf(field, nullptr, hasNoValue);
+        }
     }
     return !field.holdsMultipleValues() || makeArray(fieldFormulaType(field), static_cast<int>(count));
 }

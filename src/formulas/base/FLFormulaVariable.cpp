@@ -367,8 +367,11 @@ static bool haveEqualContent(const FLFormulaValue& a, const FLFormulaValue& b)
     case FLValueKind::string:
         return a.text == b.text;
     case FLValueKind::range:
+        if (a.parts->flags != b.parts->flags)
+            return false;
+        [[fallthrough]];
     case FLValueKind::array:
-        return a.parts->flags == b.parts->flags && std::ranges::equal(a.elements(), b.elements(), haveEqualContent);
+        return std::ranges::equal(a.elements(), b.elements(), haveEqualContent);
     }
     return false;
 }
@@ -572,7 +575,9 @@ KTCode FLFormulaVariableValueSet::loadValue(KTRecordArchive& archive, const FLFo
     TRY(archive.load(size));
     TRY(archive.load(count));
     FLFormulaVariable* variable = manager.getNthVariable(index, true);
-    if (size == 0 || !variable) // no value, or nobody asks for it any more
+    if (size == 0 && variable) // an empty array, or never assigned
+        getWritableValue(*variable);
+    if (size == 0 || !variable) // nobody asks for it any more
         return archive.skipRestOfRecord();
 
     FLType type = variable->getType();

@@ -17,17 +17,30 @@ static double atDecimals(double hundredths, int decimals, Rounding round)
     return decimals > 2 ? round(scaled) / power : round(scaled) * power;
 }
 
-double flRoundAt(double hundredths, int decimals) { return atDecimals(hundredths, decimals, flRoundToWhole); }
+// Scaling leaves noise behind the 15th digit: 338.4655 becomes 3384655.0000000005. Longer numbers have no room for it.
+static double withoutNoise(double number, double limit = 1e15)
+{
+    return std::fabs(number) < limit ? NormalizeNumber(number) : number;
+}
+
+double flRoundAt(double hundredths, int decimals)
+{
+    constexpr double firstWithoutHalves = 1e14; // in 15 digits
+    return atDecimals(
+        hundredths, decimals, [](double number) { return flRoundToWhole(withoutNoise(number, firstWithoutHalves)); });
+}
 
 double flTruncateAt(double hundredths, int decimals)
 {
-    return atDecimals(hundredths, decimals, [](double number) { return std::trunc(NormalizeNumber(number)); });
+    return atDecimals(hundredths, decimals, [](double number) { return std::trunc(withoutNoise(number)); });
 }
 
 double flRoundAwayAt(double hundredths, int decimals)
 {
-    return atDecimals(
-        hundredths, decimals, [](double number) { return number < 0 ? std::floor(number) : std::ceil(number); });
+    return atDecimals(hundredths, decimals, [](double number) {
+        number = withoutNoise(number);
+        return number < 0 ? std::floor(number) : std::ceil(number);
+    });
 }
 
 double flOleDateToLinear(double date) { return date < 0 ? 2 * std::ceil(date) - date : date; }

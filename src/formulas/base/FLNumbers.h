@@ -47,7 +47,7 @@ inline std::optional<std::int32_t> flWholeInt32(double hundredths)
 
 // At a number of decimals, which may be negative: -2 keeps whole hundreds.
 double flRoundAt(double hundredths, int decimals); // as flRoundToWhole
-double flTruncateAt(double hundredths, int decimals); // towards zero, normalised first
+double flTruncateAt(double hundredths, int decimals); // towards zero
 double flRoundAwayAt(double hundredths, int decimals); // away from zero
 
 // --- Days with a fraction

@@ -14,6 +14,7 @@
 
 #include <deque>
 #include <mutex>
+#include <shared_mutex>
 
 // --- Types
 
@@ -91,8 +92,8 @@ UdfType udfTypeOf(FLType type)
 
 // --- The host
 
-// Guards what the host knows of all reports.
-static std::mutex hostMutex;
+// Guards what the host knows of all reports: runs may start side by side, but not while a report opens or closes.
+static std::shared_mutex hostMutex;
 
 static const UdfHost& getInstalledHost()
 {
@@ -349,6 +350,7 @@ static KTString takeText(const UdfHost& host, char16_t* text)
 
 void FLUserFunctionManager::startJob(void* job)
 {
+    std::shared_lock lock(hostMutex);
     m_jobLibraries.clear();
     for (std::uint16_t index = 0; index < m_functions.size(); ++index) {
         if (!m_functions[index].keepsState || m_uses[index] == 0)

@@ -143,7 +143,7 @@ void FLFormulaChecker::hold(FLFormulaVariable* variable)
 void FLFormulaChecker::compileReferences()
 {
     std::vector<std::unique_ptr<FLFormulaChecker>> others;
-    std::unordered_set<const FLFormula*> waiting {m_formula};
+    m_results[m_formula] = std::nullopt;
     for (;;) {
         FLFormulaChecker& current = others.empty() ? *this : *others.back();
         if (current.m_referencedFormulas.empty()) {
@@ -151,21 +151,19 @@ void FLFormulaChecker::compileReferences()
                 return;
             current.finish();
             m_results[current.m_formula] = current.m_error;
-            waiting.erase(current.m_formula);
             others.pop_back();
             continue;
         }
 
         FLFormula& next = *current.m_referencedFormulas.back();
         current.m_referencedFormulas.pop_back();
-        if (next.getCompiled() || waiting.contains(&next) || m_results.contains(&next))
+        if (next.getCompiled() || !m_results.try_emplace(&next).second)
             continue;
         std::unique_ptr<FLFormulaChecker> checker(new FLFormulaChecker(m_interface, &next, m_results));
         if (!checker->parse()) {
             m_results[&next] = checker->m_error;
             continue;
         }
-        waiting.insert(&next);
         others.push_back(std::move(checker));
     }
 }

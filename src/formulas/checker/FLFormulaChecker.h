@@ -37,8 +37,8 @@ public:
     FLFormulaChecker& operator=(const FLFormulaChecker&) = delete;
 
 private:
-    // What came of the formulas that were compiled on the way.
-    using Results = std::unordered_map<const FLFormula*, KTCode>;
+    // What came of the formulas that are compiled on the way; none of those that still wait for others.
+    using Results = std::unordered_map<const FLFormula*, std::optional<KTCode>>;
 
     FLFormulaChecker(FLFormulaInterface&, FLFormula*, Results&);
 
@@ -170,7 +170,7 @@ private:
     // Gives a field reference its type. A formula behind it has been compiled before.
     bool checkFieldReference(FLNode& reference);
     bool checkReferencedFormula(FLFormula&, const FLNode& at);
-    bool refersToThis(const FLFormula&);
+    bool refersToWaitingFormula(const FLFormula&); // this one, or one that waits for it
 
     // What the checked tree depends on, and whether that is known when the formula is evaluated.
     bool findDependencies();
@@ -192,7 +192,7 @@ private:
     KTCode m_error; // the first
     FLNodePtr m_root;
     std::vector<FLFormula*> m_referencedFormulas; // to be compiled before, the next one last
-    std::unordered_set<const FLFormula*> m_visitedFormulas; // known not to refer to this one
+    std::unordered_set<const FLFormula*> m_visitedFormulas; // known not to refer to waiting ones
     std::vector<FLFormulaVariable*> m_heldVariables; // stay alive while nobody uses them
     std::optional<std::pair<std::uint32_t, std::uint32_t>> m_recordTimeCall; // text of a call that can't be printed
     std::unordered_map<std::u16string, FLType> m_variableTypes; // of those declared without one; by makeNameKey

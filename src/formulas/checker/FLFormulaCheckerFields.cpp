@@ -43,13 +43,12 @@ bool FLFormulaChecker::giveValueType(FLNode& node, RDValueType valueType)
 bool FLFormulaChecker::checkReferencedFormula(FLFormula& formula, const FLNode& at)
 {
     auto result = m_results.find(&formula);
-    if (result == m_results.end()) {
-        // Without code it is this formula or one that waits for it.
-        if (!formula.getCompiled() || refersToThis(formula))
+    if (result == m_results.end() || !result->second) {
+        if (!formula.getCompiled() || refersToWaitingFormula(formula))
             return reportError(codes::formulaRefersToItself, &at);
         return true;
     }
-    KTCode code = result->second;
+    KTCode code = *result->second;
     if (code == codes::formulaRefersToItself)
         return reportError(code, &at);
     // The errors of formulas stay with them, but a function can't be called.
@@ -58,13 +57,14 @@ bool FLFormulaChecker::checkReferencedFormula(FLFormula& formula, const FLNode& 
     return true;
 }
 
-bool FLFormulaChecker::refersToThis(const FLFormula& formula)
+bool FLFormulaChecker::refersToWaitingFormula(const FLFormula& formula)
 {
     std::vector<const FLFormula*> open {&formula};
     while (!open.empty()) {
         const FLFormula* next = open.back();
         open.pop_back();
-        if (next == m_formula)
+        auto result = m_results.find(next);
+        if (result != m_results.end() && !result->second)
             return true;
         const FLCompiledFormula* compiled = next->getCompiled();
         if (!compiled || !m_visitedFormulas.insert(next).second)

@@ -321,6 +321,7 @@ bool FLFormulaChecker::checkCustomFunctionCall(FLNodePtr& call)
         if (compiled->has(dependency))
             depend(dependency);
     }
+    m_result.usesNonLocalVariables |= compiled->usesNonLocalVariables;
 
     const FLCustomFunctionPrototype& prototype = *compiled->prototype;
     std::vector<FLNodePtr*> arguments = listSlots(call->second);

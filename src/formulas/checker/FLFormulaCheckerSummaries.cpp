@@ -85,6 +85,8 @@ bool FLFormulaChecker::checkSummaryCall(FLNodePtr& call)
         bool isNumeric = argument.type == FLType::number || argument.type == FLType::currency;
         if (summary->operand == Operand::number && !isNumeric)
             return reportError(codes::numericFieldRequired, &argument);
+        if (!isScalarType(argument.type))
+            return reportError(codes::fieldRequired, &argument);
         if (!requireSummarizable(argument, i == first ? request.field : request.secondField))
             return false;
     }

@@ -11,6 +11,7 @@ bool FLFormulaChecker::checkTree()
     if (!checkExpression(m_root))
         return false;
     std::vector<FLNode*> open;
+    std::vector<FLNode*> untyped; // assignments of one such variable to another, the last one first
     if (!m_variableTypes.empty())
         open.push_back(m_root.get());
     while (!open.empty()) {
@@ -22,10 +23,16 @@ bool FLFormulaChecker::checkTree()
             checkVariable(*node);
         if (node->kind == FLNodeKind::variableValue && checkVariable(*node->first))
             node->type = node->first->type;
+        if (node->kind == FLNodeKind::assign && isUnassigned(node->type))
+            untyped.push_back(node);
         open.push_back(node->first.get());
         open.push_back(node->second.get());
     }
-    return true;
+    std::ranges::reverse(untyped);
+    return std::ranges::all_of(untyped, [this](FLNode* node) {
+        node->type = node->first->type;
+        return isUnassigned(node->type) || coerce(node->second, node->type);
+    });
 }
 
 // Conversions may have made the items of a list higher.

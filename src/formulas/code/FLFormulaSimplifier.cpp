@@ -91,10 +91,18 @@ bool FLFormulaSimplifier::isConstantFunction(const FLNode& name) const
     using enum FLFunctionId;
     FLFunctionId id = name.function;
     auto isBetween = [=](FLFunctionId first, FLFunctionId last) { return first <= id && id <= last; };
-    if (id == UserFunction)
-        return isRunConstantFunction(name, m_interface.getUserFunctions());
-    if (id == Timer || isBetween(CurrentTime, CurrentDateTime) || isBetween(WeekToDateFromSun, LastYearYTD)
-        || id == CustomFunction)
+    if (id == UserFunction) {
+        const FLUserFunctionManager& functions = m_interface.getUserFunctions();
+        const FLUserFunctionInfo* info = functions.getFunctionInfo(name.userFunction);
+        // One that keeps state, such as a counter, gives something else with each call.
+        return isRunConstantFunction(name, functions) && !info->keepsState && !info->isPrintTime;
+    }
+    if (id == CustomFunction) { // which has no variables that last, but may call a function that keeps state
+        const FLFormula* function = name.field ? name.field->getFormula() : nullptr;
+        const FLCompiledFormula* compiled = function ? function->getCompiled() : nullptr;
+        return m_options.foldsRunConstants && compiled && !compiled->usesNonLocalVariables;
+    }
+    if (id == Timer || isBetween(CurrentTime, CurrentDateTime) || isBetween(WeekToDateFromSun, LastYearYTD))
         return m_options.foldsRunConstants;
     return isBetween(Remainder, Sgn) || isBetween(Sin, Log) || isBetween(Roman, Switch)
         || isBetween(Round, DistinctCount) || isBetween(CDate, TimeSerial) || isBetween(Hour, Second)
@@ -305,7 +313,8 @@ static bool neverRuns(const FLNode& loop)
     if (!std::ranges::all_of(values, [](auto* node) { return node && node->kind == FLNodeKind::numberLiteral; }))
         return false;
     auto [start, end, step] = values;
-    return step->low.number >= 0 ? start->low.number > end->low.number : start->low.number < end->low.number;
+    FLCompareOp beyond = step->low.number >= 0 ? FLCompareOp::greater : FLCompareOp::less;
+    return compareNumbers(start->low.number, beyond, end->low.number);
 }
 
 class FLFormulaSimplifier::BooleanFolder final : public FLTreeVisitor {

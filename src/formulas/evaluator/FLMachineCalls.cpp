@@ -278,6 +278,7 @@ bool FLMachine::callCustomFunction(const Instruction& instruction)
     FLFormulaEvaluator::Run caller = m_run;
     int callerArgumentCount = std::exchange(m_argumentCount, instruction.parameter);
     m_run.formula = function;
+    m_run.variables = {};
     m_run.frame = m_evaluator.m_top - instruction.parameter + 1;
     ++m_evaluator.m_nesting;
     Outcome outcome = run(function->getCompiled()->code);

@@ -121,7 +121,7 @@ bool FLMachine::subtractDateTimes()
         return m_evaluator.raiseWrongKind();
     double days = 0;
     if ((a.date == noDate) == (b.date == noDate) && (a.time == noTime) == (b.time == noTime))
-        days = static_cast<double>(a.time - b.time) / secondsPerDay + static_cast<double>(a.date) - b.date;
+        days = static_cast<double>(a.time - b.time) / secondsPerDay + (static_cast<double>(a.date) - b.date);
     m_evaluator.popValues(2);
     m_evaluator.pushNumber(flTimes100(days));
     return true;

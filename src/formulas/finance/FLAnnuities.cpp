@@ -7,9 +7,10 @@ static double accumulate(double rate, double periods)
 {
     if (rate == 0)
         return periods;
-    if (rate < -1)
-        return (std::pow(1 + rate, periods) - 1) / rate;
-    return std::expm1(periods * std::log1p(rate)) / rate; // exact for the smallest rates, too
+    double exponent = periods * std::log1p(rate);
+    if (std::fabs(exponent) < 1)
+        return std::expm1(exponent) / rate; // exact for the smallest rates, too
+    return (std::pow(1 + rate, periods) - 1) / rate;
 }
 
 // The same at the time of the payments.
@@ -35,13 +36,20 @@ double flPayment(const FLAnnuity& annuity)
     return -(annuity.presentValue * growth(annuity) + annuity.futureValue) / accumulatePayments(annuity);
 }
 
+// What bears interest after some of the payments. Growth less payments would lose all digits at high rates.
+static double owedAfter(const FLAnnuity& annuity, double periods)
+{
+    double growth = std::pow(1 + annuity.rate, periods);
+    return (annuity.presentValue * growth * accumulate(annuity.rate, annuity.periods - periods)
+               - annuity.futureValue * accumulate(annuity.rate, periods))
+        / accumulatePayments(annuity);
+}
+
 double flInterest(const FLAnnuity& annuity, double period)
 {
     if (annuity.type == 1 && period == 1)
         return 0;
-    double owed = annuity.presentValue * std::pow(1 + annuity.rate, period - 1) / (1 + annuity.rate * annuity.type)
-        + flPayment(annuity) * accumulate(annuity.rate, period - 1);
-    return -annuity.rate * owed;
+    return -annuity.rate * owedAfter(annuity, period - 1);
 }
 
 double flPeriods(const FLAnnuity& annuity)
@@ -58,9 +66,7 @@ double flInterestUntil(const FLAnnuity& loan, double period)
 {
     if (loan.type == 1 && period == 0)
         return 0;
-    double owed = loan.presentValue * std::pow(1 + loan.rate, period) / (1 + loan.rate * loan.type)
-        + loan.payment * accumulate(loan.rate, period);
-    return owed - loan.payment * period - loan.presentValue;
+    return owedAfter(loan, period) - loan.payment * period - loan.presentValue;
 }
 
 double FLRateFunction::valueAt(double rate) const

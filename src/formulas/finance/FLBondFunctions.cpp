@@ -194,8 +194,8 @@ static bool duration(FLFinancialCall& call)
 {
     FLBondPriceFunction bond;
     double yield = call.getNumber(4);
-    double periodYield = yield / call.getWhole(5); // negative, too, with a negative frequency
-    if (!call.requireEarlier(1, 2) || !call.requireNotNegative(3) || !call.require(4, periodYield >= 0)
+    double periodYield = yield / call.getWhole(5); // negative, too, with a negative frequency; no number for 0 / 0
+    if (!call.requireEarlier(1, 2) || !call.requireNotNegative(3) || !call.require(4, !(periodYield < 0))
         || !call.requireFrequency(5) || !call.requireBasis(6) || !readBond(call, bond))
         return false;
     double duration = bond.duration(yield);
@@ -216,7 +216,8 @@ static bool oddFirstPeriod(FLFinancialCall& call)
     std::int32_t frequency = call.getFrequency();
     FLCouponPosition atFirst, atIssue, atSettlement;
     if (!call.take(flCouponPosition(first, maturity, frequency, call.getBasis(), FLCouponPart::elapsed), atFirst)
-        || !call.require(4, atFirst.fraction == 0) // the first coupon is one of the ordinary ones
+        // The first coupon is one of the ordinary ones, or as good as one: 30 August for 31 August.
+        || !call.require(4, atFirst.fraction == 0 || atFirst.fraction == 1)
         || !call.take(flCouponPosition(issue, first, frequency, call.getBasis(), FLCouponPart::remaining), atIssue)
         || !call.take(
             flCouponPosition(settlement, first, frequency, call.getBasis(), FLCouponPart::remaining), atSettlement))
@@ -225,7 +226,7 @@ static bool oddFirstPeriod(FLFinancialCall& call)
     FLOddFirstPriceFunction bond;
     bond.firstLength = atIssue.couponCount - 1 + atIssue.fraction;
     bond.untilFirst = atSettlement.couponCount - 1 + atSettlement.fraction;
-    bond.laterCoupons = atFirst.couponCount;
+    bond.laterCoupons = atFirst.couponCount - (atFirst.fraction == 1 ? 1 : 0);
     bond.redemption = call.getNumber(7);
     bond.rate = call.getNumber(5);
     bond.frequency = frequency;

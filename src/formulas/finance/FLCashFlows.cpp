@@ -30,7 +30,9 @@ double flModifiedInternalRate(std::span<const double> values, double financeRate
     for (double value : values)
         received = received * (1 + reinvestRate) + std::max(value, 0.0);
     double paid = 0; // at the start
-    for (std::size_t i = values.size(); i-- > 0;)
-        paid = paid / (1 + financeRate) - std::min(values[i], 0.0);
+    for (std::size_t i = 0; i < values.size(); ++i) {
+        if (values[i] < 0)
+            paid -= values[i] / std::pow(1 + financeRate, i);
+    }
     return std::pow(received / paid, 1 / (static_cast<double>(values.size()) - 1)) - 1;
 }

@@ -50,10 +50,10 @@ static double actualYearBasis(KTDate startDate, KTDate endDate)
     if (start.year == end.year)
         return NDaysInYear(start.year);
 
+    if (end.year == start.year + 1 && end.month == start.month && end.day == start.day)
+        return endDate - startDate;
     KTDate anniversary = flKeepCouponDay(startDate, YearMonthDayToDate(end.year, start.month, 1));
-    if (end.year == start.year + 1 && endDate <= anniversary) {
-        if (endDate == anniversary)
-            return endDate - startDate;
+    if (end.year == start.year + 1 && endDate < anniversary) {
         KTDate march = YearMonthDayToDate(end.year, 3, 1);
         if (endDate >= march - 1)
             return NDaysInYear(end.year);

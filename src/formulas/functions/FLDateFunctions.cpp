@@ -269,7 +269,7 @@ static bool parseInLocale(
     std::u16string_view text, std::uint32_t flags, plat::LocaleId locale, KTDate& date, KTTime& time)
 {
     std::optional<double> days = plat::parseDate(text, locale, flags | plat::dateflags::noUserOverrides);
-    if (!days || !convertDays(*days, date, time))
+    if (!days || !convertDays(flOleDateToLinear(*days), date, time))
         return false;
     if (date == oleOrigin && text.find(u"1899") == text.npos) // there is only a time
         date = noDate;

@@ -1,5 +1,6 @@
 #include "formulas/parser/FLRenaming.h"
 
+#include "formulas/base/FLFunctionNames.h"
 #include "formulas/parser/FLParser.h"
 #include "formulas/parser/FLScanner.h"
 #include "ktlib/base/KTText.h"
@@ -27,10 +28,11 @@ public:
     std::vector<Place> findWord(const KTString& word)
     {
         std::vector<Place> places;
+        std::u16string key = makeNameKey(word);
         for (; !is(FLTokenKind::end); nextToken()) {
             if (is(FLTokenKind::rem))
                 skipToLineEnd();
-            else if (word.equalsNoCase(m_text.substr(m_token.textStart, m_token.textEnd - m_token.textStart)))
+            else if (makeNameKey(m_text.substr(m_token.textStart, m_token.textEnd - m_token.textStart)) == key)
                 places.push_back(getPlace());
         }
         return places;

@@ -61,7 +61,7 @@ void FLScanner::skipToLineEnd()
         ++m_position;
 }
 
-// In the Basic syntax an underscore behind a blank carries the line on.
+// In the Basic syntax an underscore behind a blank carries the line on, if there is another one.
 void FLScanner::skipContinuation()
 {
     if (current() != u'_')
@@ -69,7 +69,7 @@ void FLScanner::skipContinuation()
     std::uint32_t end = m_position + 1;
     while (isBlank(at(end)))
         ++end;
-    if (!isLineEnd(at(end)))
+    if (end >= m_text.size() || !isLineEnd(at(end)))
         return;
     m_position = end;
     skipLineEnd();

@@ -190,10 +190,15 @@ bool formatDateTimePicture(KTString& text, std::u16string_view picture, FLPictur
     return true;
 }
 
+// Few languages have names that are longer than usual. A result is cut to what is found here.
+static std::size_t longestName(std::span<const std::u16string> names, std::size_t usual)
+{
+    return std::max(usual, std::ranges::max(names, {}, &std::u16string::size).size());
+}
+
 static std::size_t longestText(const Token& token, int designatorLength)
 {
-    constexpr std::size_t months[] = {2, 2, 11, 25};
-    constexpr std::size_t days[] = {2, 2, 18, 14};
+    const RDDefaultFieldFormats& defaults = RDDefaultFieldFormats::getInstance();
     auto count = static_cast<std::size_t>(token.count);
     switch (token.letter) {
     case 0:
@@ -201,11 +206,21 @@ static std::size_t longestText(const Token& token, int designatorLength)
     case u'y':
         return count;
     case u'M':
-        return months[count - 1];
-    case u'd':
-        return days[count - 1];
-    case u't':
-        return count == 1 ? 1 : static_cast<std::size_t>(designatorLength);
+    case u'd': {
+        if (count <= 2)
+            return 2;
+        const RDDateNames& names = defaults.getDateNames(defaults.getLocaleId());
+        if (token.letter == u'M')
+            return count == 3 ? longestName(names.shortMonths, 11) : longestName(names.months, 25);
+        return count == 3 ? longestName(names.shortDays, 18) : longestName(names.days, 14);
+    }
+    case u't': {
+        if (count == 1)
+            return 1;
+        const RDTimeFieldFormatInstance& time = defaults.getFieldFormatForValueType(RDValueType::time)->time;
+        return std::max(
+            {static_cast<std::size_t>(designatorLength), time.amString.view().size(), time.pmString.view().size()});
+    }
     default:
         return 2;
     }

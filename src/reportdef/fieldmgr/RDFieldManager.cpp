@@ -3,6 +3,7 @@
 #include "ktlib/base/KTError.h"
 #include "ktlib/module/KTAlert.h"
 #include "messages/ktlib.h"
+#include "reportdef/fieldmgr/RDDatabaseFieldDefinition.h"
 #include "reportdef/fieldmgr/RDFormulaFieldDefinition.h"
 #include "reportdef/fieldmgr/RDPromptingVarFieldDefinition.h"
 #include "reportdef/fieldmgr/RDSQLExpressionFieldDefinition.h"
@@ -35,10 +36,8 @@ RDFieldManager::RDFieldManager(RDReport& report)
 RDFieldManager::~RDFieldManager()
 {
     m_isClosing = true;
-    for (auto* parameter : getFields<RDPromptingVarFieldDefinition>()) {
-        if (parameter->isAskedByDatabase())
-            parameter->removeUse(); // its own
-    }
+    for (auto* parameter : getFields<RDPromptingVarFieldDefinition>())
+        parameter->setDatabaseUses(0);
     for (RDFieldKind kind : removalOrder)
         removeUnneeded(kind, [](const RDFieldDefinition&) { return true; });
 
@@ -74,6 +73,8 @@ void RDFieldManager::removeField(RDFieldDefinition& field)
         return;
     std::unique_ptr<RDFieldDefinition> removed = std::move(found->second);
     m_owned.erase(found);
+    if (field.isDatabaseField() && field.isUsed()) // its users let go of it too late to be heard
+        databaseFieldUseChanged(static_cast<RDDatabaseFieldDefinition&>(field), false);
     removeFromList(field);
     RDFieldDefinition::remove(std::move(removed));
 }

@@ -81,12 +81,13 @@ void RDFieldManager::databaseFieldUseChanged(RDDatabaseFieldDefinition& field, b
         return;
     for (const RDDatabaseParameter& parameter : parameters.take()) {
         for (auto* asked : getFields<RDPromptingVarFieldDefinition>()) {
-            if (asked->parameterType != vxStoreProcedureParameter || asked->getCreationName() != parameter.name)
+            if (asked->parameterType != vxStoreProcedureParameter
+                || !asked->getCreationName().equalsNoCase(parameter.name))
                 continue;
             if (isUsed)
-                asked->addUse();
-            else
-                asked->removeUse();
+                asked->setDatabaseUses(asked->getDatabaseUses() + 1);
+            else if (asked->getDatabaseUses() > 0)
+                asked->setDatabaseUses(asked->getDatabaseUses() - 1);
         }
     }
 }
@@ -107,7 +108,12 @@ KTCode RDFieldManager::remapDatabaseField(const RDColumn& from, RDColumnPtr to, 
     RDValueType oldType = field.getValueType();
     std::uint32_t oldSize = field.getValueSize();
     KTString oldName = field.getName();
+    bool isOfOtherTable = field.isUsed() && to->getTableName() != field.getTableName();
+    if (isOfOtherTable)
+        databaseFieldUseChanged(field, false);
     field.setColumn(std::move(to));
+    if (isOfOtherTable)
+        databaseFieldUseChanged(field, true);
     field.forgetFormulaName();
     KTCode renamed = renameInFormulas(renaming);
 
@@ -128,8 +134,6 @@ bool RDFieldManager::deleteDatabaseField(const RDColumn& column)
     if (!field)
         return false;
     m_report.dropDatabaseField(*field);
-    if (field->isUsed()) // until it goes
-        databaseFieldUseChanged(*field, false);
     removeField(*field);
     return true;
 }
@@ -190,10 +194,15 @@ KTCode RDFieldManager::updateDatabaseFields(bool revalidateLinks)
     return updateDatabaseParameterFields();
 }
 
+static auto hasName(const KTString& name)
+{
+    return [&](const RDDatabaseParameter& parameter) { return parameter.name.equalsNoCase(name); };
+}
+
 static const RDDatabaseParameter* findParameter(
     const std::vector<RDDatabaseParameter>& parameters, const KTString& name)
 {
-    auto found = std::ranges::find_if(parameters, [&](auto& parameter) { return parameter.name.equalsNoCase(name); });
+    auto found = std::ranges::find_if(parameters, hasName(name));
     return found == parameters.end() ? nullptr : &*found;
 }
 
@@ -247,11 +256,10 @@ KTResult<std::vector<RDPromptingVarFieldDefinition*>> RDFieldManager::updateAske
         auto& field = static_cast<RDPromptingVarFieldDefinition&>(candidate);
         if (!field.isAskedByDatabase())
             return true;
-        const RDDatabaseParameter* asked =
-            findParameter(isAskedByConnection(&field) ? ofConnections : ofUsedTables, field.getCreationName());
+        const std::vector<RDDatabaseParameter>& inUse = isAskedByConnection(&field) ? ofConnections : ofUsedTables;
+        const RDDatabaseParameter* asked = findParameter(inUse, field.getCreationName());
+        field.setDatabaseUses(static_cast<std::size_t>(std::ranges::count_if(inUse, hasName(field.getCreationName()))));
         if (asked) {
-            if (!field.isUsed())
-                field.addUse();
             failure = update(field, *asked, source);
             kept.push_back(&field);
             return failure.succeeded();
@@ -280,7 +288,7 @@ KTCode RDFieldManager::takeMadeParameters(RDColumnSource& source, std::vector<RD
             (*sameName)->copyDefinitionFrom(*made);
             continue;
         }
-        made->addUse();
+        made->setDatabaseUses(1);
         kept.push_back(&add(std::move(made)));
     }
     return success;

@@ -74,6 +74,14 @@ void RDPromptingVarFieldDefinition::setName(const KTString& name)
 
 KTString RDPromptingVarFieldDefinition::getDisplayName() const { return u"?" + getName(); }
 
+void RDPromptingVarFieldDefinition::setDatabaseUses(std::size_t count)
+{
+    for (; m_databaseUses < count; ++m_databaseUses)
+        addUse();
+    for (; m_databaseUses > count; --m_databaseUses)
+        removeUse();
+}
+
 void RDPromptingVarFieldDefinition::addQualificationUse()
 {
     ++m_qualificationCount;

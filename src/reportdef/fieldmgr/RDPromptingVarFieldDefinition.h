@@ -171,6 +171,9 @@ public:
     void copyDefinitionFrom(const RDPromptingVarFieldDefinition&);
     KTCode copyPromptSettingsTo(RDPromptingVarFieldDefinition&) const;
 
+    // Uses by the database itself, one for each table in use that asks for the value.
+    std::size_t getDatabaseUses() const { return m_databaseUses; }
+    void setDatabaseUses(std::size_t);
     // Conditions on cubes refer to parameters, too.
     void addQualificationUse();
     void removeQualificationUse();
@@ -209,6 +212,7 @@ private:
     std::uint16_t m_parameterId; // unique in the report, and in the process while the numbers last
     std::int16_t m_creationWord = 0;
     KTString m_creationName;
+    std::size_t m_databaseUses = 0;
     std::uint16_t m_qualificationCount = 0;
     std::int16_t m_trailingWord = 0; // kept as stored
     RDFieldHold<> m_linkedField {*this}; // while the report is loaded

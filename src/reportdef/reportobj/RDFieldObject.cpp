@@ -61,7 +61,7 @@ KTCode RDFieldObject::setFieldDefinition(RDFieldDefinition* field)
     if (!field)
         return success;
     if (isOther)
-        followSystemFormat(); // of its type
+        followSystemFormat(m_fieldFormat); // of its type
     if (isOther && !m_highlighting.empty()) {
         updateHighlighting(*field, RDFieldDefinition::valueTypeChanged); // drops what doesn't fit the type
         rebuildHighlighting();
@@ -280,7 +280,17 @@ KTCode RDFieldObject::setFieldFormat(const RDFieldFormat& format)
 {
     if (!getSection())
         return KTRStoreError(codes::notSupported);
+    RDNumericFieldFormatInstance given = format.number.get();
     applyFormat(format, m_fieldFormat, m_formattingFieldFormat);
+
+    // It may come from a field of another type. Hosts may give a number a symbol of their own all the same.
+    RDFieldFormat& target = isFormatting() ? *m_formattingFieldFormat : m_fieldFormat;
+    if (followSystemFormat(target)) {
+        RDNumericFieldFormatInstance& number = target.number.change();
+        number.currencySymbolType = given.currencySymbolType;
+        number.currencySymbol = given.currencySymbol;
+        number.currencyPosition = given.currencyPosition;
+    }
     return success;
 }
 
@@ -308,9 +318,9 @@ bool RDFieldObject::hasRuntimeState() const
 // --- Formats that come by themselves
 
 // Default formats may have 1 here, objects have 2.
-void RDFieldObject::raiseAuxiliaryOptions()
+static void raiseAuxiliaryOptions(RDFieldFormat& format)
 {
-    for (RDNumericFieldFormat* part : {&m_fieldFormat.number, &m_fieldFormat.currency}) {
+    for (RDNumericFieldFormat* part : {&format.number, &format.currency}) {
         if (part->get().auxiliaryOption == 1)
             part->change().auxiliaryOption = 2;
     }
@@ -322,7 +332,7 @@ void RDFieldObject::applyDefaultFormat(RDValueType type)
     if (!defaults.getFieldFormatForValueType(type))
         return;
     defaults.applyDefaultFormat(m_fieldFormat.change(), type);
-    raiseAuxiliaryOptions();
+    raiseAuxiliaryOptions(m_fieldFormat);
 }
 
 void RDFieldObject::applyDefaultFormats()
@@ -344,25 +354,26 @@ void RDFieldObject::fitFormatToType(RDValueType oldType)
         || (oldType == dateTime && (type == date || type == time));
     if (!isCompatible || m_fieldFormat.adaptToValueTypeChange(oldType, type).failed())
         return applyDefaultFormat(type);
-    raiseAuxiliaryOptions();
-    followSystemFormat(); // of the new type, as after reopening
+    raiseAuxiliaryOptions(m_fieldFormat);
+    followSystemFormat(m_fieldFormat); // of the new type, as after reopening
 }
 
-void RDFieldObject::followSystemFormat()
+bool RDFieldObject::followSystemFormat(RDFieldFormat& format) const
 {
-    if (!m_field || !m_fieldFormat.common->useSystemDefaults)
-        return;
+    if (!m_field || !format.common->useSystemDefaults)
+        return false;
     const RDDefaultFieldFormats& defaults = RDDefaultFieldFormats::getInstance();
     RDValueType type = m_field->getSourceValueType();
     if (!defaults.getFieldFormatForValueType(type))
-        return;
-    defaults.applyUserDefaultFormat(m_fieldFormat.change(), type);
-    raiseAuxiliaryOptions();
+        return false;
+    defaults.applyUserDefaultFormat(format.change(), type);
+    raiseAuxiliaryOptions(format);
+    return true;
 }
 
 KTCode RDFieldObject::finishLoading()
 {
-    followSystemFormat();
+    followSystemFormat(m_fieldFormat);
     rebuildHighlighting();
     return success;
 }

@@ -95,8 +95,7 @@ private:
     void buildHighlighting();
     void fitFormatToType(RDValueType oldType);
     void applyDefaultFormat(RDValueType);
-    void followSystemFormat(); // when the format says so
-    void raiseAuxiliaryOptions();
+    bool followSystemFormat(RDFieldFormat&) const; // when the format says so
 
     RDFieldUse<> m_field {*this}; // a stand-in while the object is unresolved
     RDFontColour m_fontColour;

@@ -245,6 +245,9 @@ const RDAdornmentType& RDReportObject::getAdornment() const
 void RDReportObject::setObjectFormat(const RDReportObjectFormat& format)
 {
     applyFormat(format, m_objectFormat, m_overrides.objectFormat);
+    // A format without a link, or with one of another kind, takes the target along: it would come back from the file.
+    if (!isFormatting() && !RDHyperlinkInfo::isNeededFor(format->hyperlinkType))
+        m_hyperlink.reset();
 }
 
 void RDReportObject::setAdornment(const RDAdornmentType& adornment)
@@ -375,9 +378,8 @@ void RDReportObject::setHyperlinkType(VXHyperlinkType type)
     }
     if (isFormatting())
         return; // where the link leads belongs to the design
-    if (!RDHyperlinkInfo::isNeededFor(type))
-        m_hyperlink.reset();
-    else if (!m_hyperlink) // also for a type that was there: links that led nowhere aren't stored
+    // Also for a type that was there: links that led nowhere aren't stored.
+    if (RDHyperlinkInfo::isNeededFor(type) && !m_hyperlink)
         m_hyperlink = std::make_unique<RDHyperlinkInfo>(*this);
 }
 

@@ -112,6 +112,8 @@ TEST(Connection, verifiesTables)
 
     QERef<QETableField> id = table->findField(u"id");
     QERef<QETableField> amount = table->findField(u"amount");
+    QERef<QETableField> customer = table->findField(u"customer");
+    customer->setName(u"Buyer");
     file.run(
         "drop table \"Order Details\"; create table \"Order Details\" (note text, ID varchar(5), customer integer)");
     QETableChanges changes = *table->verify();
@@ -121,6 +123,7 @@ TEST(Connection, verifiesTables)
     EXPECT_EQ(changes.indexes, 1u);
     EXPECT_EQ(table->getFields().size(), 3u);
     EXPECT_EQ(table->findField(u"id"), id.get());
+    EXPECT_EQ(table->findField(u"Buyer"), customer.get());
     EXPECT_EQ(id->getType(), QEType::string);
     EXPECT_FALSE(table->findField(u"amount"));
     EXPECT_EQ(amount->getLongName(), u"Order_Details.amount") << "who still refers to it may do so";

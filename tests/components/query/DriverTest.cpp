@@ -10,6 +10,9 @@
 #include <chrono>
 #include <fstream>
 #include <thread>
+#ifdef __SANITIZE_ADDRESS__
+#include <sanitizer/lsan_interface.h>
+#endif
 
 using namespace std::chrono_literals;
 
@@ -259,6 +262,34 @@ TEST(Driver, cancelsWhatRuns)
         other.join();
         EXPECT_EQ(read(*database, "SELECT 1"), "1"); // the database goes on
     }
+}
+
+// The driver manager can lose its notes about a failure while another thread cancels.
+#ifdef __SANITIZE_ADDRESS__
+using IgnoreLeaks = __lsan::ScopedDisabler;
+#else
+struct IgnoreLeaks {
+    IgnoreLeaks() { }
+};
+#endif
+
+// Each run has handles of its own, which go while somebody may be cancelling them.
+TEST(ODBCDriver, standsACancelAtAnyMoment)
+{
+    IgnoreLeaks ignoreLeaks;
+    auto database = openServer();
+    auto statement = database->prepare(u"SELECT i FROM generate_series(1, 300) i").take();
+    std::atomic<bool> hasEnded = false;
+    std::jthread other([&] {
+        IgnoreLeaks ignoreLeaksHere;
+        while (!hasEnded)
+            statement->cancel();
+    });
+    for (int run = 0; run < 60; ++run)
+        read(*statement);
+    hasEnded = true;
+    other.join();
+    EXPECT_EQ(read(*database, "SELECT 1"), "1");
 }
 
 // --- Reaching databases

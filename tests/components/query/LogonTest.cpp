@@ -21,6 +21,7 @@ TEST(Logon, readsTheNamesOfDriversAndReports)
         {u"DSN=a;SERVER=b", "DSN=a =   SERVER=b"},
         {u"Data File=\"C:\\my \"\"data\"\".db\"; PreQEServerType=Access", "= =C:\\my \"data\".db  "},
         {u"PreQEConnectionString={DSN=a;Port=1};PreQEServerName=b", "DSN=b =   Port=1"},
+        {u"PreQEConnectionString={DSN=a;UID=joe;PWD=x};UID={};PWD=;DSN=b", "DSN=b = joe x"},
         {u"DSN=a;SSLPassword=p;Session Password=q", "DSN=a =   SSLPassword=p"},
         {u";;=x;nothing;DSN=a", "DSN=a =  "},
     };

@@ -16,8 +16,8 @@ static const char* const shop[] = {
     "insert into orders values (10, 1, 1, 12.5, '2024-02-29 10:00:00', true), (11, 1, 2, 7.25, '2024-03-01 23:59:59', "
     "false),"
     " (12, 2, 1, 12.5, null, null), (13, 9, 1, 1e15, '1899-12-30 00:00:01', true)",
-    "create table places (customer integer, region integer, street varchar(20))",
-    "insert into places values (1, 1, 'Upper 100%'), (1, 2, 'Lower_Road'), (2, 2, 'Nowhere')",
+    "create table places (customer integer, region integer, street varchar(20), area real)",
+    "insert into places values (1, 1, 'Upper 100%', 0.1), (1, 2, 'Lower_Road', 0.35), (2, 2, 'Nowhere', null)",
 };
 
 struct Question {
@@ -67,12 +67,15 @@ static const Question questions[] = {
     {{"customers", "--field", "id", "--sort", "id", "--where", "name not starts A"}, "2|3|5"},
     {{"places", "--field", "street", "--where", "street like *0%"}, "Upper 100%"},
     {{"places", "--field", "street", "--where", "street starts Lower_"}, "Lower_Road"},
+    {{"places", "--field", "street", "--where", "area = 0.1"}, "Upper 100%"},
     {{"customers", "--field", "id", "--sort", "id", "--where", "city is null"}, "4"},
     {{"customers", "--field", "id", "--sort", "id", "--where", "credit is not null"}, "1|3|4|5"},
     {{"customers", "--field", "id", "--sort", "id", "--where", "credit = 0.35|100.25"}, "1|3"},
     {{"customers", "--field", "id", "--sort", "id", "--where", "credit < 8"}, "3|4"},
     {{"customers", "--field", "id", "--sort", "id", "--where", "credit = 0.35..8"}, "3|5"},
     {{"customers", "--field", "id", "--sort", "id", "--where", "credit <> 8"}, "1|3|4"},
+    {{"customers", "--field", "id", "--where", "id = 1e30"}, ""},
+    {{"customers", "--field", "id", "--where", "id > 1e30"}, ""},
     {{"customers", "--field", "id", "--sort", "id", "--where", "since = 2020-01-05"}, "1|4"},
     {{"customers", "--field", "id", "--sort", "id", "--where", "since <= 2020-01-05"}, "1|4|5"},
     {{"orders", "--field", "id", "--sort", "id", "--where", "amount >= 12.5"}, "10|12|13"},
@@ -122,9 +125,10 @@ static std::string getRows(std::string text)
     return rows;
 }
 
-static void ask(const std::string& connection, std::span<const QEDriver* const> drivers)
+static void ask(const std::string& connection, std::span<const QEDriver* const> drivers,
+    std::span<const Question> asked = questions)
 {
-    for (const Question& question : questions) {
+    for (const Question& question : asked) {
         std::vector<std::string_view> words {connection};
         words.insert(words.end(), question.words.begin(), question.words.end());
         QEConsoleAnswer answer = QERunConsole(words, drivers);
@@ -213,6 +217,24 @@ TEST(Query, answersFromADataFile)
     ask(file.getPath(), getWeakDrivers());
 }
 
+// SQLite keeps any value in any column.
+TEST(Query, takesValuesForWhatTheirColumnDeclares)
+{
+    DataFile file("create table t (id integer, n integer, flag boolean, code string);"
+                  "insert into t values (1, '', -1, 9), (2, 5, 0, 10), (3, 'n/a', 1, 'b')");
+    const Question asked[] = {
+        {{"t", "--field", "id", "--sort", "id", "--where", "n > 1"}, "2"},
+        {{"t", "--field", "id", "--sort", "id", "--where", "n <> 5"}, ""},
+        {{"t", "--field", "id", "--sort", "id", "--where", "n is null"}, "1|3"},
+        {{"t", "--field", "id", "--sort", "id", "--where", "flag = True"}, "1|3"},
+        {{"t", "--field", "id", "--sort", "n", "--sort", "id"}, "1|3|2"},
+        {{"t", "--field", "id", "--sort", "code"}, "2|1|3"},
+        {{"t", "--field", "n", "--distinct", "--sort", "n"}, "null|5"},
+        {{"t", "--field", "maximum(n)", "--field", "count(n)"}, "5 1"},
+    };
+    ask(file.getPath(), QEGetDrivers(), asked);
+}
+
 TEST(Query, answersFromAServer)
 {
     const PostgreSqlServer& server = PostgreSqlServer::get();
@@ -221,10 +243,24 @@ TEST(Query, answersFromAServer)
     QEReadConnectionText(KTString::fromUtf8(server.getConnectionText()), *properties);
     auto database = QEGetODBCDriver()->open(QELogon::read(*properties));
     ASSERT_TRUE(database.succeeded());
-    for (const char* statement : shop) {
+    auto run = [&database](const char* statement) {
         auto prepared = (*database)->prepare(KTString::fromUtf8(statement));
         ASSERT_TRUE(prepared.succeeded() && (*prepared)->execute({}).succeeded()) << statement;
-    }
+    };
+    for (const char* statement : shop)
+        run(statement);
     ask(server.getConnectionText(), QEGetDrivers());
     ask(server.getConnectionText(), getWeakDrivers());
+
+    // What reads as a text and is none: no function for texts takes it.
+    run("create type mood as enum ('sad', 'glad')");
+    run("create table moods (id uuid, mood mood, more json)");
+    run("insert into moods values ('a0eebc99-9c0b-4ef8-bb6d-6bb9bd380a11', 'glad', '{}'), (null, 'sad', null)");
+    const Question asked[] = {
+        {{"moods", "--field", "mood", "--where", "id = A0EEBC99-9C0B-4EF8-BB6D-6BB9BD380A11"}, "glad"},
+        {{"moods", "--field", "more", "--where", "mood <> sad"}, "{}"},
+        {{"moods", "--field", "more", "--field", "mood", "--distinct", "--sort", "more"}, "null sad|{} glad"},
+        {{"moods", "--field", "mood", "--field", "count(id)", "--sort", "mood"}, "glad 1|sad 0"},
+    };
+    ask(server.getConnectionText(), QEGetDrivers(), asked);
 }

@@ -144,6 +144,21 @@ TEST_F(Rowset, tellsItsCallerWhatWentWrongInTheBackground)
     EXPECT_NE(plat::takeErrorDescription().view().find(u"no such column"), std::u16string_view::npos);
 }
 
+TEST_F(Rowset, standsOnNoRowAfterAFailure)
+{
+    DataFile file("create table t (n integer); insert into t values (-1), (-9223372036854775808), (3)");
+    open(file, u"t");
+    QERef<QETable> command = m_connection->makeCommandTable(u"Command", u"select abs(n) as n from t");
+    ASSERT_TRUE(command->verify().succeeded());
+    auto query = plat::makeObject<QEQuery>();
+    query->addResultField(command->findField(u"n"));
+    auto rows = query->execute();
+    ASSERT_TRUE(rows.succeeded());
+    EXPECT_EQ((*rows)->moveNext(), qe::databaseError);
+    EXPECT_TRUE((*rows)->isAtEnd());
+    EXPECT_TRUE((*rows)->findColumn(u"n")->isNull());
+}
+
 TEST_F(Rowset, findsTheColumnsOfAChangedCommand)
 {
     DataFile file("create table t (a integer, b integer); insert into t values (1, 2)");
@@ -259,9 +274,10 @@ TEST_F(Rowset, computesSQLExpressions)
 
 TEST_F(Rowset, comparesValuesAsTheEngineKnowsThem)
 {
-    DataFile file("create table t (id integer, big bigint, price decimal(9, 2), ratio double precision, other integer);"
-                  "insert into t values (1, 1234567890123456789, 0.35, 0.35, 0), (2, 7, 8.5, 0.3333333333333333, 2),"
-                  " (3, null, 0.36, 1e300, 9)");
+    DataFile file("create table t (id integer, big bigint, price decimal(9, 2), ratio double precision, other integer,"
+                  " name text);"
+                  "insert into t values (1, 1234567890123456789, 0.35, 0.35, 0, 'a'),"
+                  " (2, 7, 8.5, 0.3333333333333333, 2, 'a*b'), (3, null, 0.36, 1e300, 9, 'ab ')");
     QERef<QETable> table = open(file, u"t");
     std::vector<plat::Variant> many;
     for (int i = 0; i < 3000; ++i)
@@ -283,6 +299,11 @@ TEST_F(Rowset, comparesValuesAsTheEngineKnowsThem)
         {u"big", QEComparison::equal, 1234567890123456789.0, "1"},
         {u"big", QEComparison::notEqual, 1234567890123456789.0, "12"}, // more than wanted, as nobody can tell
         {u"big", QEComparison::equal, plat::Currency {70000}, "2"},
+        // A text is read without its last blanks, but those of a pattern count. In a beginning a star is a star.
+        {u"name", QEComparison::like, u"a? ", ""},
+        {u"name", QEComparison::notLike, u"a? ", "123"},
+        {u"name", QEComparison::startsWith, u"a*", "2"},
+        {u"name", QEComparison::notStartsWith, u"a*", "13"},
         // Other fields
         {u"other", QEComparison::equal, QEVariantOf(*id), "2"},
         {u"other", QEComparison::greater, QEVariantOf(*id), "3"},

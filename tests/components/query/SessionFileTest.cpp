@@ -20,7 +20,7 @@ struct Report {
         for (const char16_t* name : {u"Orders", u"Customers"}) {
             tables.push_back(
                 plat::makeObject<QETable>(connection, name, QETableInfo {.qualifiers = {u"dbo"}, .name = name}));
-            tables.back()->addField(u"id", QEType::int32);
+            tables.back()->addField(u"id", QEType::string).setMadeText(true);
             tables.back()->addField(u"name", QEType::string, 42);
         }
         tables.back()->removeField(*tables.back()->findField(u"name"));

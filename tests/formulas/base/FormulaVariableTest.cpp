@@ -90,6 +90,13 @@ TEST(FormulaVariables, setsShareValuesUntilOneWrites)
     EXPECT_EQ(literal(*set, x), "5");
     EXPECT_FALSE(printing->hasEqualValues(*set));
 
+    // Flags are those of ranges; an array may have kept some of a range before it.
+    FLFormulaVariable& list = report.add(u"list", FLType::numberArray);
+    KTRef<Set> one(new Set(Set::Kind::any)), other(new Set(Set::Kind::any));
+    one->getWritableValue(list).parts->flags = rangeFlags::noHigh;
+    other->getWritableValue(list);
+    EXPECT_TRUE(one->hasEqualValues(*other));
+
     set->refreshFrom(printing.get());
     EXPECT_EQ(literal(*set, x), "1");
     EXPECT_EQ(literal(*set, early), "2"); // the other set wasn't responsible for it
@@ -127,6 +134,7 @@ TEST(FormulaVariables, recordsKeepDeclarationsAndValues)
         {FLType::numberArray,
             FLFormulaValue::ofArray(
                 std::vector(8192, FLFormulaValue::ofNumber(200)), FLValueKind::number)}, // 65536 bytes
+        {FLType::currencyArray, FLFormulaValue::ofArray({}, FLValueKind::currency)},
         {FLType::dateRangeArray,
             FLFormulaValue::ofArray(
                 {FLFormulaValue::ofRange(FLFormulaValue::ofDate(2460000), FLFormulaValue::ofDate(2460001), 2)},
@@ -168,6 +176,7 @@ vg #2023-02-25 00:01:00#
 vh "a text"
 vo "a" _to "b"
 vp [2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2
+vq []
 vy [#2023-02-25# to_ #2023-02-26#]
 1)");
 

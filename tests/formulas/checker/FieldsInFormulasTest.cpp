@@ -108,6 +108,7 @@ TEST_F(FieldsInFormulas, refusals)
         {"Sum({Amount}, {Country}, \"monthly\")", "A group condition is not allowed here. <\"monthly\">"},
         {"Sum({Amount}, {Day}, \"often\")", "This group condition is not known. <\"often\">"},
         {"Sum({Amount}, {Day}, \"a\" + \"b\")", "A group condition must be a string. <\"a\" + \"b\">"},
+        {"Mode({?Several})", "A field is required here. <{?Several}>"},
         {"PthPercentile(101, {Amount})", "This number must be an integer between 0 and 100. <101>"},
         {"NthLargest(0, {Amount})", "This number must be an integer between 1 and 100. <0>"},
         {"PercentOfSum({Amount}, {Country}, {Day}, \"monthly\")",
@@ -165,6 +166,14 @@ TEST_F(FieldsInFormulas, formulasThatReferToThemselves)
         field->getFormula()->discardCompiledState();
     EXPECT_EQ(compile("1 + {@A}"), message + std::string("<{@A}>"));
     EXPECT_EQ(compile("if true then {@B}"), message + std::string("<{@B}>"));
+
+    // Round by way of one that has its code and one that has none yet.
+    FLTableFormula& start = table.addFormula("Start", "1");
+    FLTableFormula& end = table.addFormula("End", "{@Start}");
+    table.addFormula("Between", "{@End}");
+    EXPECT_TRUE(table.compile(end).succeeded());
+    start.text = u"{@Between}";
+    EXPECT_EQ(table.compile(start), KTCode(29226));
 
     FLTableFormula& part = table.addFormula("Part", "{Amount}");
     FLTableFormula& total = table.addFormula("Total", "Sum({@Part})");

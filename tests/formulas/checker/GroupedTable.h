@@ -40,6 +40,7 @@ public:
         addField("Notes", "memo", "null", "\"long\"", "null");
         addField("Limit", "number", "null", "3", "null")->time = FLFieldTime::constant;
         addField("?Wanted", "number", "null", "3", "null");
+        addField("?Several", "number array", "null", "[3]", "null");
         addField("#Running", "currency", "null", "30", "null")->kind = FLFieldKind::runningTotal;
         FLTableField* running = find(u"#Running");
         running->time = FLFieldTime::printTime;

@@ -80,6 +80,8 @@ TEST_F(StatementTypesTest, variablesWithoutTypeTakeThatOfTheirFirstValue)
         {"Formula = {n range array}", "The result of a formula cannot be an array. <{n range array}>"},
         {"Dim x, y\ny = x",
             "A number, currency amount, boolean, date, time, date-time, or string is required here. <x>"},
+        {"Dim x\nFormula = x\nFormula = 1\nx = {s}", "A number is required here. <x>"},
+        {"Dim x\nFormula = x\nFormula = 1", "A number is required here. <x>"},
         {"Dim a()\nReDim a(5)", "An array is required here. <a>"},
     };
     for (const auto& [text, tree] : cases)

@@ -10,7 +10,7 @@ constexpr UdfFunctionInfo functions[] = {
     {.name = "Half", .returnType = 2, .parameterCount = 1, .parameterTypes = {1}},
     {.name = "Amount", .returnType = 5, .parameterCount = 2, .parameterTypes = {3, 14}},
     {.name = "Printed", .returnType = 2, .isPrintTime = 1},
-    {.name = "Counter", .returnType = 2, .keepsState = 1},
+    {.name = "Counter", .returnType = 2, .keepsState = 1, .libraryFile = "lib.dll"},
     {.name = "Reading", .returnType = 1, .isForbiddenAtPrintTime = 1},
     {.name = "Twofold", .returnType = 2, .parameterCount = 0},
 };
@@ -102,4 +102,9 @@ TEST(UserFunctionCalls, whatTheFormulaDependsOn)
     EXPECT_EQ(compiled.userFunctions, (std::vector<std::uint16_t> {0, 1, 2, 3}));
     EXPECT_TRUE(compiled.has(FLDependency::printTime));
     EXPECT_TRUE(compiled.usesNonLocalVariables);
+
+    table.addFormula("Next", "function () Counter()", FLSyntax::vortane, FLFormulaKind::customFunction);
+    FLTableFormula throughFunction(u"Next() + 1");
+    ASSERT_TRUE(table.compile(throughFunction).succeeded());
+    EXPECT_TRUE(throughFunction.getCompiled()->usesNonLocalVariables);
 }

@@ -79,6 +79,8 @@ TEST_F(FormulaSimplifierTest, knowsConditions)
     };
     for (const auto& [formula, expected] : cases)
         EXPECT_EQ(code(formula), expected) << formula;
+    // As a loop that runs compares them: the start is 0.05 and some noise.
+    EXPECT_EQ(table.evaluate("numberVar i; local numberVar n; for i := 0.05 / 29 * 29 to 0.05 do n := n + 1; n"), "1");
     // The cases may differ in their types.
     EXPECT_EQ(table.evaluate("select 2 case 1: \"a\" case $2: \"b\" case is > 1: \"c\" default: \"d\""), "\"b\"");
     EXPECT_EQ(table.evaluate("numberVar n := 2; select 2 case 1: \"a\" case $3, $n: \"b\" default: \"d\""), "\"b\"");

@@ -73,6 +73,7 @@ TEST(Evaluation, datesAndTimes)
         Case {"CurrentTime + 43200", "#00:00:00#"},
         Case {"CurrentTime - Time(13, 0, 0)", "82800"}, // wraps into one day
         Case {"CurrentDateTime - DateTime(2024, 3, 14, 0, 0, 0)", "1.5"},
+        Case {"CurrentDateTime - DateTime(2024, 3, 14, 2, 0, 0) = 34 / 24", "true"},
         Case {"CurrentDate - Date(2024, 2, 1)", "43"},
         Case {"IsNull({Day})", "true"},
         Case {"{Day} + 5", "null"},
@@ -259,16 +260,60 @@ TEST(Evaluation, businessCalendar)
         EXPECT_EQ(table.evaluate(formula), result) << formula;
 }
 
+namespace {
+
+struct NullValue final : FLDataValue {
+    void addRef() override { }
+    void release() override { }
+    KTCode getValueBuffer(const void*& buffer) override
+    {
+        buffer = nullptr;
+        return success;
+    }
+    FLField* getFieldDefinition() const override { return nullptr; }
+};
+
+struct TableWithGaps : Table {
+    KTCode getFieldValues(FLRecord record, FLField& field, FLFieldValues& out) override
+    {
+        TRY(Table::getFieldValues(record, field, out));
+        out.values.back() = KTRef<FLDataValue>(&gap);
+        return success;
+    }
+    NullValue gap;
+};
+
+} // namespace
+
+TEST(Evaluation, listWithANullIsNull)
+{
+    TableWithGaps table;
+    for (const char* text : {"UBound({Sizes})", "UBound({Spans})"}) {
+        FLTableFormula& formula = table.addFormula("Count", text);
+        EXPECT_EQ(table.run(formula).text.toUtf8(), "null") << text;
+        formula.nullsAreDefaults = true;
+        EXPECT_EQ(table.run(formula).text.toUtf8(), "0") << text;
+    }
+}
+
 TEST(Evaluation, errorTellsWhatWasKnown)
 {
     Table table;
-    table.evaluate("local numbervar x := 3; {Count} / (x - 3)");
-    auto error = std::dynamic_pointer_cast<const FLFormulaErrorInfo>(GetKTErrorChain().getNewest());
-    ASSERT_TRUE(error);
-    std::string known;
-    for (const FLErrorContextItem& item : error->context)
-        known += item.name.toUtf8() + "=" + item.value.toUtf8() + "; ";
-    EXPECT_EQ(known, "{Count}=4; x=3; (x - 3)=0; ");
+    auto knownTo = [](const FLFormula& formula) {
+        std::string known;
+        for (const FLErrorContextItem& item : findFormulaErrorInfo(GetKTErrorChain(), &formula)->context)
+            known += item.name.toUtf8() + "=" + item.value.toUtf8() + "; ";
+        return known;
+    };
+    FLTableFormula& function = table.addFormula(
+        "Fail", "function () 1 / (CurrentDate - CurrentDate)", FLSyntax::vortane, FLFormulaKind::customFunction);
+    FLTableFormula& quotient = table.addFormula("Quotient", "local numbervar x := 3; {Count} / (x - 3)");
+    FLTableFormula& caller = table.addFormula("Caller", "local numbervar x := 3; Fail() + x");
+    EXPECT_TRUE(table.run(quotient).isError);
+    EXPECT_EQ(knownTo(quotient), "{Count}=4; x=3; (x - 3)=0; ");
+    EXPECT_TRUE(table.run(caller).isError);
+    EXPECT_EQ(knownTo(caller), "x=3; ");
+    EXPECT_EQ(knownTo(function), "(CurrentDate - CurrentDate)=0; ");
 }
 
 TEST(Evaluation, leavesNoOldResultBehind)

@@ -4,11 +4,13 @@
 #include "formulas/base/FLFormulaVariable.h"
 #include "formulas/base/FLNode.h"
 #include "formulas/base/FLUserFunctionManager.h"
+#include "formulas/code/FLFormulaSimplifier.h"
 #include "formulas/evaluator/CodeBuilder.h"
 #include "formulas/userfunctions/UdfHost.h"
 #include "ktlib/base/KTError.h"
 
 #include <cstring>
+#include <future>
 
 using enum FLOpcode;
 
@@ -218,6 +220,30 @@ TEST(UserFunctions, giveResultsOfAllShapes)
     }
 }
 
+// Their value then stands in the formula.
+TEST(UserFunctions, areCalledOnceWhenTheyDependOnNothing)
+{
+    auto isFolded = [](std::uint16_t UdfFunctionInfo::*marker) {
+        functions[1] = infoOf("Give", UdfResultType::number);
+        functions[1].libraryFile = "lib.dll";
+        if (marker)
+            functions[1].*marker = 1;
+        give = [](UdfCall&) { return 0; };
+        Report report;
+        FLTableFormula formula(u"");
+        auto call = std::make_unique<FLNode>(FLNodeKind::functionCall, 0, 0);
+        call->first = std::make_unique<FLNode>(FLNodeKind::functionName, 0, 0);
+        call->first->function = FLFunctionId::UserFunction;
+        call->first->userFunction = 1;
+        EXPECT_TRUE(FLFormulaSimplifier(report).simplify(formula, {}, call).succeeded());
+        return call->kind == FLNodeKind::numberLiteral;
+    };
+    EXPECT_TRUE(isFolded(nullptr));
+    EXPECT_FALSE(isFolded(&UdfFunctionInfo::keepsState));
+    EXPECT_FALSE(isFolded(&UdfFunctionInfo::isPrintTime));
+    EXPECT_FALSE(isFolded(&UdfFunctionInfo::isForbiddenAtPrintTime));
+}
+
 TEST(UserFunctions, areKnownToTheCompilerAndTheReportFile)
 {
     functions[0] = infoOf("Describe", UdfResultType::string, {UdfType::string});
@@ -258,6 +284,20 @@ TEST(UserFunctions, areKnownToTheCompilerAndTheReportFile)
     EXPECT_EQ(used[0].functions, std::vector<KTString> {u"Give"});
     EXPECT_EQ(used[1].library, u"other.dll");
     manager.releaseFunction(1);
+}
+
+TEST(UserFunctions, noReportOpensWhileARunStarts)
+{
+    static FLUserFunctionManager* other;
+    static std::future<KTCode> opening;
+    Report report, otherReport;
+    other = &otherReport.manager;
+    report.host.UdfHostStartJob = [](void*) {
+        opening = std::async(std::launch::async, [] { return other->initialize(false); });
+        EXPECT_EQ(opening.wait_for(std::chrono::milliseconds(50)), std::future_status::timeout);
+    };
+    report.manager.startJob(nullptr);
+    EXPECT_TRUE(opening.get().succeeded());
 }
 
 TEST(UserFunctions, hostThatIsAlwaysThereSpellsNumbers)

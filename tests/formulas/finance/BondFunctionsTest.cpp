@@ -13,7 +13,7 @@ TEST(BondFunctions, dayCounts)
         {"Round(YearFrac(#2012-01-01#, #2012-07-30#), 8)", "0.58055556"},
         {"Round(YearFrac(#2012-07-30#, #2012-01-01#, 1), 8)", "0.57650273"}, // 211 of 366 days
         {"YearFrac(#2011-03-01#, #2012-03-01#, 1)", "1"},
-        {"YearFrac(#2020-02-29#, #2021-02-28#, 1)", "1"},
+        {"Round(YearFrac(#2020-02-29#, #2021-02-28#, 1) * 365.5, 8)", "365"}, // another day of the month
         {"YearFrac(#2001-03-01#, #2002-02-01#, 1) * 365", "337"},
         {"Round(YearFrac(#2020-03-01#, #2021-02-01#, 1) * 366, 8)", "337"},
         {"Round(YearFrac(#2020-03-01#, #2023-02-01#, 1) * 365.25, 8)", "1067"},
@@ -110,10 +110,13 @@ TEST(BondFunctions, bonds)
         {"OddLYield(#2008-04-20#, #2008-06-15#, #2007-12-24#, 0.0375, 99.875, 100, 2, 0)", 0.045192},
         // Without a yield it costs all that is still paid, half a coupon and three whole ones, less one day's interest.
         {"OddFPrice(#2010-04-02#, #2012-01-01#, #2010-04-01#, #2010-07-01#, 0.1, 0, 100, 2)", 117.5 - 5.0 / 180},
+        // In months of 30 days, 30 August is the day on which the coupons of a maturity on 31 August fall.
+        {"OddFPrice(#2010-05-03#, #2021-08-31#, #2010-04-01#, #2010-08-30#, 0.1, 0.06, 100, 2, 0)", 132.535535},
     });
     expectResults({
         {"OddFPrice(#2008-11-11#, #2021-03-01#, #2008-10-15#, #2009-04-01#, 0.08, 0.06, 100, 2)",
             "error: Argument #4 of 'OddFPrice' is out of range. <#2009-04-01#>"},
+        {"Duration(#2010-01-01#, #2013-01-01#, 0, 0, 0)", "error: Argument #5 of 'Duration' is out of range. <0>"},
         {"Price(#2008-02-15#, #2017-11-15#, 0.0575, 0.065, 0, 2)",
             "error: Argument #5 of 'Price' is out of range. <0>"},
         {"Yield(#2008-02-15#, #2016-11-15#, 0.0575, 95, -100, 2)",

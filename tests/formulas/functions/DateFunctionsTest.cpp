@@ -153,6 +153,7 @@ TEST(DateFunctions, conversions)
         {"CDateTime(36526.25)", "#2000-01-01 06:00:00#"},
         {"CDateTime(-1.25)", "#1899-12-28 18:00:00#"},
         {"CDateTime(\"2/29/2024 5:05 pm\")", "#2024-02-29 17:05:00#"},
+        {"CDateTime(\"2/28/1850 6:00 am\")", "#1850-02-28 06:00:00#"},
         {"CDateTime(\"5:05 pm\")", "#17:05:00#"},
         {"CDateTime(\"12/30/1899\")", "#1899-12-30 00:00:00#"},
         {"CDateTime(\"soon\")", "error: Bad date-time format string. <CDateTime(\"soon\")>"},

@@ -67,6 +67,7 @@ TEST_F(BasicParserTest, tellsWhatIsMissing)
         {"Formula = Red",
             "A number, currency amount, boolean, date, time, date-time, or string is expected here. <Red>"},
         {"Formula = 1_\n", "The remaining text does not appear to be part of the formula. <_>"},
+        {"Formula = 1 _\n", "The remaining text does not appear to be part of the formula. <_>"},
         {"Formula 5", "An equals sign is expected here. <5>"},
         {"Let 5", "A variable name is expected here. <5>"},
         {"Call 5", "A function name is expected here. <5>"},

@@ -78,6 +78,12 @@ TEST_F(RenamingTest, writesTheNewNameOfACustomFunction)
             "Rem twice\nFunction  Double2 (n As Number) As Number ' twice\n"
             "For Double2 = 1 To 2\nIf (Double2)=1 Then Double2 = \"twice\"\nNext Double2\nEnd Function"));
 
+    // Only letter case is ignored: these are two names.
+    twice.name = u"Maße";
+    twice.text = u"Function Maße\nDim Masse\nMASSE = 1\nmaße = Masse\nEnd Function";
+    EXPECT_THAT(textsOf(renameCustomFunction(table, twice, u"Size2", std::span(formulas, 1))),
+        ElementsAre("Function Size2\nDim Masse\nMASSE = 1\nSize2 = Masse\nEnd Function"));
+
     twice.discardCompiledState();
     EXPECT_THAT(renameCustomFunction(table, twice, u"Double2", formulas), IsEmpty());
 }

@@ -129,4 +129,8 @@ TEST(FormatPictures, areMeasured)
     };
     for (const auto& [picture, hasDates, hasTimes, length] : cases)
         EXPECT_EQ(pictureMaximumLength(picture, 7, hasDates, hasTimes), length) << KTString(picture).toUtf8();
+
+    // Longer names than usual: "çərşənbə axşamı" and "priekšpusdienā".
+    EXPECT_EQ((UserDefaults("az_AZ.UTF-8"), pictureMaximumLength(u"dddd", 0, true, false)), 15);
+    EXPECT_EQ((UserDefaults("lv_LV.UTF-8"), pictureMaximumLength(u"tt", 10, false, true)), 14);
 }

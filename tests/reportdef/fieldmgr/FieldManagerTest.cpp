@@ -364,6 +364,16 @@ TEST_F(FieldManager, parametersFollowTheDatabase)
     EXPECT_TRUE(fields.deleteDatabaseField(*report.database.columns[3]));
     EXPECT_EQ(from.getUseCount(), 1U);
 
+    // Uses by the report are its own: they neither stand for those of the database nor go with them.
+    RDFieldUse<> shown(&from);
+    ASSERT_TRUE(fields.updateDatabaseFields(true).succeeded());
+    EXPECT_EQ(from.getUseCount(), 2U);
+    use.set(nullptr);
+    EXPECT_EQ(from.getUseCount(), 1U);
+    shown.set(nullptr);
+    EXPECT_FALSE(from.isUsed());
+    use.set(&report.databaseField(u"Orders.City"));
+
     report.database.parameters = {{.name = u"@town", .valueType = RDValueType::number}};
     report.hints.clear();
     ASSERT_TRUE(fields.updateDatabaseFields(true).succeeded());

@@ -102,6 +102,22 @@ TEST_F(RunningTotal, hasNamesAndKnowsWhatItDependsOn)
     EXPECT_FALSE(field.dependsOn(static_cast<RDFieldDefinition&>(pieces)));
 }
 
+TEST_F(RunningTotal, cannotStandInWhatItSums)
+{
+    RDFormulaFieldDefinition& part = report.formula(u"Part", u"{Orders.Amount}");
+    RDFormulaFieldDefinition& between = report.formula(u"Between", u"{#A}");
+    RDRunningTotalFieldDefinition& field = total(u"A");
+    RDFieldUse<> use(&part), otherUse(&between), totalUse(&field);
+    field.setSummarizedField(&part);
+    auto check = [&](const char16_t* text) {
+        part.setFormulaText(text, FLSyntax::vortane);
+        return part.check();
+    };
+    EXPECT_EQ(check(u"{Orders.Amount} + {#A}"), KTCode(29277));
+    EXPECT_EQ(check(u"{Orders.Amount} + {@Between}"), KTCode(29226));
+    EXPECT_TRUE(check(u"{Orders.Amount} * 2").succeeded());
+}
+
 TEST_F(RunningTotal, comesBackWithItsConditions)
 {
     RDFieldUse<> use(&pieces);

@@ -252,6 +252,23 @@ TEST_F(FieldObject, systemFormatFollowsTheType)
     EXPECT_EQ(object.getFieldFormat()->get().number, loaded->getFieldFormat()->get().number);
 }
 
+TEST_F(FieldObject, systemFormatMayComeFromAFieldOfAnotherType)
+{
+    report.database.add(u"Orders", u"Day", RDValueType::date, 4);
+    RDFieldObject& amount = show(report.databaseField(u"Orders.Amount"));
+    RDFieldObject& day = show(report.databaseField(u"Orders.Day"));
+    RDDateFieldFormatInstance asBefore = day.getFieldFormat()->get().date;
+    EXPECT_TRUE(day.setFieldFormat(*amount.getFieldFormat()).succeeded());
+    EXPECT_EQ(day.getFieldFormat()->get().date, asBefore);
+
+    // A symbol doesn't end what a number takes from the system.
+    RDFieldFormat format = *amount.getFieldFormat();
+    format.number.change().currencySymbolType = vxCSTFixedSymbol;
+    format.number.change().currencySymbol = u"kg";
+    EXPECT_TRUE(amount.setFieldFormat(format).succeeded());
+    EXPECT_EQ(amount.getFieldFormat()->number->currencySymbol, u"kg");
+}
+
 TEST_F(FieldObject, conditionsMayAskForTheValue)
 {
     RDFieldObject& object = show(report.databaseField(u"Orders.Amount"));

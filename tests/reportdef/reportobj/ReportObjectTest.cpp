@@ -197,6 +197,19 @@ TEST_F(ReportObject, hyperlinkWithoutTargetCanBeGivenOne)
     EXPECT_TRUE(loaded->getHyperlinkInfo());
 }
 
+// It doesn't come back as a drill-down when the report is opened again.
+TEST_F(ReportObject, hyperlinkGoesWithTheFormatOfAnotherObject)
+{
+    PlainObject& object = section.make<PlainObject>();
+    object.setHyperlinkType(vxHyperlinkDrilldown);
+    object.getHyperlinkInfo()->setText(RDHyperlinkInfo::bookmark, u"Total");
+    object.setObjectFormat(section.make<PlainObject>().getObjectFormat());
+    EXPECT_EQ(object.getHyperlinkType(), vxHyperlinkUndefined);
+    std::unique_ptr<RDReportObject> loaded = saveAndLoad(report, object);
+    ASSERT_TRUE(loaded);
+    EXPECT_EQ(loaded->getHyperlinkType(), vxHyperlinkUndefined);
+}
+
 // What sticks out above its section is cut off.
 TEST_F(ReportObject, boundsForPages)
 {

@@ -100,7 +100,8 @@ bool DateWriter::appendInCalendar(std::u16string_view picture)
 bool DateWriter::appendYear()
 {
     VXDateEraType era = m_hasEras ? m_format.eraType : vxNoEra;
-    bool isKnown = era >= vxShortEra && era <= vxNoEra;
+    bool isKnown =
+        era >= vxShortEra && era <= vxNoEra && m_format.yearType >= vxShortYear && m_format.yearType <= vxNoYear;
     KTString picture(pictureOf({u"gg ", u"gggg "}, era));
     picture += m_hasEras ? pictureOf({u"y", u"yy"}, m_format.yearType) : pictureOf({u"yy", u"yyyy"}, m_format.yearType);
     std::int32_t start = m_text.getNCHARCount();

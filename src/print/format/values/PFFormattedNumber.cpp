@@ -39,7 +39,7 @@ static constexpr int exactDigits = 15;
 
 void PFNumberShape::showAllDecimals(double hundredths)
 {
-    double number = std::fabs(hundredths) / 100;
+    double number = std::fabs(roundHundredths(hundredths, vxRoundToTenBillionth)) / 100;
     if (!(number < firstScientific))
         return;
     char digits[32]; // 1.23400000000000e+02

@@ -149,6 +149,14 @@ static KTString separatorIn(const KTString& text, const KTString& separator, con
     return !separator.isEmpty() && text.find(separator, start) != KTString::notFound ? separator : KTString(usual);
 }
 
+// A number in a date or time. None when something else stands before it, which StrToInt would read as 0.
+static std::optional<std::int16_t> readPart(KTString text)
+{
+    text.trim();
+    bool isNumber = !text.isEmpty() && text.view()[0] >= u'0' && text.view()[0] <= u'9';
+    return isNumber ? std::optional(StrToInt(text)) : std::nullopt;
+}
+
 // Year, month and day from "2024, 01, 31", or in the order of the locale.
 static std::optional<std::array<std::int16_t, 3>> readDateParts(const KTString& text, bool isLiteral)
 {
@@ -163,12 +171,14 @@ static std::optional<std::array<std::int16_t, 3>> readDateParts(const KTString& 
     if (secondEnd == KTString::notFound)
         return std::nullopt;
 
-    std::int16_t a = StrToInt(text.left(firstEnd));
-    std::int16_t b = StrToInt(text.mid(secondStart, secondEnd - secondStart));
-    std::int16_t c = StrToInt(text.mid(secondEnd + second.getNCHARCount()));
+    std::optional<std::int16_t> a = readPart(text.left(firstEnd));
+    std::optional<std::int16_t> b = readPart(text.mid(secondStart, secondEnd - secondStart));
+    std::optional<std::int16_t> c = readPart(text.mid(secondEnd + second.getNCHARCount()));
+    if (!a || !b || !c)
+        return std::nullopt;
     if (isLiteral || format.dateOrder == vxYearMonthDay)
-        return std::array {a, b, c};
-    return format.dateOrder == vxDayMonthYear ? std::array {c, b, a} : std::array {c, a, b};
+        return std::array {*a, *b, *c};
+    return format.dateOrder == vxDayMonthYear ? std::array {*c, *b, *a} : std::array {*c, *a, *b};
 }
 
 // In the words of the locale. A text without a date would count as 30 December 1899, so that must be in it.
@@ -217,8 +227,9 @@ static std::optional<KTTime> readTime(KTString text, bool isLiteral, RDValueType
         text.trim();
         return true;
     };
-    bool isMorning = takeMarker(format.amString);
-    bool isAfternoon = takeMarker(format.pmString);
+    // English ones are understood everywhere, as in dates with names of months.
+    bool isMorning = takeMarker(format.amString) || takeMarker(u"AM");
+    bool isAfternoon = takeMarker(format.pmString) || takeMarker(u"PM");
 
     KTString first = isLiteral ? KTString(u",") : separatorIn(text, format.hourMinuteSeparator, u":", 0);
     std::int32_t hourEnd = text.find(first);
@@ -227,17 +238,18 @@ static std::optional<KTTime> readTime(KTString text, bool isLiteral, RDValueType
     KTString rest = text.mid(hourEnd + first.getNCHARCount());
     KTString second = isLiteral ? KTString(u",") : separatorIn(rest, format.minuteSecondSeparator, u":", 0);
     std::int32_t minuteEnd = rest.find(second);
-    KTString seconds = minuteEnd == KTString::notFound ? KTString(u"0") : rest.mid(minuteEnd + second.getNCHARCount());
-    if (rest.isEmpty() || seconds.isEmpty())
+    bool hasSeconds = minuteEnd != KTString::notFound;
+    std::optional<std::int16_t> hour = readPart(text.left(hourEnd));
+    std::optional<std::int16_t> minutes = readPart(hasSeconds ? rest.left(minuteEnd) : rest);
+    std::optional<std::int16_t> seconds = readPart(hasSeconds ? rest.mid(minuteEnd + second.getNCHARCount()) : u"0");
+    if (!hour || !minutes || !seconds)
         return std::nullopt;
 
-    int hour = StrToInt(text.left(hourEnd));
-    if (isAfternoon && hour < 12)
-        hour += 12;
-    else if (isMorning && !isAfternoon && hour >= 12)
-        hour -= 12;
-    KTTime time = HourMinuteSecondToTime(
-        hour, StrToInt(minuteEnd == KTString::notFound ? rest : rest.left(minuteEnd)), StrToInt(seconds));
+    if (isAfternoon && *hour < 12)
+        *hour += 12;
+    else if (isMorning && !isAfternoon && *hour >= 12)
+        *hour -= 12;
+    KTTime time = HourMinuteSecondToTime(*hour, *minutes, *seconds);
     return time != noTime ? std::optional(time) : std::nullopt;
 }
 
@@ -293,6 +305,20 @@ static std::optional<DateTime> readTexts(const DateTimeTexts& texts, bool isLite
     return date && time ? std::optional(DateTime {*date, *time}) : std::nullopt;
 }
 
+static bool hasLetters(const KTString& text)
+{
+    return std::ranges::any_of(text.view(), [](char16_t unit) { return KTIsAlpha(unit); });
+}
+
+// Bulgarian dates end with a word for the year.
+static void removeWordBehindDate(KTString& text)
+{
+    const KTString& word = localeDate().suffixSeparator;
+    std::int32_t found = hasLetters(word) ? text.find(word) : KTString::notFound;
+    if (found != KTString::notFound)
+        text = text.left(found) + text.mid(found + word.getNCHARCount());
+}
+
 static std::optional<DateTime> readDateTime(KTString text, RDValueType type)
 {
     text.trim();
@@ -302,18 +328,16 @@ static std::optional<DateTime> readDateTime(KTString text, RDValueType type)
         return texts ? readTexts(*texts, true, type) : std::nullopt;
     }
 
+    removeWordBehindDate(text);
     std::optional<DateTime> result;
-    if (type == RDValueType::date) {
+    if (type == RDValueType::date)
         result = readTexts({text, {}}, false, type);
-    } else if (std::optional<DateTimeTexts> texts = splitDateTime(text)) {
+    else if (std::optional<DateTimeTexts> texts = splitDateTime(text))
         result = readTexts(*texts, false, RDValueType::dateTime);
-        if (type == RDValueType::time && result && result->time == noTime)
-            return std::nullopt;
-    } else if (type == RDValueType::time) {
-        result = readTexts({{}, text}, false, type);
-    }
-    bool hasLetters = std::ranges::any_of(text.view(), [](char16_t unit) { return KTIsAlpha(unit); });
-    if (!result && type != RDValueType::time && hasLetters)
+    // Some locales have the same separators in dates and times.
+    if (type == RDValueType::time)
+        return result && result->time != noTime ? result : readTexts({{}, text}, false, type);
+    if (!result && hasLetters(text))
         result = readWithLocale(text, plat::userDefaultLocale, 0);
     return result;
 }

@@ -41,6 +41,7 @@ TEST(FormattedNumber, hasTheDigitsOfItsFormat)
         {1.0015, {.decimalPlaces = 3, .roundingType = vxRoundToThousandth}, "1.002"},
         {1.001, {.decimalPlaces = 3, .roundingType = vxRoundToTenThousandth}, "1.001"},
         {1.00005, {.decimalPlaces = 4, .roundingType = vxRoundToTenThousandth}, "1.0001"},
+        {21674.22945, {.decimalPlaces = 4, .roundingType = vxRoundToTenThousandth}, "21,674.2295"},
         {1.0 / 3, {.decimalPlaces = 10, .roundingType = vxRoundToTenBillionth}, "0.3333333333"},
         {1234567.89125, {.decimalPlaces = 10, .roundingType = vxRoundToTenBillionth}, "1,234,567.8912500000"},
         {2.5, {.roundingType = static_cast<VXRoundingType>(99)}, "2.50"},
@@ -176,7 +177,11 @@ TEST(FormattedDate, hasThePartsOfItsFormat)
     EXPECT_EQ(value.formatDate(noDate, {}), success);
     EXPECT_EQ(value.mainText, u"");
     for (std::int32_t unknown : {-1, 9}) {
-        EXPECT_EQ(value.formatDate(date, {.yearType = static_cast<VXYearType>(unknown)}), codes::notSupported);
+        for (VXDateCalendarType calendar : {vxGregorianCalendar, vxJapaneseCalendar}) {
+            const RDDateFieldFormatInstance format {
+                .yearType = static_cast<VXYearType>(unknown), .eraType = vxLongEra, .calendarType = calendar};
+            EXPECT_EQ(value.formatDate(date, format), codes::notSupported);
+        }
         EXPECT_EQ(value.formatDate(date, {.monthType = static_cast<VXMonthType>(unknown)}), codes::notSupported);
         EXPECT_EQ(value.formatDate(date, {.dayType = static_cast<VXDayType>(unknown)}), codes::notSupported);
         EXPECT_EQ(value.mainText, u"");

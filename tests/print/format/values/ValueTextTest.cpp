@@ -39,6 +39,7 @@ TEST(ValueText, asFieldsShowIt)
     } cases[] = {
         {{int16s, std::int16_t {-1234}}, "-1,234", "-1,234"},
         {{number, 123.456}, "1.23456", "1.23"},
+        {{number, 100.0000000001}, "1.00", "1.00"},
         {{currency, 500.0}, "$5.00", "$5.00"},
         {{boolean, std::int16_t {1}}, "True", "True"},
         {{date, january31}, "1/31/2024", "1/31/2024"},
@@ -156,17 +157,42 @@ TEST(TextToValue, readsWhatPeopleWrite)
         {date, u"CDate (50, 1, 1)"},
         {date, u"CDate (2024, 2, 30)"},
         {date, u"CDate (2024, 1"},
+        {date, u"CDate (a, b, c)"},
         {time, u"1/31/2024"},
         {time, u"25:00"},
         {time, u":30"},
         {time, u"10:"},
         {time, u"noon"},
+        {time, u"noon:30"},
         {dateTime, u"CDateTime (2024, 01, 31)"},
         {dateTime, u"1/31/2024 xx"},
     };
     for (const auto& [type, text] : others)
         EXPECT_EQ(textToValue(type, text), std::nullopt) << KTString(text).toUtf8();
     EXPECT_EQ(textToValue(blob, u"x"), std::vector<std::byte>());
+}
+
+TEST(TextToValue, readsWhatFieldsShow)
+{
+    using enum RDValueType;
+    const KTTime morning = HourMinuteSecondToTime(10, 11, 12);
+    const Value values[] = {
+        {number, -123456.0},
+        {currency, -123400.0},
+        {date, january31},
+        {time, morning},
+        {dateTime, DateTime {january31, morning}},
+    };
+    for (const char* locale : {"en_US.UTF-8", "de_CH.UTF-8", "fr_FR.UTF-8", "fi_FI.UTF-8", "bg_BG.UTF-8", "hu_HU.UTF-8",
+             "ar_SA.UTF-8", "zh_TW.UTF-8"}) {
+        UserDefaults user(locale);
+        for (const Value& value : values) {
+            std::optional<KTString> text = valueToDisplayText(value.type, value.bytes.data());
+            ASSERT_TRUE(text);
+            EXPECT_EQ(textToValue(value.type, *text), value.bytes) << locale << ": " << text->toUtf8();
+        }
+        EXPECT_EQ(textToValue(time, u"9:05 pm"), Value(time, nineFive + 12 * 3600).bytes) << locale;
+    }
 }
 
 TEST(TextToValue, heedsWhatItsCallerAsksFor)
