@@ -3,6 +3,7 @@
 #include "query/QECommandWriter.h"
 #include "query/QEFieldSet.h"
 #include "query/QETable.h"
+#include "query/drivers/QEValues.h"
 
 QESelectWriter::QESelectWriter(QESQLWriter& out, const QEQuery& query, std::span<const QELoadedField> loaded)
     : m_out(out)
@@ -31,18 +32,6 @@ const KTString& QESelectWriter::getFunction(QEType type) const
 {
     static const KTString none;
     switch (type) {
-    case QEType::int8:
-    case QEType::uint8:
-    case QEType::int16:
-    case QEType::uint16:
-    case QEType::int32:
-    case QEType::uint32:
-    case QEType::int64:
-    case QEType::uint64:
-    case QEType::number:
-    case QEType::currency:
-    case QEType::decimal:
-        return m_loaded.empty() ? m_dialect.numberFunction : none; // Only numbers were loaded.
     case QEType::boolean:
         return m_dialect.flagFunction;
     case QEType::date:
@@ -52,8 +41,11 @@ const KTString& QESelectWriter::getFunction(QEType type) const
     case QEType::dateTime:
         return m_dialect.dateTimeFunction;
     default:
-        return none;
+        break;
     }
+    QEStorage storage = QEStorageOf(type);
+    bool isNumber = storage == QEStorage::integer || storage == QEStorage::real || storage == QEStorage::decimal;
+    return isNumber && m_loaded.empty() ? m_dialect.numberFunction : none; // Only numbers were loaded.
 }
 
 bool QESelectWriter::canCompare(const QEField& field, Rule rule) const
