@@ -13,7 +13,7 @@ struct Part {
     {
         static constexpr KTRecordField fields[] = {stored<&Part::text>("text"), stored<&Part::number>("number")};
         static constexpr KTRecordLayout layout {
-            .type = 2, .version = 0xFFFF, .level = 1, .fields = fields, .stopType = 9};
+            .type = RecordType {2}, .version = 0xFFFF, .level = 1, .fields = fields, .stopType = RecordType {9}};
         return layout;
     }
 };
@@ -35,8 +35,13 @@ struct Whole {
             stored<&Whole::numbers>("numbers"),
         };
         static constexpr KTRecordField parts[] = {elementsOf<&Whole::outside>("outside")};
-        static constexpr KTRecordLayout layout {
-            .type = 1, .version = 0xFFFF, .level = 1, .fields = fields, .parts = parts, .end = 3, .stopType = 9};
+        static constexpr KTRecordLayout layout {.type = RecordType {1},
+            .version = 0xFFFF,
+            .level = 1,
+            .fields = fields,
+            .parts = parts,
+            .end = RecordType {3},
+            .stopType = RecordType {9}};
         return layout;
     }
 };
@@ -44,7 +49,7 @@ struct Whole {
 // One step of a reader that may do anything.
 void step(KTRecordArchive& archive, std::uint8_t choice)
 {
-    std::uint16_t type = choice / 16;
+    KTRecordType type = static_cast<RecordType>(choice / 16);
     std::uint16_t version = KTRecordArchive::anyVersion;
     std::uint32_t length = 0;
     std::uint32_t before = archive.getNBytesLeftInRecord();
@@ -54,7 +59,7 @@ void step(KTRecordArchive& archive, std::uint8_t choice)
     switch (choice % 16) {
     case 0:
     case 1:
-        if (archive.loadNextRecordHeader(type, version, 9, length).failed()
+        if (archive.loadNextRecordHeader(type, version, RecordType {9}, length).failed()
             && before != archive.getNBytesLeftInRecord())
             __builtin_trap(); // the position moved
         break;
@@ -69,7 +74,7 @@ void step(KTRecordArchive& archive, std::uint8_t choice)
         (void)archive.skipRestOfRecord();
         break;
     case 6:
-        (void)archive.skipRestOfRecord(0, type);
+        (void)archive.skipRestOfRecord(0, choice / 16);
         break;
     case 7:
         (void)archive.load(text);

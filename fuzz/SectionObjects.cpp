@@ -12,7 +12,7 @@ void readInput(std::span<const std::byte> input)
     report.database.add(u"Orders", u"City", RDValueType::string, 60);
     (void)report.databaseField(u"Orders.Amount").getName();
     (void)report.databaseField(u"Orders.City").getName();
-    (void)report.condition(52, 22, u"{Orders.Amount} > 5").getName();
+    (void)report.condition(RDFormattingKind::suppressObject, RDResultKind::boolean, u"{Orders.Amount} > 5").getName();
     TestAreaPair details(RDAreaPairKind::detail);
     TestSection section(report, details);
     TestArchive archive(report, input);

@@ -21,7 +21,10 @@ function(interface_tables name)
         DEPENDS ${tables} ${generator}
         COMMENT "Interface tables: ${name}")
 
+    add_custom_target(${name}-headers DEPENDS ${headers})
+
     add_library(${name} STATIC ${sources})
+    add_dependencies(${name} ${name}-headers)
     target_include_directories(${name} PUBLIC ${CMAKE_BINARY_DIR}/generated)
     target_link_libraries(${name} PUBLIC platform-com)
     set_target_properties(${name} PROPERTIES HOST_HEADERS "${headers}")

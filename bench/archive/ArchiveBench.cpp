@@ -37,7 +37,8 @@ struct Record {
             stored<&Record::name>("name"),
             stored<&Record::flags>("flags"),
         };
-        static constexpr KTRecordLayout layout {.type = 158, .version = 0x700, .level = 4, .fields = fields};
+        static constexpr KTRecordLayout layout {
+            .type = RecordType {158}, .version = 0x700, .level = 4, .fields = fields};
         return layout;
     }
 };

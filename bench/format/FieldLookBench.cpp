@@ -24,15 +24,20 @@ struct Look {
     // Five conditions as users write them. The limit decides whether they change anything.
     void addFormulas(const KTString& limit)
     {
-        auto make = [&](std::uint32_t kind, std::int32_t resultKind, const char16_t* result) {
+        auto make = [&](RDFormattingKind kind, RDResultKind resultKind, const char16_t* result) {
             return &report.condition(
                 kind, resultKind, u"if {Orders.Amount} > " + limit + u" then " + result + u" else DefaultAttribute");
         };
-        fieldFormat.number.setConditionFormula(make(6, 24, u"0"), 6);
-        border.setConditionFormula(make(44, 5, u"SingleLine"), 44);
-        border.setConditionFormula(make(49, 2, u"255"), 49);
-        font.setConditionFormula(make(69, 1, u"255"), 69);
-        objectFormat.setConditionFormula(make(52, 22, u"True"), 52);
+        fieldFormat.number.setConditionFormula(
+            make(RDFormattingKind::decimalPlaces, RDResultKind::number, u"0"), RDFormattingKind::decimalPlaces);
+        border.setConditionFormula(make(RDFormattingKind::bottomLineStyle, RDResultKind::lineStyle, u"SingleLine"),
+            RDFormattingKind::bottomLineStyle);
+        border.setConditionFormula(make(RDFormattingKind::backgroundColour, RDResultKind::backgroundColour, u"255"),
+            RDFormattingKind::backgroundColour);
+        font.setConditionFormula(
+            make(RDFormattingKind::fontColour, RDResultKind::colour, u"255"), RDFormattingKind::fontColour);
+        objectFormat.setConditionFormula(
+            make(RDFormattingKind::suppressObject, RDResultKind::boolean, u"True"), RDFormattingKind::suppressObject);
     }
 
     bool evaluate()

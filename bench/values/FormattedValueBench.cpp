@@ -1,6 +1,6 @@
 // The text of a value, as it is made for every value of every page, beside what the C library does for one.
-#include "print/format/values/PFFormattedValue.h"
-#include "reportdef/format/instances/RDDefaultFieldFormats.h"
+#include "values/PFFormattedValue.h"
+#include "values/RDDefaultFieldFormats.h"
 
 #include <benchmark/benchmark.h>
 

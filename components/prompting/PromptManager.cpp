@@ -4,6 +4,7 @@
 #include "ktlib/module/DiagnosticLogger.h"
 #include "messages/ktlib.h"
 #include "messages/prompting.h"
+#include "prompting/PromptRecordType.h"
 
 PromptManager::PromptManager(std::function<void()> setModified)
     : m_setModified(std::move(setModified))
@@ -20,7 +21,7 @@ static bool isSame(const KTString& a, std::u16string_view b)
 template <typename T>
 T* PromptManager::find(std::u16string_view uri)
 {
-    // Formulas ask what a parameter takes for every record, and the URI is nearly always the very same text.
+    // Formulas look a parameter up for every record, and the URI nearly always matches exactly.
     auto found = std::ranges::find_if(objects<T>(), [&](const T& object) { return object.uri.view() == uri; });
     if (found == objects<T>().end())
         found = std::ranges::find_if(objects<T>(), [&](const T& object) { return isSame(object.uri, uri); });
@@ -80,7 +81,7 @@ void PromptManager::removeEntry(std::u16string_view uri)
         objects<T>().erase(found);
 }
 
-// --- What belongs together
+// --- Operations on related objects
 
 Prompt* PromptManager::findPrompt(const PromptParameter& parameter)
 {
@@ -181,7 +182,8 @@ struct StoredObjects {
     static const KTRecordLayout& layout()
     {
         static constexpr KTRecordField fields[] = {stored<&StoredObjects::objects>("objects")};
-        static constexpr KTRecordLayout layout {.type = 8, .version = 0x0700, .level = 1, .fields = fields};
+        static constexpr KTRecordLayout layout {
+            .type = PromptRecordType::objectList, .version = 0x0700, .level = 1, .fields = fields};
         return layout;
     }
 };

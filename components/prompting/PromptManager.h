@@ -7,14 +7,14 @@
 
 class KTFileBase;
 
-// The prompting objects of one report definition, each under a URI of its own. Parameters name their group, groups the
-// source of their values; what nothing names any more goes with the last one that did.
+// The prompting objects of one report definition, each under its own URI. A parameter refers to its group, and a group
+// to the source of its values. A group or source is removed with the last object that refers to it.
 //
-// The operations below exist for PromptParameter, PromptGroup and PromptValueSource. Objects stay where they are until
-// they are removed. URIs and names are compared without regard to case.
+// The templates below exist for PromptParameter, PromptGroup and PromptValueSource. An object keeps its address until
+// it is removed. URIs and names are compared without regard to case.
 class PromptManager {
 public:
-    explicit PromptManager(std::function<void()> setModified = {}); // tells the report of new objects
+    explicit PromptManager(std::function<void()> setModified = {}); // called when an object is added
     PromptManager(const PromptManager&) = delete;
     PromptManager& operator=(const PromptManager&) = delete;
 
@@ -28,20 +28,20 @@ public:
     template <typename T>
     bool isNameUnique(std::u16string_view name, std::u16string_view exceptUri = {}) const;
     template <typename T>
-    KTString makeUniqueName(const KTString& name) const; // the name itself while it is free
+    KTString makeUniqueName(const KTString& name) const; // returns the name itself if it is unused
 
-    // An error when another object of the kind has the name.
+    // Fails if another object of the same kind has that name.
     template <typename T>
     KTResult<T*> addObject(T);
     template <typename T>
-    KTCode updateObject(T); // gives the object with that URI this content. An unknown URI changes nothing
+    KTCode updateObject(T); // replaces the object with the same URI; does nothing for an unknown URI
     template <typename T>
     void removeEntry(std::u16string_view uri);
 
-    // --- What belongs together
-    // The prompt that asks for the parameter; null when one of them is missing.
+    // --- Operations on related objects
+    // Returns the prompt that asks for the parameter, or null if its group or prompt is missing.
     Prompt* findPrompt(const PromptParameter&);
-    KTCode removeParameter(std::u16string_view uri); // and its group, when no other parameter names it
+    KTCode removeParameter(std::u16string_view uri); // also removes its group if no other parameter uses it
     KTCode cleanupPromptGroup(std::u16string_view uri);
     void cleanupLOVDataSource(std::u16string_view uri);
     // Looks for the parameter in the managers of the report and its subreports, in that order.
@@ -51,12 +51,12 @@ public:
 
     // --- Storage: a record of the report definition, and a stream in the storage of its document
     KTCode store(KTRecordArchive&) const;
-    KTCode load(KTRecordArchive&); // recordNotFound for a report without any of these, and then there are none
-    // The objects of one kind by themselves.
+    KTCode load(KTRecordArchive&); // returns recordNotFound and stays empty if the report has no such record
+    // Save and load all objects of one kind.
     template <typename T>
     KTCode saveObjects(KTFileBase&) const;
     template <typename T>
-    KTCode loadObjects(KTFileBase&); // in place of those that are there
+    KTCode loadObjects(KTFileBase&); // replaces the existing ones
     KTString dump() const;
 
 private:

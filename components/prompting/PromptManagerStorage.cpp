@@ -2,6 +2,7 @@
 #include "prompting/PromptManager.h"
 
 #include "ktlib/archive/KTZCompressor.h"
+#include "ktlib/archive/RecordType.h"
 #include "ktlib/base/KTError.h"
 #include "ktlib/documents/KTDoc.h"
 #include "ktlib/documents/KTOleStreamFile.h"
@@ -16,7 +17,7 @@ struct PromptManager::Places {
     Place parameters;
     Place groups;
     Place sources;
-    Place latestGroups; // older files lack it; where it stands it counts
+    Place latestGroups; // older files lack it; it takes precedence if present
 
     static const KTRecordLayout& layout();
 };
@@ -41,8 +42,11 @@ const KTRecordLayout& PromptManager::Places::layout()
         stored<&Places::sources>("sources"),
         stored<&Places::latestGroups>("latestGroups"),
     };
-    static constexpr KTRecordLayout layout {
-        .type = 365, .version = 0x0700, .level = 1, .fields = fields, .stopType = 111};
+    static constexpr KTRecordLayout layout {.type = RecordType::promptManager,
+        .version = 0x0700,
+        .level = 1,
+        .fields = fields,
+        .stopType = RecordType::fieldSet};
     return layout;
 }
 

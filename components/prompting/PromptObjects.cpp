@@ -1,6 +1,7 @@
 #include "prompting/PromptObjects.h"
 
 #include "platform/com/Guid.h"
+#include "prompting/PromptRecordType.h"
 
 static constexpr std::u16string_view objectScheme = u"vxobj://";
 static constexpr std::u16string_view repositoryScheme = u"eor://";
@@ -11,9 +12,9 @@ bool isRepositoryUri(std::u16string_view uri) { return uri.starts_with(repositor
 
 KTString makeNewPromptObjectURI() { return KTString(objectScheme) + plat::newGuid().toText(); }
 
-// --- Records. They stand in streams of their own.
+// --- Records. They are stored in separate streams.
 
-static constexpr KTRecordLayout makeLayout(std::uint16_t type, std::span<const KTRecordField> fields)
+static constexpr KTRecordLayout makeLayout(PromptRecordType type, std::span<const KTRecordField> fields)
 {
     return {.type = type, .version = 0x0700, .level = 1, .fields = fields};
 }
@@ -24,7 +25,7 @@ const KTRecordLayout& PromptRow::layout()
         stored<&PromptRow::value>("value"),
         stored<&PromptRow::description>("description"),
     };
-    static constexpr KTRecordLayout layout = makeLayout(1, fields);
+    static constexpr KTRecordLayout layout = makeLayout(PromptRecordType::row, fields);
     return layout;
 }
 
@@ -59,7 +60,7 @@ const KTRecordLayout& Prompt::layout()
         stored<&Prompt::sortMethod>("sortMethod"),
         stored<&Prompt::isSortedByDescription>("isSortedByDescription"),
     };
-    static constexpr KTRecordLayout layout = makeLayout(2, fields);
+    static constexpr KTRecordLayout layout = makeLayout(PromptRecordType::prompt, fields);
     return layout;
 }
 
@@ -73,7 +74,7 @@ const KTRecordLayout& PromptValue::layout()
         stored<&PromptValue::startBound>("startBound"),
         stored<&PromptValue::endBound>("endBound"),
     };
-    static constexpr KTRecordLayout layout = makeLayout(3, fields);
+    static constexpr KTRecordLayout layout = makeLayout(PromptRecordType::value, fields);
     return layout;
 }
 
@@ -86,7 +87,7 @@ const KTRecordLayout& PromptBinding::layout()
         stored<&PromptBinding::promptIndex>("promptIndex"),
         stored<&PromptBinding::valueIndex>("valueIndex"),
     };
-    static constexpr KTRecordLayout layout = makeLayout(4, fields);
+    static constexpr KTRecordLayout layout = makeLayout(PromptRecordType::binding, fields);
     return layout;
 }
 
@@ -103,7 +104,7 @@ const KTRecordLayout& PromptParameter::layout()
         stored<&PromptParameter::groupNumber>("groupNumber"),
         stored<&PromptParameter::isExclusiveGroup>("isExclusiveGroup"),
     };
-    static constexpr KTRecordLayout layout = makeLayout(5, fields);
+    static constexpr KTRecordLayout layout = makeLayout(PromptRecordType::parameter, fields);
     return layout;
 }
 
@@ -116,7 +117,7 @@ const KTRecordLayout& PromptGroup::layout()
         stored<&PromptGroup::sourceUri>("source"),
         stored<&PromptGroup::isHidden>("isHidden"),
     };
-    static constexpr KTRecordLayout layout = makeLayout(6, fields);
+    static constexpr KTRecordLayout layout = makeLayout(PromptRecordType::group, fields);
     return layout;
 }
 
@@ -126,6 +127,6 @@ const KTRecordLayout& PromptValueSource::layout()
         stored<&PromptValueSource::uri>("uri"),
         stored<&PromptValueSource::name>("name"),
     };
-    static constexpr KTRecordLayout layout = makeLayout(7, fields);
+    static constexpr KTRecordLayout layout = makeLayout(PromptRecordType::valueSource, fields);
     return layout;
 }

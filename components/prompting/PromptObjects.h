@@ -3,8 +3,8 @@
 #include "ktlib/archive/KTRecordLayout.h"
 #include "prompting/PromptValue.h"
 
-// What a report asks its user for: parameters, how each is asked, and where the offered values come from. Values stand
-// there as the texts of PromptValue.h.
+// The objects behind a report's prompts: parameters, how each is asked for, and where the offered values come from.
+// Values are kept as texts; see PromptValue.h.
 
 // A value to choose from.
 struct PromptRow {
@@ -24,9 +24,9 @@ struct Prompt {
     bool allowsMultipleValues = false;
     bool allowsDiscreteValues = true;
     bool allowsRangeValues = false;
-    bool allowsCustomValues = true; // others than those to choose from
+    bool allowsCustomValues = true; // values that aren't in the list
     bool hasRangeLimit = false;
-    KTString minimum; // of strings the length, as a number. Empty: none
+    KTString minimum; // for strings the minimum length; empty for no limit
     KTString maximum;
     KTString editMask;
     std::vector<PromptRow> rows;
@@ -41,7 +41,7 @@ struct Prompt {
 struct PromptValue {
     enum class Bound : std::int32_t { none = 0, excluded = 1, included = 2 };
 
-    KTString start; // of a discrete value the value itself
+    KTString start; // for a discrete value, the value itself
     KTString end;
     bool isNull = false;
     bool isRange = false;
@@ -51,7 +51,7 @@ struct PromptValue {
     static const KTRecordLayout& layout();
 };
 
-// Which prompt of its group asks for a parameter. The texts belong to whoever binds it.
+// Says which prompt of its group asks for a parameter. The three texts are stored for the caller and not interpreted.
 struct PromptBinding {
     KTString first;
     KTString second;
@@ -62,7 +62,7 @@ struct PromptBinding {
     static const KTRecordLayout& layout();
 };
 
-// The three kinds of objects that a PromptManager keeps. It gives them their URIs.
+// A PromptManager keeps the following three kinds of objects and assigns their URIs.
 struct PromptParameter {
     KTString uri;
     KTString name;
@@ -81,8 +81,8 @@ struct PromptGroup {
     KTString uri;
     KTString name;
     std::vector<Prompt> prompts;
-    KTString sourceUri; // of the values to choose from; empty: those of the prompts
-    bool isHidden = false; // from the user who looks for a group to share
+    KTString sourceUri; // the source of the offered values; empty if the prompts list them
+    bool isHidden = false; // not offered to a user who looks for a group to share
 
     static const KTRecordLayout& layout();
 };
@@ -94,7 +94,7 @@ struct PromptValueSource {
     static const KTRecordLayout& layout();
 };
 
-// Any of these by itself, such as the current values of a parameter between two runs.
+// Save and load a single object, such as the current values of a parameter between two runs.
 template <KTHasLayout T>
 KTCode savePromptObjectToStream(const T& object, KTFileBase& stream)
 {
@@ -109,7 +109,7 @@ KTCode loadPromptObjectFromStream(KTFileBase& stream, T& object)
     return loadRecord(archive, object);
 }
 
-// Objects of the report, and those of a repository, which are never removed with it.
+// A URI names an object of the report or of a repository. Repository objects are never removed with the report.
 bool isObjectUri(std::u16string_view);
 bool isRepositoryUri(std::u16string_view);
 KTString makeNewPromptObjectURI();

@@ -14,9 +14,9 @@ enum class PromptValueKind : std::int32_t {
     dateTime = 5,
     time = 6,
 };
-PromptValueKind clampPromptCode(std::int32_t); // number for codes that are unknown
+PromptValueKind clampPromptCode(std::int32_t); // returns `number` for an unknown code
 
-// Values are kept as texts, the same in every locale: "-12.5", "true", "2024-01-31", "13:05:59", "2024-01-31 13:05:59".
-// An empty Variant is the empty text, and so the other way round, but for strings.
+// Values are kept as locale-independent texts: "-12.5", "true", "2024-01-31", "13:05:59", "2024-01-31 13:05:59". An
+// empty Variant becomes an empty text, and an empty text an empty Variant unless the kind is string.
 KTResult<KTString> promptValueToText(PromptValueKind, const plat::Variant&);
 KTResult<plat::Variant> promptTextToValue(PromptValueKind, std::u16string_view text);

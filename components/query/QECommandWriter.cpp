@@ -9,7 +9,7 @@ static constexpr std::u16string_view blanks = u" \t\r\n";
 
 namespace {
 
-// Walks through a command's text. What stands between quotes or in a comment isn't SQL: a marker there would be text.
+// Walks through a command's text. Text in quotes or in a comment isn't SQL: a marker there would be text.
 class CommandWriter {
 public:
     CommandWriter(QESQLWriter& out, const QETable& table, const QEParameterValues* values)
@@ -92,7 +92,7 @@ static bool endsWithWord(std::u16string_view text, std::u16string_view word)
         && StringStartsWith(text.substr(text.size() - word.size()), word, KTCase::ignore);
 }
 
-// Several values make a list, which stands in brackets: "IN {?Countries}" or "IN ({?Countries})".
+// Several values make a list, which is put in brackets: "IN {?Countries}" or "IN ({?Countries})".
 QECode CommandWriter::writeParameter(const QEParameter& parameter, QEType type)
 {
     std::vector<plat::Variant> values = TRY(getValues(parameter));

@@ -8,7 +8,7 @@
 
 static constexpr std::u16string_view dataObjectName = u"Data Object";
 
-// What can be said of every connection before it is logged on.
+// The capabilities of every connection before it is logged on.
 static QERef<QEPropertyBag> makeCapabilities()
 {
     auto capabilities = plat::makeObject<QEPropertyBag>();
@@ -87,7 +87,7 @@ QELogon QEConnectionInfo::getLogon() const
 
 // --- The session
 
-// What is offered only where the database agrees with the engine about values. A "no" costs time, never rows.
+// A capability is offered only if the database compares values as the engine does. A "no" costs time, never rows.
 static void describe(const QEDialect& dialect, QEPropertyBag& capabilities)
 {
     bool agreesOnTexts = !dialect.exactCollation.isEmpty() && !dialect.caselessCollation.isEmpty();

@@ -5,8 +5,8 @@
 
 enum class QEConnectionState : std::int32_t { open = 0, closed = 1, partlyOpen = 3 };
 
-// One database as a report knows it: which driver, where, and what to log on with. Behind it stands an open session
-// while it is logged on, which all connection infos share that match.
+// The description of one database in a report: driver, location and logon properties. While it is logged on it holds a
+// session, which it shares with all connection infos that match.
 class QEConnectionInfo final : public QEObject {
 public:
     explicit QEConnectionInfo(QERoot&);
@@ -17,45 +17,46 @@ public:
     void setDriverName(std::u16string_view);
     KTString getServerType() const; // the driver's own name for its databases
     KTString getLocation() const; // the server, else the database
-    const KTString& getExtraText() const { return m_extraText; } // the report engine's own
+    const KTString& getExtraText() const { return m_extraText; } // stored for the report engine, not interpreted
     void setExtraText(KTString text) { m_extraText = std::move(text); }
 
-    // The logon properties as one text, without secrets, and back.
+    // Converts the logon properties to and from a connection text. Secrets are left out of the text.
     KTString getConnectionText() const;
     void setConnectionText(std::u16string_view);
-    void setReportFolder(KTString folder) // where relative data files lie
+    void setReportFolder(KTString folder) // the base of relative data file paths
     {
         m_reportFolder = std::move(folder);
         m_servedSince = 0;
     }
     QEPropertyBag& getLogonProperties() const { return *m_logonProperties; }
-    // A copy for people to edit, with the descriptors that say how each property is shown.
+    // Returns a copy for a logon dialog, with descriptors that say how to show each property.
     QERef<QEPropertyBag> getEditableLogonProperties() const;
     // What the database can do. Most of it is known only after a logon.
     QEPropertyBag& getCapabilities() const { return *m_capabilities; }
 
     // --- The session
-    QEConnectionState getState() const; // closed again as soon as its properties lead elsewhere
+    QEConnectionState getState() const; // becomes closed when its properties no longer match the session
     bool isLoggedOn() const { return getState() == QEConnectionState::open; }
-    // Joins an open session that matches, else opens one. Does nothing when logged on, unless the server has gone.
+    // Joins a matching open session, or opens a new one. Does nothing if it is logged on and the server still responds.
     QECode logOn(bool withUser = false);
-    void close(); // leaves the session, which others may go on using
+    void close(); // releases the session, which others may keep using
     QELogon getLogon() const;
     bool isServedBy(const QESession&, bool withUser) const; // see QELogon::matches
-    QESession* getSession() const { return m_session.get(); } // none while it is closed
+    QESession* getSession() const { return m_session.get(); } // null while it is closed
     bool isSameConnection(const QEConnectionInfo&, bool withUser) const;
 
-    // --- Tables. They are made for the caller; the connection keeps none.
-    // Those that the database has. Verifying one gives it its fields.
+    // --- Tables. The caller owns them; the connection keeps no reference.
+    // Lists the tables of the database. They have no fields until they are verified.
     QEResult<std::vector<QERef<QETable>>> getTables();
-    // With its fields, found by name with or without qualifiers. DISP_E_BADINDEX when there is none.
+    // Finds a table by name, with or without qualifiers, and reads its fields. Fails with DISP_E_BADINDEX if there is
+    // none.
     QEResult<QERef<QETable>> findTable(std::u16string_view location, bool isProcedure = false);
     QERef<QETable> makeCommandTable(std::u16string_view name, KTString commandText);
-    // The rows of an object of the host, which becomes the connection's database.
+    // Makes a table of the rows of a host's data object, which becomes the connection's database.
     QEResult<QERef<QETable>> makeDataObjectTable(std::u16string_view name, plat::Ref<plat::IUnknown> dataObject);
 
     QERef<QESQLExpression> makeExpression(KTString name, KTString text);
-    QESQLExpression* findExpression(std::u16string_view name) const; // the one made last; null when there is none
+    QESQLExpression* findExpression(std::u16string_view name) const; // the newest of that name, or null
 
 private:
     friend class QESQLExpression;

@@ -8,7 +8,7 @@
 
 #include <vector>
 
-// What a query can give, sort by or group by: a column of a table, a summary, an SQL expression or a parameter.
+// Something that a query can return, sort by or group by: a table column, a summary, an SQL expression or a parameter.
 class QEField : public QEObject {
 public:
     const KTString& getName() const { return m_name; }
@@ -16,7 +16,7 @@ public:
     virtual KTString getLongName() const { return m_name; } // with the name of its table: "Orders.Amount"
     const KTString& getDescription() const { return m_description; }
     void setDescription(KTString description) { m_description = std::move(description); }
-    // For a column its name in the database, by which it is found again under another name.
+    // A column's name in the database, by which it is found again after it was renamed in the report.
     const KTString& getSourceName() const { return m_sourceName; }
     void setSourceName(KTString name) { m_sourceName = std::move(name); }
     QEType getType() const { return m_type; }
@@ -26,7 +26,7 @@ public:
     bool isMadeText() const { return m_isMadeText; } // as in QEColumnInfo
     void setMadeText(bool isMadeText) { m_isMadeText = isMadeText; }
 
-    // Whether databases compare its values: not those of memos and blobs.
+    // Databases don't compare memos and blobs.
     bool isComparable() const { return m_type != QEType::memo && m_type != QEType::blob; }
 
 private:
@@ -38,7 +38,7 @@ private:
     bool m_isMadeText = false;
 };
 
-// A column of a table. It belongs to the table and lives as long: a reference to it keeps the table.
+// A column of a table. The table owns it, and a reference to the column keeps the table alive.
 class QETableField final : public QEField {
 public:
     explicit QETableField(QETable& table)
@@ -60,7 +60,7 @@ private:
     bool m_isConstant = false;
 };
 
-// The numbers stand in stored reports.
+// The values are stored in reports.
 enum class QEAggregate : std::uint32_t {
     sum = 1,
     average = 2,
@@ -74,7 +74,7 @@ enum class QEAggregate : std::uint32_t {
     populationVariance = 10,
 };
 
-// A value over all rows of a group.
+// An aggregate over the rows of a group.
 class QESummary final : public QEField {
 public:
     QESummary(QEAggregate, QERef<QEField> summarized);
@@ -87,8 +87,8 @@ private:
     QERef<QEField> m_summarized;
 };
 
-// SQL of its author's own, which the database computes for each row. Its connection makes it and finds it by name as
-// long as somebody holds it.
+// An SQL expression written by the report's author, which the database computes for each row. Its connection creates it
+// and can find it by name for as long as it exists.
 class QESQLExpression final : public QEField {
 public:
     QESQLExpression(QEConnectionInfo&, KTString name, KTString text);
@@ -99,7 +99,7 @@ public:
     const std::vector<QERef<QETable>>& getTables() const { return m_tables; }
     void addTable(QERef<QETable>); // once each
 
-    // Asks the database what it thinks of the text. Type and length are those of the answer when they were unknown.
+    // Has the database check the text. An unknown type and length are taken from the result.
     QECode check();
 
 private:

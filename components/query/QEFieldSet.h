@@ -2,10 +2,10 @@
 
 #include "query/QEField.h"
 
-// The columns and SQL expressions that something is made of, each once.
+// Collects columns and SQL expressions without duplicates.
 class QEFieldSet {
 public:
-    void add(QEField*); // of a summary what it is taken of; nothing else counts
+    void add(QEField*); // for a summary, adds the summarized field; ignores parameters
     void add(const QEQuery&); // its results, groups, sorts and selection
 
     const std::vector<QERef<QEField>>& getFields() const { return m_fields; }
@@ -17,5 +17,5 @@ private:
     std::vector<QERef<QEField>> m_fields;
 };
 
-// Tables are known by their names in the report, and fields by theirs in the table.
+// Compares by table alias and field name, so that a field equals its copy.
 bool QEIsSameField(const QEField&, const QEField&);

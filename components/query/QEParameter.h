@@ -7,7 +7,7 @@
 
 struct KTRecordLayout;
 
-// How people are asked for a parameter's value. The engine keeps it for the report.
+// How the user is asked for a parameter's value. The engine only stores this for the report.
 struct QEPrompting {
     KTString text;
     KTString editMask;
@@ -26,7 +26,7 @@ struct QEPrompting {
     static const KTRecordLayout& layout(); // as it is stored in a session
 };
 
-// A value that a command or a stored procedure takes or gives. It belongs to its table, as a column does.
+// A parameter of a command or a stored procedure. Its table owns it, as it owns a column.
 class QEParameter final : public QEField {
 public:
     explicit QEParameter(QETable& table)
@@ -41,7 +41,7 @@ public:
     QEDirection getDirection() const { return m_direction; }
     void setDirection(QEDirection direction) { m_direction = direction; }
     bool isInput() const { return m_direction == QEDirection::input || m_direction == QEDirection::inputOutput; }
-    const plat::Variant& getValue() const { return m_value; } // what runs without a value of their own take
+    const plat::Variant& getValue() const { return m_value; } // used by runs that are given no value
     void setValue(plat::Variant value) { m_value = std::move(value); }
     QEPrompting& getPrompting() { return m_prompting; }
     const QEPrompting& getPrompting() const { return m_prompting; }
@@ -53,7 +53,7 @@ private:
     QEPrompting m_prompting;
 };
 
-// A bound or both of what a parameter or a condition lets through. An empty bound is open.
+// A range of values for a parameter or a condition. An empty bound is open.
 class QERange final : public QEObject {
 public:
     QERange(plat::Variant low, bool includesLow, plat::Variant high, bool includesHigh)
@@ -81,7 +81,7 @@ private:
 class QEParameterValues final : public QEObject {
 public:
     void set(QERef<QEParameter>, plat::Variant value);
-    // The value for the parameter, or for one of its table's name and its own, as copies have them; else null.
+    // Returns the value for this parameter or a copy of it (same table alias and name), or null.
     const plat::Variant* find(const QEParameter&) const;
     bool isEmpty() const { return m_values.empty(); }
     void clear() { m_values.clear(); }

@@ -17,21 +17,21 @@ struct QEQueryOptions {
     std::uint32_t maximumRows = 0; // 0: all
     bool isDistinct = false;
     KTCase textCase = KTCase::exact; // whether letter case counts when texts are compared
-    // Sorts and selection that a database can't do as the engine does are done here, before the first row comes.
-    // Otherwise they are left to the caller: getCapabilities() and QESelection::isTaken() tell.
+    // If set, sorts and conditions that a database can't do by the engine's rules are done here before the first row is
+    // returned. Otherwise they are left to the caller; see getCapabilities() and QESelection::isTaken().
     bool isExact = false;
 };
 
-// What a caller wants to know of one or several databases, and the SQL that asks for it.
+// A query on one or more databases.
 class QEQuery final : public QEObject {
 public:
-    // --- What it gives
+    // --- Fields
     void addResultField(QERef<QEField> field) { m_resultFields.push_back(std::move(field)); }
     const std::vector<QERef<QEField>>& getResultFields() const { return m_resultFields; }
-    void addUsedField(QERef<QEField> field) { m_usedFields.push_back(std::move(field)); } // reached, but not given
+    void addUsedField(QERef<QEField> field) { m_usedFields.push_back(std::move(field)); } // joined, but not returned
     const std::vector<QERef<QEField>>& getUsedFields() const { return m_usedFields; }
 
-    // --- How
+    // --- Sorting, grouping, links and selection
     void addSort(QERef<QEField> field, QESortOrder order) { m_sorts.push_back({std::move(field), order}); }
     const std::vector<QESort>& getSorts() const { return m_sorts; }
     void addGroupField(QERef<QEField> field) { m_groupFields.push_back(std::move(field)); }
@@ -44,15 +44,15 @@ public:
     QEQueryOptions& getOptions() { return m_options; }
     const QEQueryOptions& getOptions() const { return m_options; }
 
-    // The tables that its fields and the links between them reach, in the order in which they are joined.
+    // Returns the tables of its fields and those on the link paths between them, in join order.
     std::vector<QERef<QETable>> getTables() const;
-    // What can be left to the databases of these tables, as for one connection.
+    // Returns what can be left to the databases of these tables, with the same names as for a connection.
     QERef<QEPropertyBag> getCapabilities() const;
 
-    // The statements that it will run, for people to read: with their values.
+    // Returns the statements that it will run, for display, with the values written in.
     QEResult<std::vector<KTString>> getSQL() const;
     enum class Run { waiting, asynchronous };
-    // Logs on where nobody did. Each value that is bound goes to its place whenever the rowset comes to a row.
+    // Logs on where needed and runs the query. Each binding receives its value whenever the rowset moves to a row.
     QEResult<QERef<QERowset>> execute(std::span<const QEBinding> = {}, Run = Run::waiting) const;
 
 private:

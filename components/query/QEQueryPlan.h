@@ -2,17 +2,17 @@
 
 #include "query/QETableLink.h"
 
-// A table and how it joins those before it: by all its links to them. A link may lead either way; the join is told as
-// if it led here. The first table of a group has no links.
+// A table and its links to the tables joined before it. A link may point either way; `join` is given as if the link
+// pointed to this table. The first table of a group has no links.
 struct QEJoinStep {
     QERef<QETable> table;
     QEJoin join = QEJoin::inner; // inner, leftOuter, rightOuter or fullOuter
     std::vector<QERef<QETableLink>> links;
 };
 
-// Tables that links hold together, in the order in which they are joined.
+// Tables that are connected by links, in join order.
 using QEJoinGroup = std::vector<QEJoinStep>;
 
-// The tables that a query needs: those of its fields, and those that lie on the way between them. What several groups
-// give is combined row by row. Tables are told apart by their names in the report.
+// Returns the tables that a query needs: those of its fields and those on the link paths between them. Several groups
+// are combined as a cross product. Tables are identified by their aliases.
 std::vector<QEJoinGroup> QEPlanJoins(const QEQuery&);

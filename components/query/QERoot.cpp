@@ -14,7 +14,7 @@ QERef<QEConnectionInfo> QERoot::makeConnectionInfo() { return plat::makeObject<Q
 const QEDriver* QERoot::findDriver(std::u16string_view name) const
 {
     for (const QEDriver* driver : m_drivers) {
-        // Who names none has a data file.
+        // A connection without a driver name is a data file.
         if (name.empty() ? driver->usesFiles() : plat::equalsIgnoreCase(driver->getName(), name))
             return driver;
     }

@@ -4,8 +4,8 @@
 #include "query/base/QEProperty.h"
 #include "query/drivers/QEDrivers.h"
 
-// Where the engine begins. It knows the connection infos that are alive and the drivers that open them. A program has
-// one, or one for each thread that works with reports on its own.
+// The entry point of the engine. It knows the drivers and all existing connection infos. A program has one root, or one
+// for each thread that runs reports independently.
 class QERoot final : public QEObject {
 public:
     explicit QERoot(std::span<const QEDriver* const> drivers = QEGetDrivers());
@@ -15,8 +15,7 @@ public:
     void setLanguage(KTString language) { m_language = std::move(language); }
 
     QERef<QEConnectionInfo> makeConnectionInfo();
-    // The connection info to use in place of this one: one that is logged on and matches, else this one itself. See
-    // QELogon::matches.
+    // Returns a logged-on connection info that matches the given one (see QELogon::matches), or else the given one.
     QERef<QEConnectionInfo> findMatching(QEConnectionInfo&, bool withUser) const;
     const QEDriver* findDriver(std::u16string_view name) const; // null for one that isn't there
 

@@ -14,7 +14,7 @@ void QERun::cancel()
 {
     m_isCancelled = true;
     std::unique_lock statementLock(m_statementMutex);
-    // A statement that is only about to begin doesn't hear the first call.
+    // A statement that is just about to start misses the first call.
     while (QEStatement* running = m_running) {
         running->cancel();
         statementLock.unlock();
@@ -30,7 +30,7 @@ QECode QERun::ask(const QERunStep& step, Question question)
     m_running = m_statement.get(); // before the flag is read: either this sees the flag, or cancel() sees the statement
     QECode code = m_isCancelled ? QEFail(qe::cancelled) : question();
     m_running = nullptr;
-    // Drivers have many words for what was cancelled.
+    // Drivers report a cancellation with many different codes.
     return code.failed() && m_isCancelled ? QEFail(qe::cancelled) : code;
 }
 

@@ -5,7 +5,7 @@
 
 #include <atomic>
 
-// Carries a plan out, on whichever thread calls it, and fetches the rows of its last statement.
+// Executes a plan on the calling thread and fetches the rows of its last statement.
 class QERun {
 public:
     explicit QERun(QERunPlan plan)
@@ -16,17 +16,17 @@ public:
 
     void setTypes(std::vector<QEType> types) { m_plan.steps.back().types = std::move(types); } // of the result fields
 
-    QECode start(); // until the first rows are there
-    QECode fetch(); // the next rows; none after the last one
+    QECode start(); // runs until the first rows have arrived
+    QECode fetch(); // reads the next block, which is empty after the last row
     const QEBlock& getBlock() const { return m_block; }
-    // Where in a block the value of each result field stands.
+    // Returns the block column that holds a result field.
     std::size_t getPlace(std::size_t field) const { return m_places.empty() ? field : m_places[field]; }
 
-    // From any thread. Comes back when nothing runs any more.
+    // May be called from any thread. Returns when the running statement has stopped.
     void cancel();
 
 private:
-    // Asks the database something that takes time, unless it was cancelled.
+    // Makes a long database call, unless the run was cancelled.
     template <typename Question>
     QECode ask(const QERunStep&, Question);
     QECode run(const QERunStep&);
@@ -38,10 +38,10 @@ private:
 
     QERunPlan m_plan;
     std::unique_ptr<QEStatement> m_statement;
-    std::vector<std::size_t> m_places; // for a command; else the columns stand in order
+    std::vector<std::size_t> m_places; // for a command; otherwise the columns are in field order
     QEBlock m_block;
 
     std::atomic<bool> m_isCancelled = false;
     std::atomic<QEStatement*> m_running = nullptr;
-    std::mutex m_statementMutex; // held while a statement is cancelled, and while one goes
+    std::mutex m_statementMutex; // held while a statement is cancelled or destroyed
 };

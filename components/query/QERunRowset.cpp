@@ -21,7 +21,7 @@ bool QERunColumn::isNamed(std::u16string_view name) const
         || (name.starts_with(u'%') && m_longName.equalsNoCase(name.substr(1)));
 }
 
-// A text goes straight to its place only when each one has room there.
+// Texts are written straight to the binding only if every one fits.
 bool QERunColumn::fitsPlace() const
 {
     return m_binding->type != QEType::string || (m_field->getLength() > 0 && m_field->getLength() <= m_binding->size);

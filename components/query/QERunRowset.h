@@ -17,12 +17,12 @@ public:
 
     QEField* getField() const override { return m_field.get(); }
     const KTString& getName() const override { return m_field->getName(); }
-    bool isNamed(std::u16string_view name) const; // as formulas name the field
+    bool isNamed(std::u16string_view name) const; // compares with the field's name in formulas
 
     void bind(const QEBinding& binding) { m_binding = binding; }
     QEType getWantedType() const { return m_binding ? m_binding->type : m_field->getType(); }
     void setSource(const QEBlockColumn&); // at each new block
-    void show(std::size_t row); // puts the value into the place that was bound
+    void show(std::size_t row); // writes the row's value to the binding
 
     bool isDirect() const override { return m_copy != nullptr; }
     bool isNull() const override;
@@ -38,8 +38,8 @@ private:
     KTString m_longName;
     std::optional<QEBinding> m_binding;
     const QEBlockColumn* m_source = nullptr;
-    QEValueCopy m_copy = nullptr; // for a value that goes straight to its place
-    bool m_hasValue = false; // such a value
+    QEValueCopy m_copy = nullptr; // set if values are written straight to the binding
+    bool m_hasValue = false; // the current row has such a value
 };
 
 // The rows of a run.
@@ -48,7 +48,7 @@ public:
     QERunRowset(QERunPlan, const QEQuery&, std::span<const QEBinding>);
     ~QERunRowset() override;
 
-    QECode start(); // until it stands on the first row
+    QECode start(); // runs until the first row is current
     void startInBackground();
 
     QEResult<bool> isComplete() override;
@@ -77,9 +77,9 @@ private:
     std::int64_t m_rowNumber = 0; // rows that were passed
     bool m_isAtEnd = false;
 
-    bool m_isBehind = false; // the thread's first rows aren't shown yet
+    bool m_isBehind = false; // the background thread's first row isn't in the bindings yet
     std::thread m_thread;
-    std::atomic<bool> m_isFinished = true; // the thread's work; what follows is its answer
+    std::atomic<bool> m_isFinished = true; // the background thread is done; the members below hold its result
     QECode m_answer;
     plat::Ref<plat::IErrorInfo> m_errorInfo;
 };

@@ -3,10 +3,10 @@
 #include "query/QEStatementText.h"
 #include "query/drivers/QEValues.h"
 
-// SQL while it is written: names in the database's own quotes, and markers with the values that they stand for.
+// Builds an SQL statement: quotes names for the database, and collects the values of the parameter markers.
 class QESQLWriter {
 public:
-    // People read a statement with its values in their places. Such a text never runs.
+    // `shown` writes the values into the text, for display. Such a text is never executed.
     enum class Values : std::uint8_t { bound, shown };
 
     explicit QESQLWriter(const QEDialect& dialect, Values values = Values::bound)
@@ -28,7 +28,7 @@ public:
     void writePlace(const QETableInfo&); // with its qualifiers
     void writeValue(plat::Variant, QEType);
 
-    // What was written since a mark can be taken back.
+    // The text written after a mark can be removed again.
     struct Mark {
         std::size_t length;
         std::size_t valueCount;
@@ -46,5 +46,5 @@ private:
     bool m_hasBadName = false;
 };
 
-// A value as text, the same in every locale: "12.5", "2024-01-31". Empty for null.
+// Returns a value as locale-independent text: "12.5", "2024-01-31". Null gives an empty text.
 KTString QETextOf(const QEPlainValue::Content&);

@@ -177,7 +177,7 @@ QEFit QESelectWriter::writeCondition(const QESelection& selection)
     return fit;
 }
 
-// True for one of the values. Those that plain equality finds stand together.
+// True for one of the values. Those that plain equality finds share one list.
 QEFit QESelectWriter::writeValues(
     const QEField& field, QEComparison comparison, std::span<const plat::Variant> values, Tolerance tolerance)
 {
@@ -322,7 +322,7 @@ std::optional<QEBoundValue> QESelectWriter::getPlainOperand(
     auto becomes = [&operand](plat::VariantType type) { return !plat::failed(plat::changeType(operand, type)); };
     switch (kindOf(field.getType())) {
     case Kind::number:
-        // After the scratch database nobody looks again.
+        // Rows from the scratch database aren't filtered again.
         return getNumber(operand, field.getType(), rule == Rule::order && !m_loaded.empty());
     case Kind::text: {
         if (!becomes(plat::vt::bstr))
@@ -347,7 +347,7 @@ std::optional<QEBoundValue> QESelectWriter::getPlainOperand(
     return {};
 }
 
-// With several values equality is meant. Numbers are compared as they stand, so that databases use an index, unless the
+// With several values equality is meant. Numbers are compared unconverted, so that databases use an index, unless the
 // opposite is asked for: that would let through what is no number.
 void QESelectWriter::writeComparison(
     const QEField& field, std::u16string_view sign, std::span<const QEBoundValue> values, Tolerance tolerance)
@@ -486,8 +486,8 @@ struct LikePattern {
     bool isExact = true; // else it matches more
 };
 
-// What LIKE makes of a pattern with * and ?, or of a text without them. Databases turn some letters into lower case in
-// their own way: any character stands for those.
+// Builds the LIKE form of a pattern with * and ?, or of a text without them. Databases turn some letters into lower
+// case in their own way: a wildcard replaces those.
 static LikePattern makeLikePattern(std::u16string_view text, bool hasWildcards, KTCase letterCase)
 {
     static constexpr std::u16string_view doubtful = u"iIkKsS";

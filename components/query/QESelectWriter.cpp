@@ -13,7 +13,7 @@ QESelectWriter::QESelectWriter(QESQLWriter& out, const QEQuery& query, std::span
 {
 }
 
-// --- What the database does as the engine does
+// --- What the database can do by the engine's rules
 
 static bool isSummary(const QERef<QEField>& field) { return dynamic_cast<const QESummary*>(field.get()) != nullptr; }
 
@@ -127,7 +127,7 @@ bool QESelectWriter::canSort() const
     if (sorts.empty())
         return true;
     return (m_dialect.takesNullsFirst || m_dialect.sortsNullsFirst) && std::ranges::all_of(sorts, canSortBy)
-        && (!combinesRows() || std::ranges::all_of(sorts, isShown)); // A row may stand for several.
+        && (!combinesRows() || std::ranges::all_of(sorts, isShown)); // A row may represent several.
 }
 
 // --- Fields

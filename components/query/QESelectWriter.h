@@ -3,8 +3,8 @@
 #include "query/QEQueryPlan.h"
 #include "query/QESQLWriter.h"
 
-// How the rows that a written condition lets through compare with those that the engine wants.
-enum class QEFit : std::uint8_t { none, more, exact }; // none: the database can't judge
+// How the rows that pass a written condition compare with the rows that the query wants.
+enum class QEFit : std::uint8_t { none, more, exact }; // none: the database can't evaluate it
 
 // A field whose values were copied into a table of the scratch database.
 struct QELoadedField {
@@ -13,21 +13,21 @@ struct QELoadedField {
     KTString column;
 };
 
-// Writes what a query asks for in the SQL of one database.
+// Writes the parts of a SELECT statement for a query in the SQL dialect of one database.
 //
-// Values are compared by the engine's rules: texts without their trailing blanks, letter case by the query's option,
-// dates and times in whole seconds, nulls first. Where the database has other rules, a condition lets more rows through
-// than are wanted, or isn't written at all.
+// Values are compared by the engine's rules: texts without trailing blanks, letter case by the query's option, dates
+// and times in whole seconds, nulls first. Where the database has other rules, a condition is written so that it passes
+// extra rows, or is left out.
 class QESelectWriter {
 public:
     // Loaded fields are taken from the scratch database.
     QESelectWriter(QESQLWriter& out, const QEQuery& query, std::span<const QELoadedField> loaded = {});
 
-    // --- What the database does as the engine does
+    // --- What the database can do by the engine's rules
     bool canJoin(std::span<const QEJoinGroup>) const;
     bool canCombineRows() const; // for the query's groups or distinct rows
-    // Whether repeated rows of these fields may go before the engine looks for them: the database keeps all of those
-    // that the engine tells apart.
+    // Whether the database may remove duplicate rows of these fields in advance: it must keep all rows that the engine
+    // considers different.
     bool canReduceRows(std::span<const QERef<QEField>>) const;
     bool canSort() const;
 
@@ -36,7 +36,7 @@ public:
     void writeResultFields();
     QECode writeFrom(std::span<const QEJoinGroup>);
     QECode writeTable(const QETable&); // as FROM names it
-    // With a table only what concerns no other one, and holds before an outer join as well as after it.
+    // If a table is given, writes only conditions on that table alone which are also valid before an outer join.
     QEFit writeSelection(const QETable* onlyTable = nullptr);
     void writeGroups();
     void writeSorts();
@@ -46,18 +46,18 @@ private:
     enum class Rule : std::uint8_t { equality, order };
     // A condition may let more rows through than wanted, or fewer when its opposite is asked for.
     enum class Tolerance : std::uint8_t { more, fewer };
-    // What a text has to do with a value.
+    // The part of a text that is compared with a value.
     enum class Match : std::uint8_t { whole, beginning, pattern };
 
     // Fields
-    bool combinesRows() const; // in groups, or equal ones
+    bool combinesRows() const; // by grouping or DISTINCT
     const KTString& getCollation() const;
-    // Those of the database that bring values into the engine's form, or match texts; empty when it has none.
+    // The database functions that normalize values of a type or match texts; empty if it has none.
     const KTString& getFunction(QEType) const;
     const KTString& getFunction(Match) const;
     bool isMadeText(const QEField& field) const { return field.isMadeText() && m_loaded.empty(); }
     bool canCompare(const QEField&, Rule) const;
-    void writeComparable(const QEField&); // in the form that compares as the engine does
+    void writeComparable(const QEField&); // in a form that compares by the engine's rules
     void writeSummary(const QESummary&);
     void writeLink(const QETableLink&);
 

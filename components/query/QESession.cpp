@@ -14,7 +14,7 @@ QECode QESession::readTables()
     return {};
 }
 
-// How well an entry fits; 0 when it isn't meant.
+// Rates how well an entry matches; 0 means not at all.
 static int rate(const QETableInfo& entry, const QETableInfo& meant)
 {
     if ((entry.kind == QETableKind::procedure) != (meant.kind == QETableKind::procedure))
@@ -26,7 +26,7 @@ static int rate(const QETableInfo& entry, const QETableInfo& meant)
     if (full.equalsNoCase(wanted))
         return 3;
     auto fits = [&](KTCase letterCase) {
-        std::int32_t start = full.getNCHARCount() - wanted.getNCHARCount();
+        std::int32_t start = full.getCharCount() - wanted.getCharCount();
         return start > 0 && full[start - 1] == u'.' && full.mid(start).startsWith(wanted, letterCase);
     };
     return fits(KTCase::exact) ? 2 : fits(KTCase::ignore) ? 1 : 0;

@@ -6,7 +6,7 @@
 
 #include <mutex>
 
-// An open database, shared by all connection infos that match. It closes with the last of them.
+// An open database, shared by all matching connection infos. It is closed when the last of them releases it.
 class QESession final : public QEObject {
 public:
     QESession(const QEDriver& driver, QELogon logon, std::unique_ptr<QEDatabase> database)
@@ -19,13 +19,12 @@ public:
     const QEDriver& getDriver() const { return m_driver; }
     const QELogon& getLogon() const { return m_logon; } // that opened it
     QEDatabase& getDatabase() const { return *m_database; }
-    // Held by whoever asks the database: asynchronous runs do so on threads of their own.
+    // Held during every database call, because asynchronous runs use threads of their own.
     std::recursive_mutex& getMutex() { return m_mutex; }
     bool isAlive(); // asks the server; a database that is busy is alive
-    bool hasGone() const { return m_hasGone; } // was found dead
+    bool hasGone() const { return m_hasGone; } // isAlive() has returned false
 
-    // The entry of the catalogue that is meant, whose name and qualifiers may be written in another way: all of them,
-    // only the inner ones, in other letter case.
+    // Finds a catalogue entry. The name may differ in letter case and may lack some or all outer qualifiers.
     QEResult<std::optional<QETableInfo>> findTable(const QETableInfo& meant);
     QEResult<bool> isThere(const QETableInfo&); // asks the database anew
 
@@ -42,5 +41,5 @@ private:
     QELogon m_logon;
     std::unique_ptr<QEDatabase> m_database;
     std::optional<std::vector<QETableInfo>> m_tables; // as last read
-    std::vector<std::pair<KTString, std::unique_ptr<QEStatement>>> m_statements; // the one kept last stands last
+    std::vector<std::pair<KTString, std::unique_ptr<QEStatement>>> m_statements; // the most recently kept one is last
 };

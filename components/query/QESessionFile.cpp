@@ -9,7 +9,7 @@ namespace {
 
 using Ids = std::unordered_map<const QEObject*, std::uint32_t>;
 
-// What is stored together.
+// The objects that are stored together.
 class Session {
 public:
     Session(std::span<const QERef<QETable>>, std::span<const QERef<QETableLink>>);

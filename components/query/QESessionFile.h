@@ -7,13 +7,13 @@
 
 class KTFileBase;
 
-// Connection infos, tables and links stored in a report, so that it opens without its database. Each
-// object has a number in there, by which other records of the report name it. Secrets are never stored.
+// Stores connection infos, tables and links in a report, so that it can be opened without its database. Each object
+// gets an id, by which other records of the report refer to it. Secrets are never stored.
 class QESessionWriter final : public QEObject {
 public:
     QECode write(KTFileBase&, std::span<const QERef<QETable>>, std::span<const QERef<QETableLink>>);
-    // Of a table, field, parameter, link or connection info that was written. A field of a copy has the number of the
-    // one with its name.
+    // Returns the id of a table, field, parameter, link or connection info that was written. A field of a copied table
+    // has the id of the field with the same long name.
     QEResult<std::uint32_t> getId(const QEObject&) const;
 
 private:
@@ -37,5 +37,5 @@ private:
     std::vector<QERef<QEObject>> m_objects; // the first one has the number 1
 };
 
-// The same for people who look for a fault: one line for each value.
+// Describes a session as text for debugging, one line for each value.
 KTString QEDescribeSession(std::span<const QERef<QETable>>, std::span<const QERef<QETableLink>>);

@@ -8,8 +8,8 @@ struct QEStatementText {
     std::vector<QEBoundValue> values;
 };
 
-// What runs a command or a stored procedure by itself. Parameters in a command's text become markers, also between
-// quotes. Without values for them their own are taken, else null.
+// Writes the statement that runs a command or a stored procedure on its own. Parameters in a command's text become
+// markers, also between quotes. A parameter without a given value uses its own value, or null.
 QEResult<QEStatementText> QEWriteCommand(const QETable&, const QEParameterValues*, const QEDialect&);
-// A statement that gives the expression's value over its tables, in one row at most.
+// Writes a statement that evaluates the expression over its tables and returns at most one row.
 QEResult<QEStatementText> QEWriteExpressionCheck(const QESQLExpression&, const QEDialect&);

@@ -3,7 +3,24 @@
 #include "platform/com/SafeArray.h"
 #include "platform/com/VariantVisit.h"
 
-// --- Values: the number of the type, then the value. What has no stored form, as an object, becomes an empty value.
+namespace {
+
+enum class SessionRecordType : std::uint16_t {
+    property = 1,
+    connection = 2,
+    field = 3,
+    parameter = 4,
+    index = 5,
+    table = 6,
+    link = 7,
+    session = 8,
+    prompting = 9,
+};
+
+} // namespace
+
+// --- Values: the number of the type, then the value. A value without a stored form, such as an object, becomes an
+// empty value.
 
 template <typename T>
 inline constexpr bool isStorable = std::is_trivially_copyable_v<T> || std::is_same_v<T, plat::Bstr>;
@@ -124,7 +141,8 @@ const KTRecordLayout& QEStoredProperty::layout()
         stored<&QEStoredProperty::flags>("flags"),
         stored<&QEStoredProperty::children, std::uint32_t>("children"),
     };
-    static constexpr KTRecordLayout layout {.type = 1, .version = 0x0700, .level = 0, .fields = fields};
+    static constexpr KTRecordLayout layout {
+        .type = SessionRecordType::property, .version = 0x0700, .level = 0, .fields = fields};
     return layout;
 }
 
@@ -136,7 +154,8 @@ const KTRecordLayout& QEStoredConnection::layout()
         stored<&QEStoredConnection::logonProperties, std::uint32_t>("logonProperties"),
         stored<&QEStoredConnection::capabilities, std::uint32_t>("capabilities"),
     };
-    static constexpr KTRecordLayout layout {.type = 2, .version = 0x0700, .level = 0, .fields = fields};
+    static constexpr KTRecordLayout layout {
+        .type = SessionRecordType::connection, .version = 0x0700, .level = 0, .fields = fields};
     return layout;
 }
 
@@ -157,7 +176,8 @@ const KTRecordLayout& QEPrompting::layout()
         stored<&QEPrompting::minimum>("minimum"),
         stored<&QEPrompting::maximum>("maximum"),
     };
-    static constexpr KTRecordLayout layout {.type = 9, .version = 0x0700, .level = 0, .fields = fields};
+    static constexpr KTRecordLayout layout {
+        .type = SessionRecordType::prompting, .version = 0x0700, .level = 0, .fields = fields};
     return layout;
 }
 
@@ -172,7 +192,8 @@ const KTRecordLayout& QEStoredField::layout()
         stored<&QEStoredField::isConstant>("isConstant"),
         stored<&QEStoredField::isMadeText>("isMadeText"),
     };
-    static constexpr KTRecordLayout layout {.type = 3, .version = 0x0700, .level = 0, .fields = fields};
+    static constexpr KTRecordLayout layout {
+        .type = SessionRecordType::field, .version = 0x0700, .level = 0, .fields = fields};
     return layout;
 }
 
@@ -184,7 +205,8 @@ const KTRecordLayout& QEStoredParameter::layout()
         stored<&QEStoredParameter::value>("value"),
         stored<&QEStoredParameter::prompting>("prompting"),
     };
-    static constexpr KTRecordLayout layout {.type = 4, .version = 0x0700, .level = 0, .fields = fields};
+    static constexpr KTRecordLayout layout {
+        .type = SessionRecordType::parameter, .version = 0x0700, .level = 0, .fields = fields};
     return layout;
 }
 
@@ -195,7 +217,8 @@ const KTRecordLayout& QEStoredIndex::layout()
         stored<&QEStoredIndex::fields, std::uint32_t>("fields"),
         stored<&QEStoredIndex::isUnique>("isUnique"),
     };
-    static constexpr KTRecordLayout layout {.type = 5, .version = 0x0700, .level = 0, .fields = fields};
+    static constexpr KTRecordLayout layout {
+        .type = SessionRecordType::index, .version = 0x0700, .level = 0, .fields = fields};
     return layout;
 }
 
@@ -217,7 +240,8 @@ const KTRecordLayout& QEStoredTable::layout()
         stored<&QEStoredTable::indexes, std::uint32_t>("indexes"),
         stored<&QEStoredTable::properties, std::uint32_t>("properties"),
     };
-    static constexpr KTRecordLayout layout {.type = 6, .version = 0x0700, .level = 0, .fields = fields};
+    static constexpr KTRecordLayout layout {
+        .type = SessionRecordType::table, .version = 0x0700, .level = 0, .fields = fields};
     return layout;
 }
 
@@ -230,7 +254,8 @@ const KTRecordLayout& QEStoredLink::layout()
         stored<&QEStoredLink::join>("join"),
         stored<&QEStoredLink::flags>("flags"),
     };
-    static constexpr KTRecordLayout layout {.type = 7, .version = 0x0700, .level = 0, .fields = fields};
+    static constexpr KTRecordLayout layout {
+        .type = SessionRecordType::link, .version = 0x0700, .level = 0, .fields = fields};
     return layout;
 }
 
@@ -241,6 +266,7 @@ const KTRecordLayout& QEStoredSession::layout()
         stored<&QEStoredSession::tables, std::uint32_t>("tables"),
         stored<&QEStoredSession::links, std::uint32_t>("links"),
     };
-    static constexpr KTRecordLayout layout {.type = 8, .version = 0x0700, .level = 0, .fields = fields};
+    static constexpr KTRecordLayout layout {
+        .type = SessionRecordType::session, .version = 0x0700, .level = 0, .fields = fields};
     return layout;
 }

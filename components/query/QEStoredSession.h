@@ -3,7 +3,7 @@
 #include "ktlib/archive/KTRecordLayout.h"
 #include "query/QEParameter.h"
 
-// The stored form of the engine's objects. They name each other by numbers, counted from 1 in the order of
+// The stored form of the engine's objects. They refer to each other by ids, counted from 1 in the order of
 // QEStoredSession: each table is followed by its fields, its former fields and its parameters.
 
 struct QEStoredProperty {

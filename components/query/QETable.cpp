@@ -93,7 +93,7 @@ QEParameter& QETable::addParameter(KTString name, QEType type, QEDirection direc
     return parameter;
 }
 
-// Gives the part its new type and length, and answers what changed.
+// Gives the part its new type and length, and returns what changed.
 static std::uint32_t update(QEField& part, QEType type, std::uint32_t length)
 {
     std::uint32_t changes = 0;
@@ -112,7 +112,7 @@ std::uint32_t QETable::updateFields(std::span<const QEColumnInfo> columns)
     auto isKept = [this](auto field) { return std::ranges::find(m_fieldList, field) != m_fieldList.end(); };
     std::uint32_t changes = 0;
     for (const QEColumnInfo& column : columns) {
-        // The report may call it otherwise. A command may give several columns one name.
+        // The report may have renamed it. A command may give several columns one name.
         auto isIt = [&](const QETableField* each) {
             return each->getSourceName().equalsNoCase(column.name) && !isKept(each);
         };
@@ -190,7 +190,7 @@ QEResult<std::vector<QEColumnInfo>> QETable::describeResult(QEDatabase& database
     std::unique_ptr<QEStatement> statement = TRY(database.prepare(text.sql));
     auto isUnknown = [](const QEColumnInfo& column) { return column.type == QEType::unknown; };
     if (std::ranges::any_of(statement->getColumns(), isUnknown))
-        TRY(statement->execute(text.values)); // The first values tell.
+        TRY(statement->execute(text.values)); // The first row reveals the types.
     std::vector<QEColumnInfo> columns(statement->getColumns().begin(), statement->getColumns().end());
     for (QEColumnInfo& column : columns) {
         if (isUnknown(column)) { // There is no row.
@@ -201,7 +201,7 @@ QEResult<std::vector<QEColumnInfo>> QETable::describeResult(QEDatabase& database
     return columns;
 }
 
-// Nothing when the table has gone: only a catalogue that answers and lacks it says so.
+// Returns nothing if the table no longer exists, which only a readable catalogue can confirm.
 QEResult<std::optional<std::vector<QEColumnInfo>>> QETable::readColumns(
     QESession& session, const QEParameterValues* values)
 {

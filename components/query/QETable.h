@@ -5,7 +5,7 @@
 
 #include <span>
 
-// What verifying a table found. The bits are those that the report engine reads.
+// The differences that verifying a table found. The report engine reads these bits.
 struct QETableChanges {
     static constexpr std::uint32_t tableGone = 2;
     static constexpr std::uint32_t fieldsRemoved = 1;
@@ -29,15 +29,15 @@ struct QEIndex {
     bool operator==(const QEIndex&) const = default;
 };
 
-// A table of a report: a table, view, stored procedure or command of a database under the name that the report gives
-// it. Its columns are known from the last time that it was verified, so that a report opens without its database.
+// A table, view, stored procedure or command of a database, under the alias that a report gives it. It remembers its
+// columns from the last verification, so that a report can be opened without its database.
 class QETable final : public QEObject {
 public:
     QETable(QERef<QEConnectionInfo>, KTString name, QETableInfo place);
     ~QETable() override;
 
     QEConnectionInfo& getConnection() const { return *m_connection; }
-    void setConnection(QERef<QEConnectionInfo>); // the table of the same place in another database
+    void setConnection(QERef<QEConnectionInfo>); // moves it to the same place in another database
     QETableKind getKind() const { return m_place.kind; }
 
     const KTString& getName() const { return m_name; }
@@ -45,39 +45,39 @@ public:
     const KTString& getDescription() const { return m_place.description; }
     void setDescription(KTString description) { m_place.description = std::move(description); }
 
-    // Where it lies in its database.
+    // Its qualifiers and name in the database.
     const QETableInfo& getPlace() const { return m_place; }
     const KTString& getLocation() const { return m_place.name; } // its name there
-    // A text from elsewhere, which may hold qualifiers: "dbo.Orders". The catalogue tells the place when it is needed.
+    // Sets a name that may include qualifiers: "dbo.Orders". The place is looked up in the catalogue when it is needed.
     void setLocation(KTString);
     QECode locate(); // changes nothing when the place is known already
     bool isLocated() const { return m_isLocated; }
-    const KTString& getExtraText() const { return m_extraText; } // the report engine's own
+    const KTString& getExtraText() const { return m_extraText; } // stored for the report engine, not interpreted
     void setExtraText(KTString text) { m_extraText = std::move(text); }
 
-    // The SQL of a command, in which {?Name} stands for a parameter's value.
+    // The SQL of a command, in which {?Name} is replaced by a parameter's value.
     const KTString& getCommandText() const { return m_commandText; }
     void setCommandText(KTString text) { m_commandText = std::move(text); }
 
     std::span<QETableField* const> getFields() const { return m_fieldList; }
     QETableField* findField(std::u16string_view name) const; // without regard to case; null when there is none
     QETableField& addField(KTString name, QEType, std::uint32_t length = 0);
-    void removeField(QETableField&); // from the list; who refers to it goes on doing so
-    std::vector<QETableField*> getFormerFields() const; // those that were removed, by hand or with their columns
+    void removeField(QETableField&); // removes it from the list; references to it stay valid
+    std::vector<QETableField*> getFormerFields() const; // those that were removed, by the caller or by a verification
     std::span<const QEIndex> getIndexes() const { return m_indexes; }
     std::span<QEParameter* const> getParameters() const { return m_parameterList; }
     QEParameter* findParameter(std::u16string_view name) const;
     QEParameter& addParameter(KTString name, QEType, QEDirection = QEDirection::input);
 
-    // What the report engine wants kept with the table. It is stored with the session.
+    // Properties that the report engine keeps with the table. They are stored with the session.
     QEPropertyBag& getProperties() const { return *m_properties; }
 
-    // Asks the database what the table is like now and takes that over. The field object of a column that still exists
-    // stays, with its new type and length. A table that has gone keeps its columns and says so in the changes.
-    // Commands and procedures may need values for their parameters; where none is given, their own are taken.
+    // Reads the table's current structure from the database and adopts it. A column that still exists keeps its field
+    // object, with the new type and length. A table that no longer exists keeps its columns, and the result says so.
+    // Commands and procedures use their parameters' own values where none are given.
     QEResult<QETableChanges> verify(const QEParameterValues* = nullptr);
     const QETableChanges& getLastChanges() const { return m_lastChanges; }
-    // Takes the columns over from a list, as verify does. The answer is made of the bits for fields.
+    // Adopts the columns of a list, as verify does. Returns the QETableChanges bits for fields.
     std::uint32_t updateFields(std::span<const QEColumnInfo>);
     bool updateIndexes(std::span<const QEIndexInfo>); // true when they changed
 
@@ -94,7 +94,7 @@ private:
     bool m_isLocated; // the place is as the catalogue has it
     KTString m_extraText;
     KTString m_commandText;
-    // All that were ever handed out stay; the lists hold those of today.
+    // Removed fields and parameters stay alive here; the lists hold only the current ones.
     std::vector<std::unique_ptr<QETableField>> m_fields;
     std::vector<QETableField*> m_fieldList;
     std::vector<std::unique_ptr<QEParameter>> m_parameters;

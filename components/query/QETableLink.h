@@ -2,7 +2,7 @@
 
 #include "query/QETable.h"
 
-// The numbers of both stand in stored sessions and come from the report engine.
+// The values of both enumerations come from the report engine and are stored in sessions.
 enum class QELinkOperator : std::uint32_t {
     equal = 4,
     notEqual = 8,
@@ -17,14 +17,14 @@ enum class QEJoin : std::uint32_t {
     leftOuter = 2,
     rightOuter = 4,
     fullOuter = 8,
-    // How file databases of old looked records up. Each of them is read as a left outer join.
+    // The look-up modes of old file databases. Each is treated as a left outer join.
     lookupParallel = 64,
     lookupSeries = 128,
     lookupProduct = 256,
     together = 512, // the tables belong to one source; no condition
 };
 
-// Joins two tables by a field of each. Several links between two tables hold together.
+// Joins two tables by one field of each. Several links between the same tables must all be satisfied.
 class QETableLink final : public QEObject {
 public:
     QETableLink(QERef<QETableField> from, QERef<QETableField> to, QELinkOperator = QELinkOperator::equal,
@@ -41,7 +41,7 @@ public:
     void setOperator(QELinkOperator linkOperator) { m_operator = linkOperator; }
     QEJoin getJoin() const { return m_join; }
     void setJoin(QEJoin join) { m_join = join; }
-    std::uint32_t getFlags() const { return m_flags; } // the report engine's own
+    std::uint32_t getFlags() const { return m_flags; } // stored for the report engine, not interpreted
     void setFlags(std::uint32_t flags) { m_flags = flags; }
 
 private:

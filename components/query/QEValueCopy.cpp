@@ -126,7 +126,7 @@ static QEValueCopy chooseMoment(QEType type)
 
 // --- Texts
 
-// Room for characters before the zero that ends the text.
+// The number of characters that fit before the terminator.
 static std::size_t roomIn(const QEBinding& binding) { return binding.size / sizeof(char16_t) - 1; }
 
 // A text that was cut keeps no half of a character.
@@ -157,7 +157,7 @@ static bool copyUtf8(const QEBlockColumn& column, std::size_t row, const QEBindi
     std::size_t room = roomIn(binding);
     auto* place = static_cast<char16_t*>(binding.place);
 
-    // Most texts are plain, and a loop without a way out runs several characters at a time.
+    // Most texts are plain, and a loop without an early exit can be vectorized.
     std::size_t length = std::min(text.size(), room);
     unsigned char all = 0;
     for (std::size_t i = 0; i < length; ++i) {

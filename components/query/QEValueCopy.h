@@ -3,10 +3,11 @@
 #include "query/QERowset.h"
 #include "query/base/QEBlock.h"
 
-// Puts the value of a block's row into its place in the engine's own form. False: it isn't one of the place's type.
+// Converts one value of a block into the report engine's form and writes it to the binding. Returns false if the value
+// can't be converted to the binding's type.
 using QEValueCopy = bool (*)(const QEBlockColumn&, std::size_t row, const QEBinding&);
 
-// Chosen once for a column and its place. Null when values of such a type don't go into places of a fixed size.
+// Chooses the conversion once for a column. Returns null for types that have no fixed size.
 QEValueCopy QEChooseCopy(QEStorage, QEType);
 
 KTString QETextOf(const QEBlockColumn&, std::size_t row); // the same in every locale

@@ -7,7 +7,7 @@
 
 namespace mobelux {
 
-// The engine's library, loaded into the host. It stays loaded while objects of it live.
+// Loads the engine's library into the host. The library stays loaded while any of its objects exist.
 class Module {
 public:
     explicit Module(const char* path)
@@ -33,7 +33,7 @@ public:
 
     bool isLoaded() const { return bool(m_services); }
 
-    // None for a class that the engine doesn't make.
+    // Creates an object of the class. Returns null if the engine has no such class.
     template <typename Interface>
     plat::Ref<Interface> create(const plat::Guid& classId) const
     {
@@ -44,7 +44,7 @@ public:
         return object;
     }
 
-    // What the last failed call of this thread has to say; empty when it said nothing.
+    // Returns and clears the description of this thread's last failed call. It is empty if the call left none.
     plat::Bstr takeErrorText() const
     {
         plat::Bstr text;
@@ -53,7 +53,7 @@ public:
         return text;
     }
 
-    // Numbers for pointers, where a member takes a window or a sink as a number.
+    // The services convert pointers to 32-bit numbers, for members that take a window or a sink as a number.
     plat::IModuleServices& getServices() const { return *m_services; }
 
 private:

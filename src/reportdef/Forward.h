@@ -1,6 +1,6 @@
 #pragma once
 
-// The report around them (reportdef/report)
+// The report as its parts see it (reportdef/report)
 class RDAreaPair;
 class RDColumn;
 class RDColumnSource;
@@ -68,7 +68,7 @@ class RDTextObject;
 class RDValueGridDefinitionBase;
 class RDVerticalRulerDefinition;
 
-// Made by others
+// Classes of other libraries
 class DSDataContext;
 class FontManager;
 class KTDoc;

@@ -33,7 +33,10 @@ public:
     KTString getName() const override { return name; }
     KTString getTableName() const override { return table; }
     KTString getDisplayName() const override { return name; }
-    KTString getQualifiedName(bool withTable, bool) const override { return withTable ? getFormulaName() : name; }
+    KTString getQualifiedName(RDColumnNameForm form) const override
+    {
+        return form.withTable ? getFormulaName() : name;
+    }
     KTString getFormulaName() const override { return table + u"." + name; }
     RDValueType getValueType() const override { return type; }
     std::uint32_t getValueSize() const override { return size; }
@@ -208,7 +211,7 @@ public:
         result.setFormulaText(text, FLSyntax::vortane);
         return result;
     }
-    RDFormulaFieldDefinition& condition(std::uint32_t formattingKind, std::int32_t resultKind, const KTString& text)
+    RDFormulaFieldDefinition& condition(RDFormattingKind formattingKind, RDResultKind resultKind, const KTString& text)
     {
         RDFormulaPurpose purpose {FLFormulaKind::formatting, resultKind, formattingKind};
         RDFormulaFieldDefinition& result = fieldManager.createFormulaField({}, purpose);
@@ -243,7 +246,7 @@ public:
     std::span<RDSortField* const> getGroupSortFields() const override { return {}; }
     std::vector<RDGroupOptions*> getDetailChartGroups() const override { return {}; }
     std::span<FLAlert* const> getAlerts() const override { return alerts; }
-    RDCrossTab* getCrossTabOf(const void*) const override { return nullptr; }
+    RDCrossTab* getCrossTabOf(const KTObject*) const override { return nullptr; }
     RDFormulaFieldDefinition* getOwnFormula(FLFormulaKind kind) const override
     {
         auto found = ownFormulas.find(kind);
@@ -326,11 +329,11 @@ public:
         : use(*this, &field)
     {
     }
-    void dependeeChanged(KTObject& sender, std::uint16_t code, void*) override
+    void dependeeChanged(KTObject& sender, const KTChange& change) override
     {
-        heard.push_back(code);
+        heard.push_back(change.code);
         senderClass = &sender.GetRuntimeClass();
-        if (code == RDFieldDefinition::goingAway)
+        if (change.code == KTChange::goingAway)
             use.set(nullptr);
     }
 

@@ -7,7 +7,7 @@
 #include <string_view>
 #include <vector>
 
-// How the values of a column lie in a block. The type of one value stands beside each.
+// How the values of a column are laid out in a block. The comments give the type of one value.
 enum class QEStorage : std::uint8_t {
     integer, // std::int64_t; flags are 0 and 1
     real, // double
@@ -31,8 +31,8 @@ struct QEBlockColumn {
     bool isNull(std::size_t row) const { return nulls && nulls[row]; }
 };
 
-// Some rows of a result, column by column. The statement that filled it owns the memory: everything in it is valid
-// until the statement is asked for more. A column keeps its storage from the first block to the last.
+// Some rows of a result, column by column. The statement that filled it owns the memory, which is valid until the next
+// fetch. A column has the same storage in all blocks.
 struct QEBlock {
     std::size_t rowCount = 0;
     std::vector<QEBlockColumn> columns;

@@ -11,8 +11,8 @@
 
 struct QEErrorRecord;
 
-// The answer of an engine operation: success, or the number of a failure. A failure is made by QEFail and in no other
-// way, so that what the thread keeps about the last failure always belongs to it. TRY passes it up.
+// The result of an engine operation: success or a failure code. Only QEFail creates failures, so the thread's error
+// records always belong to the latest one. TRY passes it on.
 class [[nodiscard]] QECode {
 public:
     constexpr QECode() = default; // success
@@ -37,7 +37,7 @@ private:
     plat::HResult m_value = plat::S_OK;
 };
 
-// What an operation made, or the code that tells why it could not.
+// The value that an operation produced, or the code of its failure.
 template <typename T>
 class [[nodiscard]] QEResult {
 public:
@@ -65,8 +65,8 @@ private:
     QECode m_code;
 };
 
-// The failures that callers tell apart. Others are the usual ones: plat::DISP_E_BADINDEX for what isn't in a list or a
-// bag, E_INVALIDARG, E_OUTOFMEMORY, E_NOTIMPL.
+// The failures that callers distinguish. Others use the standard codes: plat::DISP_E_BADINDEX for a missing item,
+// E_INVALIDARG, E_OUTOFMEMORY, E_NOTIMPL.
 namespace qe {
 inline constexpr plat::HResult logonRefused {0x80049000};
 inline constexpr plat::HResult cannotOpen {0x80049001}; // the connection
@@ -79,25 +79,25 @@ inline constexpr plat::HResult sourceNotReached {0x80049204};
 inline constexpr plat::HResult cancelled = plat::E_ABORT;
 } // namespace qe
 
-// One thing that was said about a failure.
+// One diagnostic message about a failure.
 struct QEErrorRecord {
     plat::HResult code = plat::S_OK;
     KTString text; // the driver's own words
     std::int32_t vendorCode = 0; // the database's own number; 0 for none
 };
 
-// What the thread keeps about its last failure. It is the error object of the thread (plat::getErrorInfo): callers ask
-// that one for this interface.
+// The records of the thread's last failure. Callers query the thread's error object (plat::getErrorInfo) for this
+// interface.
 struct QEErrorRecords : plat::IUnknown {
     static constexpr plat::Guid iid {"{210D3820-32A9-11D4-AAA2-00902741F1FC}"};
 
-    virtual const std::vector<QEErrorRecord>& getRecords() const = 0; // the first one is the most telling
+    virtual const std::vector<QEErrorRecord>& getRecords() const = 0; // the most specific one is first
 
 protected:
     ~QEErrorRecords() = default;
 };
 
-// A failure with what the driver says about it, if anything. What was kept of an older failure goes.
+// Creates a failure with the driver's message, if there is one, and replaces the thread's earlier records.
 QECode QEFail(plat::HResult, std::u16string_view text = {}, std::int32_t vendorCode = 0);
-// The same when there is more than one thing to say. The code is that of the first record; there must be one.
+// The same for several records. There must be at least one; the first gives the code.
 QECode QEFail(std::vector<QEErrorRecord>);

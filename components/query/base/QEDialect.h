@@ -2,22 +2,22 @@
 
 #include "ktlib/base/KTString.h"
 
-// How a database writes SQL, and where it agrees with the engine about values. What a driver isn't sure of stays false:
-// the engine then does that work itself or asks for more rows than it needs.
+// How a database writes SQL, and where it compares values as the engine does. A driver leaves false what it isn't sure
+// of; the engine then does that work itself, or asks for more rows than it needs.
 struct QEDialect {
-    // An identifier stands between these; the closing one is doubled inside.
+    // The quotes around an identifier. The closing one is doubled inside.
     KTString quotePrefix = u"\"";
     KTString quoteSuffix = u"\"";
     KTString qualifierSeparator = u".";
 
     bool hasOuterJoins = false; // left and right
     bool hasFullJoins = false;
-    bool hasSubqueries = false; // a command text can stand as "(…) name" among the tables
+    bool hasSubqueries = false; // a command text can be used as "(…) name" in FROM
     bool takesLimit = false; // "LIMIT n" at the end
     bool isReadOnly = false;
 
-    // "ORDER BY … NULLS FIRST", or nothing to write because that is its way anyway: first when ascending, last when
-    // descending.
+    // The engine sorts nulls first when ascending and last when descending. A database either accepts "NULLS FIRST", or
+    // sorts that way by itself.
     bool takesNullsFirst = false;
     bool sortsNullsFirst = false;
 
@@ -25,7 +25,7 @@ struct QEDialect {
     // without regard to letter case. Empty: it has none, and texts are sorted and grouped here.
     KTString exactCollation;
     KTString caselessCollation;
-    // Without such a collation: "=" on texts tells apart all that the engine tells apart with KTCase::exact.
+    // Without such a collation: whether "=" distinguishes all texts that the engine does with KTCase::exact.
     bool comparesTextsExactly = false;
 
     // Functions that match a text against a pattern as the engine does, with and without regard to letter case. Empty:
@@ -36,9 +36,9 @@ struct QEDialect {
     KTString startsFunction;
     KTString caselessStartsFunction;
 
-    // Where a database keeps values in several forms, or anything in any column, these functions give the form that
-    // compares as the engine does, and null for what the engine reads as null.
-    // They stand around columns, and around the markers of values that columns are compared with.
+    // If a database keeps values in several forms, or allows any value in any column, these functions convert a value
+    // to the form that compares as in the engine, and to null where the engine reads null. They are applied to columns
+    // and to the markers that columns are compared with.
     KTString numberFunction;
     KTString flagFunction;
     KTString dateFunction;

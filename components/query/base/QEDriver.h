@@ -11,16 +11,17 @@
 
 class QEPropertyBag;
 
-// What the engine needs of a database. A driver opens databases, a database tells what it holds and prepares
-// statements, a statement runs and gives its rows in blocks. None of them knows the engine's own objects.
+// The interface of a database driver. A driver opens databases, a database lists its contents and prepares statements,
+// and a statement runs and returns its rows in blocks. None of them knows the engine's own objects.
 //
-// All of it belongs to one thread at a time, which may change between calls. Only cancel() comes from anywhere.
+// Each object is used by one thread at a time, which may change between calls. Only cancel() may be called from any
+// thread.
 
 enum class QETableKind : std::int32_t { table = 1, view = 2, synonym = 3, systemTable = 4, procedure = 5, command = 7 };
 
 enum class QEDirection : std::int32_t { unknown = 0, input = 1, output = 2, inputOutput = 3, returned = 4 };
 
-// Where a table lies and what it is called there. Qualifiers go from the outside inwards: catalogue, schema.
+// The place of a table in its database. Qualifiers are listed outermost first: catalogue, schema.
 struct QETableInfo {
     QETableKind kind = QETableKind::table;
     std::vector<KTString> qualifiers;
@@ -35,10 +36,10 @@ struct QETableInfo {
 struct QEColumnInfo {
     KTString name;
     QEType type = QEType::unknown; // unknown when only the values can tell
-    std::uint32_t length =
-        0; // bytes in the report engine: a text's has room for its end mark; 0 where the type says it
+    std::uint32_t length = 0; // bytes in the report engine, with a text's terminator; 0 if the type implies it
     KTString description;
-    // The driver makes its texts of other values: UUIDs, JSON, intervals. The database doesn't compare them as texts.
+    // The driver converts other values to these texts: UUIDs, JSON, intervals. The database doesn't compare them as
+    // texts.
     bool isMadeText = false;
 };
 
@@ -57,7 +58,7 @@ struct QEParameterInfo {
     plat::Variant defaultValue;
 };
 
-// A value for a parameter marker. The type says what the value stands for: a date without a time is no moment.
+// A value for a parameter marker. The type tells a date from a date-time, which a Variant doesn't.
 struct QEBoundValue {
     plat::Variant value; // empty or null: no value
     QEType type = QEType::unknown;
@@ -69,24 +70,24 @@ public:
 
     // The columns of the result, as the database declares them; none for a statement without one.
     virtual std::span<const QEColumnInfo> getColumns() const = 0;
-    // Runs the statement, again after an earlier run, whose rows are gone then. Types tell what the caller takes the
-    // columns for, in their order; where there is none, or it is unknown, the declared one holds.
+    // Runs the statement and discards the rows of an earlier run. `types` lists the types in which the caller wants the
+    // columns; a missing or unknown entry means the declared type.
     virtual QECode execute(std::span<const QEBoundValue> parameters, std::span<const QEType> types = {}) = 0;
-    // The next rows; none after the last one. A block ends early when long values fill its memory, and the first one is
-    // small, so that it comes soon.
+    // Reads the next block, which is empty after the last row. A block ends early when long values fill its memory. The
+    // first block is small, so that it arrives quickly.
     virtual QECode fetch(QEBlock&) = 0;
-    // Lets go of the rows of a run, so that a statement that is kept for later holds nothing of its database.
+    // Discards the rows of a run, so that a statement kept for reuse holds no resources in its database.
     virtual void close() = 0;
-    // Makes execute or fetch, running on another thread, answer qe::cancelled soon. Without one it does nothing.
+    // Makes an execute or fetch that runs on another thread return qe::cancelled soon. Otherwise it does nothing.
     virtual void cancel() = 0;
 };
 
 class QEDatabase {
 public:
-    virtual ~QEDatabase() = default; // all its statements are gone before
+    virtual ~QEDatabase() = default; // all its statements must be destroyed first
 
     virtual const QEDialect& getDialect() const = 0;
-    // False when the server has gone: who finds that out opens the database anew.
+    // Returns false if the connection to the server was lost; the caller then opens the database again.
     virtual bool isAlive() = 0;
 
     virtual QEResult<std::vector<QETableInfo>>
@@ -106,7 +107,7 @@ public:
     virtual std::u16string_view getName() const = 0; // as reports name its library: "vxdb_odbc.dll"
     virtual std::u16string_view getServerType() const = 0; // for people: "ODBC"
     virtual bool usesFiles() const { return false; } // QELogon::database is then the whole path of a data file
-    // What a person who logs on is asked for: tabs of properties with their descriptors.
+    // Adds the pages of the logon dialog: properties with their descriptors.
     virtual void describeLogon(QEPropertyBag&) const = 0;
     virtual QEResult<std::unique_ptr<QEDatabase>> open(const QELogon&) const = 0;
 };

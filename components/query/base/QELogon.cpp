@@ -32,7 +32,7 @@ static constexpr KnownName databaseNames[] = {
 static constexpr KnownName userNames[] = {{u"UserId"}, {u"User Id"}, {u"UID"}, {u"User"}, {u"UserName"}};
 static constexpr KnownName passwordNames[] = {{u"Password"}, {u"PWD"}};
 
-// What says nothing about the way to the database.
+// Properties that don't affect which database is reached.
 static constexpr std::u16string_view connectionText = u"PreQEConnectionString";
 static constexpr KnownName otherNames[] = {
     {u"PreQEServerType"},
@@ -79,7 +79,7 @@ static bool isOption(const QEProperty& property, const QELogon& logon)
             && known->name != logon.databaseKeyword.view());
 }
 
-// What a connection text says that is kept as one property. One inside it says nothing.
+// Expands a connection text that is kept as one property. A text nested in it is ignored.
 static QERef<QEPropertyBag> readKeptText(const KTString& text)
 {
     auto parts = plat::makeObject<QEPropertyBag>();
@@ -137,7 +137,7 @@ bool QELogon::matches(const QELogon& opened, bool withUser) const
 
 // --- Connection texts
 
-// From `position` to the end of the value, which is a ";" unless the value stands in braces or quotes. A closing sign
+// From `position` to the end of the value, which is a ";" unless the value is in braces or quotes. A closing sign
 // that is doubled belongs to the value.
 static KTString readValue(std::u16string_view text, std::size_t& position)
 {

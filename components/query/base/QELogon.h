@@ -9,30 +9,32 @@
 class QEProperty;
 class QEPropertyBag;
 
-// What reaches a database and who asks, read from the many names by which drivers and reports know it.
+// The location of a database and the user's credentials, gathered from the many property names that drivers and reports
+// use for them.
 struct QELogon {
     KTString server; // also the name of a data source
     KTString database; // for drivers of data files: the whole path
     KTString user;
     KTString password;
-    // The names under which a connection text gave server and database, as "FILEDSN" or "DBQ"; empty when it gave none.
-    // The report engine's own names have replaced those values, if they are there as well.
+    // The keywords under which a connection text gave server and database, such as "FILEDSN" or "DBQ"; empty if it gave
+    // none. Properties with the report engine's own names override those values.
     KTString serverKeyword;
     KTString databaseKeyword;
-    // Everything else that reaches the database, in its order, under its own names.
+    // All other properties that are passed to the database, in order and under their own names.
     std::vector<std::pair<KTString, KTString>> options;
     plat::Ref<plat::IUnknown> dataObject; // given by the host in place of all this
 
     static QELogon read(const QEPropertyBag&);
 
-    // Whether a session that was opened with `opened` serves who asks with this one. What this one leaves out matches
-    // anything. User and password count when this one brings a password, and when `withUser` says so.
+    // Whether a session opened with `opened` can serve this logon. Values that this logon leaves empty match anything.
+    // User and password are compared if this logon has a password, or if `withUser` is set.
     bool matches(const QELogon& opened, bool withUser) const;
 };
 
-// A property's value as it may be stored and shown: empty for a secret, and without those in a text of its own.
+// Returns a property's value as it may be stored or shown: empty for a secret, and a connection text without its
+// secrets.
 plat::Variant QEWithoutSecrets(const QEProperty&);
 
-// "NAME=value;NAME={a; b};NAME="c"" in both directions. Secrets and what the engine keeps for itself aren't written.
+// Read and write "NAME=value;NAME={a; b};NAME="c"". Secrets and internal properties aren't written.
 void QEReadConnectionText(std::u16string_view text, QEPropertyBag&);
 KTString QEWriteConnectionText(const QEPropertyBag&);

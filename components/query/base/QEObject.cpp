@@ -30,5 +30,5 @@ QEObject* QEObjectIn(const plat::Variant& value)
         object = unknown->get();
     else if (const auto* dispatch = value.getIf<plat::Ref<plat::IDispatch>>())
         object = dispatch->get();
-    return plat::query<QEObject>(object).get(); // the Variant goes on holding it
+    return plat::query<QEObject>(object).get(); // the Variant keeps it alive
 }

@@ -5,9 +5,9 @@
 
 #include <atomic>
 
-// The base of what the engine hands out. Objects count their references and travel in a Variant where a property, a
-// parameter or a bound refers to one. They are made with plat::makeObject<T>() or by those that own the list they
-// belong to, and are used by one thread at a time.
+// The base class of the engine's objects. They are reference-counted, and can be carried in a Variant as the value of a
+// property, a parameter or a condition. They are created with plat::makeObject<T>() or by their owner, and are used by
+// one thread at a time.
 class QEObject : public plat::IUnknown {
 public:
     static constexpr plat::Guid iid {"{6E1B0C52-3D0E-4B0A-9C0B-7A9F4B1D27E3}"};
@@ -30,7 +30,7 @@ private:
 template <typename T>
 using QERef = plat::Ref<T>;
 
-// The object in a Variant, or behind an interface, when it is a T; else null. Whoever gave it keeps it alive.
+// Returns the object in a Variant if it is a T, else null. The Variant keeps it alive.
 QEObject* QEObjectIn(const plat::Variant&);
 template <typename T>
 T* QEObjectIn(const plat::Variant& value)

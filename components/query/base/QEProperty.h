@@ -18,7 +18,7 @@ inline constexpr std::uint32_t secretProperty = 8; // its value is never stored,
 inline constexpr std::uint32_t hiddenProperty = 0x40;
 } // namespace qe
 
-// A named value with what people are told about it. Bags share properties: a change is seen in all of them.
+// A named value with a display name and a description. Bags can share a property; a change is then seen in all of them.
 class QEProperty final : public QEObject {
 public:
     QEProperty() = default;
@@ -51,11 +51,11 @@ public:
     }
     bool isSecret() const; // by its flags, or by a name that ends in "Password" or is "PWD"
 
-    QEPropertyBag& getChildren(); // made when first asked for
+    QEPropertyBag& getChildren(); // created on first use
     bool hasChildren() const { return static_cast<bool>(m_children); }
     QERef<QEProperty> copy() const; // with children of its own
 
-    // Grows with each change of any property or bag: who has read some knows by it that nothing is new.
+    // Increases with each change of any property or bag, so that a reader can tell cheaply that nothing changed.
     static std::uint64_t getChangeCount() { return s_changeCount; }
     static void noteChange() { ++s_changeCount; }
 
@@ -71,7 +71,7 @@ private:
     QERef<QEPropertyBag> m_children; // none until asked for
 };
 
-// Properties in their order. Names are found without regard to case. What isn't there answers DISP_E_BADINDEX.
+// An ordered list of properties. Names are compared without regard to case. A missing item is DISP_E_BADINDEX.
 class QEPropertyBag final : public QEObject {
 public:
     std::uint32_t getCount() const { return static_cast<std::uint32_t>(m_properties.size()); }
@@ -83,8 +83,8 @@ public:
     KTString getText(std::u16string_view name) const; // empty when it isn't there
     bool getFlag(std::u16string_view name) const; // true only for a Boolean that is true
 
-    void add(QERef<QEProperty>); // takes the place of one of that name
-    QEProperty& set(std::u16string_view name, plat::Variant value, std::uint32_t flags = 0); // adds what isn't there
+    void add(QERef<QEProperty>); // replaces a property of the same name
+    QEProperty& set(std::u16string_view name, plat::Variant value, std::uint32_t flags = 0); // adds it if missing
     QECode remove(std::u16string_view name);
     QECode remove(std::uint32_t index);
     void removeAll()
@@ -93,7 +93,7 @@ public:
         QEProperty::noteChange();
     }
 
-    // Properties of their own with the same content, all the way down.
+    // Returns a deep copy.
     QERef<QEPropertyBag> copy() const;
 
 private:

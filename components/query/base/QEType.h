@@ -5,8 +5,8 @@
 
 #include <cstdint>
 
-// What kind of value a field, parameter or property has. The numbers stand in stored sessions and are those that the
-// report engine uses for its own values; it knows none of those above 15.
+// The type of a field, parameter or property. The values are stored in sessions. Up to 15 they equal the report
+// engine's value types; it has none above that.
 enum class QEType : std::uint32_t {
     int8 = 0,
     uint8 = 1,

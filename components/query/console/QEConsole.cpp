@@ -106,7 +106,7 @@ QEResult<QERef<QEField>> Console::findField(KTString name) const
     for (const auto& [start, aggregate] : aggregates) {
         if (name.startsWith(start, KTCase::ignore) && name.view().ends_with(u')')) {
             auto length = static_cast<std::int32_t>(start.size());
-            QERef<QETableField> column = TRY(findColumn(name.mid(length, name.getNCHARCount() - length - 1)));
+            QERef<QETableField> column = TRY(findColumn(name.mid(length, name.getCharCount() - length - 1)));
             return QERef<QEField>(plat::makeObject<QESummary>(aggregate, column));
         }
     }
@@ -117,7 +117,7 @@ QEResult<QERef<QEField>> Console::findField(KTString name) const
 
 namespace {
 
-// A text around a sign: what stands before it and after it.
+// A text around a sign: the parts before and after it.
 struct Comparison {
     KTString left;
     std::size_t sign = 0; // its place in the list
@@ -302,7 +302,7 @@ QECode Console::takeOption(std::string_view option, const KTString& value)
 
 QECode Console::run(std::span<const std::string_view> words)
 {
-    // Options speak of fields, so they wait until all tables are there.
+    // Options name fields, so they are applied after all tables were added.
     std::vector<std::pair<std::string_view, KTString>> options;
     TRY(openConnection(KTString::fromUtf8(words.front())));
     for (std::size_t i = 1; i < words.size(); ++i) {
@@ -332,7 +332,7 @@ QECode Console::run(std::span<const std::string_view> words)
     return showRows();
 }
 
-// What the thread keeps about the failure.
+// Returns the thread's error records as text.
 static KTString describeFailure(QECode code)
 {
     char number[16];

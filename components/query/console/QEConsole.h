@@ -6,8 +6,8 @@
 #include <string>
 #include <string_view>
 
-// Asks databases by words of a command line. The answer is the SQL with its values, each line after "-- ", and the
-// rows as tab-separated text, or what went wrong.
+// Runs a query given as command-line words. The result is the SQL with its values, each line after "-- ", followed by
+// the rows as tab-separated text; or an error message.
 struct QEConsoleAnswer {
     std::string text;
     bool isFailure = false;

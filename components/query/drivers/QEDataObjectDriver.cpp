@@ -2,7 +2,7 @@
 //
 //   Fields         a collection with Count and Item(index); each field has Name, Type, DefinedSize and Value
 //   MoveNext, EOF  the next row, and whether there is none any more
-//   MoveFirst      back to the first row; objects that can't do that are read from where they stand
+//   MoveFirst      back to the first row; objects that can't do that are read from their current row
 //
 // An object that has no fields but can Execute gives such a cursor. All rows are copied into a scratch database, on the
 // thread that owns the object, so that queries over them can do all that others can.
@@ -155,7 +155,7 @@ QECode ObjectRows::fetch(QEBlock& block)
     for (std::size_t i = 0; i < m_fields.size(); ++i) {
         QECell& cell = m_cells[i];
         cell.clear();
-        // What can't stand for a value of the field's type counts as null.
+        // A value that can't be converted to the field's type counts as null.
         auto value = QEPlainValue::read({TRY(call(*m_fields[i], u"Value")), m_columns[i].type});
         if (value.succeeded())
             m_values[i] = value.take();

@@ -12,7 +12,7 @@ public:
     // The page describes properties of this bag and is added to it.
     explicit QELogonPage(QEPropertyBag& properties);
 
-    // The property of that name, made when the bag lacks it. Its children say more about it.
+    // Returns the property of that name, creating it if needed. Its children hold the descriptors.
     QEProperty& add(std::u16string_view name, KTCode label, QEControl = QEControl::edit, std::uint32_t flags = 0);
 
 private:

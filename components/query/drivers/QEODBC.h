@@ -9,7 +9,7 @@
 #include <sqlext.h>
 #include <sqlucode.h>
 
-// What the files of the ODBC driver share.
+// Declarations shared by the files of the ODBC driver.
 
 static_assert(sizeof(SQLWCHAR) == sizeof(char16_t));
 inline SQLWCHAR* QEToODBC(const char16_t* text) { return reinterpret_cast<SQLWCHAR*>(const_cast<char16_t*>(text)); }
@@ -17,7 +17,7 @@ inline SQLWCHAR* QEToODBC(const char16_t* text) { return reinterpret_cast<SQLWCH
 template <SQLSMALLINT kind>
 class QEODBCHandle {
 public:
-    // Null when there is no memory, or when the parent says so.
+    // The handle is null if the allocation fails.
     explicit QEODBCHandle(SQLHANDLE parent)
     {
         if (!SQL_SUCCEEDED(SQLAllocHandle(kind, parent, &m_handle)))
@@ -44,13 +44,13 @@ private:
 };
 using QEODBCStatementHandle = QEODBCHandle<SQL_HANDLE_STMT>;
 
-// A failure with all that the driver says about the last call on a handle.
+// Makes a failure from all diagnostic records of the last call on a handle.
 QECode QEODBCFail(SQLSMALLINT kind, SQLHANDLE);
 
-// The column that a type of ODBC gives. The name is the database's own for the type.
+// Maps an ODBC type to a column. `typeName` is the database's own name for the type.
 QEColumnInfo QEODBCColumn(std::u16string_view name, SQLSMALLINT type, std::size_t size, std::u16string_view typeName);
 
-// Logged on until it goes.
+// An ODBC connection, which is closed when this object is destroyed.
 class QEODBCConnection {
 public:
     explicit QEODBCConnection(SQLHENV environment)
@@ -81,13 +81,13 @@ public:
     QEResult<std::unique_ptr<QEStatement>> prepare(std::u16string_view sql) override;
 
     QEResult<QEODBCStatementHandle> makeHandle() const;
-    // Whether values of any row in a block can be asked for again, those that were bound included.
+    // Whether the values of any row of a block can be requested again, including bound ones.
     bool readsLongValuesInBlocks() const { return m_readsLongValuesInBlocks; }
 
-    // Some drivers read a whole result into memory before they give its first row. Where the database has cursors of
-    // its own, a result comes through one of them instead, which needs a transaction.
+    // Some drivers read a whole result into memory before they return its first row. If the database has server-side
+    // cursors, the result is read through one instead, which needs a transaction.
     bool hasCursors() const { return m_hasCursors; }
-    QEResult<KTString> beginCursor(); // gives it a name
+    QEResult<KTString> beginCursor(); // returns the new cursor's name
     void endCursor(const KTString& name);
 
 private:
@@ -103,7 +103,7 @@ private:
 
     QEODBCConnection m_connection;
     QEDialect m_dialect;
-    KTString m_catalogue; // that is open
+    KTString m_catalogue; // the current one
     bool m_hasSchemas = false;
     bool m_readsLongValuesInBlocks = false;
     bool m_hasCursors = false;
@@ -111,8 +111,7 @@ private:
     std::uint32_t m_lastCursor = 0;
 };
 
-// Reads blocks of rows into memory of its own, column by column. Values that are too long for their place are asked for
-// one by one.
+// Reads blocks of rows into its own column buffers. Values that are too long for their buffer are requested one by one.
 class QEODBCStatement final : public QEStatement {
 public:
     QEODBCStatement(QEODBCDatabase&, QEODBCStatementHandle, std::u16string_view sql);
@@ -151,19 +150,19 @@ private:
     std::vector<QEColumnInfo> m_columnInfos;
     std::vector<SQLSMALLINT> m_sqlTypes;
     std::vector<Parameter> m_parameters;
-    std::mutex m_runningMutex; // held while a handle is cancelled, so that it doesn't go meanwhile
+    std::mutex m_runningMutex; // held while a handle is cancelled, so that it isn't freed meanwhile
     SQLHSTMT m_running = nullptr;
 
     // --- The rows
-    std::unique_ptr<Cursor> m_cursor; // none while they come straight from the statement
-    SQLHSTMT m_reader = nullptr; // which gives them; none before a run and after the last row
+    std::unique_ptr<Cursor> m_cursor; // null if the rows come straight from the statement
+    SQLHSTMT m_reader = nullptr; // the handle that delivers the rows; null before a run and after the last row
     std::vector<Column> m_columns;
     std::vector<QEType> m_types; // for which the columns were laid out
     std::vector<SQLUSMALLINT> m_rowStates;
     std::size_t m_blockSize = 0; // in rows
     SQLULEN m_rowCount = 0; // of this block
-    std::size_t m_nextRow = 0; // the first one that wasn't given yet
+    std::size_t m_nextRow = 0; // the first row that wasn't returned yet
     std::vector<std::vector<std::byte>> m_longValues;
     std::size_t m_givenRows = 0; // in this run
-    bool m_wasShort = false; // the last run was
+    bool m_wasShort = false; // the last run returned only a few rows
 };

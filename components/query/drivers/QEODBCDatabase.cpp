@@ -77,7 +77,7 @@ QEColumnInfo QEODBCColumn(std::u16string_view name, SQLSMALLINT type, std::size_
 
 // --- What the driver says of the database
 
-// What no driver tells, by the name of the server. Who isn't here has none of it.
+// Features that no driver reports, by server name. A server that isn't listed has none of them.
 static constexpr struct Server {
     std::u16string_view name;
     bool takesNullsFirst = false;
@@ -212,7 +212,7 @@ QEResult<std::vector<std::vector<KTString>>> QEODBCDatabase::list(
     return QEODBCFail(SQL_HANDLE_STMT, handle.get());
 }
 
-// What belongs to the server. Types tell it for tables, but nothing does for procedures.
+// Recognizes the server's own objects. Tables have a type for that, but procedures don't.
 static bool isOfSystem(const KTString& schema)
 {
     static constexpr std::u16string_view systemSchemas[] = {u"pg_catalog", u"information_schema", u"sys"};
@@ -268,7 +268,7 @@ QEResult<std::vector<QETableInfo>> QEODBCDatabase::getTables()
     return tables;
 }
 
-// What a call of the catalogue tells about a table. Some of them take names as patterns.
+// Runs a catalogue function for a table. Some of them take names as patterns.
 template <typename Call, typename... More>
 QEResult<std::vector<std::vector<KTString>>> QEODBCDatabase::ask(
     const QETableInfo& table, bool takesPatterns, SQLUSMALLINT columnCount, Call call, More... more) const
@@ -293,7 +293,7 @@ QEResult<std::vector<std::vector<KTString>>> QEODBCDatabase::ask(
     }
 
     auto text = [](const KTString& part) { return part.isEmpty() ? nullptr : QEToODBC(part.c_str()); }; // null: any
-    auto size = [](const KTString& part) { return static_cast<SQLSMALLINT>(part.getNCHARCount()); };
+    auto size = [](const KTString& part) { return static_cast<SQLSMALLINT>(part.getCharCount()); };
     return list(columnCount, [&](SQLHSTMT handle) {
         return call(
             handle, text(catalogue), size(catalogue), text(schema), size(schema), text(name), size(name), more...);

@@ -71,7 +71,7 @@ QECode QEODBCConnection::open(std::u16string_view connectionText)
     return {};
 }
 
-// What the driver manager knows: names of drivers, or names of data sources, each with the other thing it tells.
+// Lists the driver manager's drivers or data sources, each with its attributes or its driver.
 using KnownNames = std::vector<std::pair<KTString, KTString>>;
 static KnownNames listKnown(SQLHENV environment, decltype(&SQLDriversW) list)
 {
@@ -100,7 +100,7 @@ public:
         if (value.empty() || keyword.find_first_of(u";={}") != keyword.npos || has(keyword))
             return;
         KTString text = value;
-        // Some drivers take quotes for a part of the value, so that they stand only where they must.
+        // Some drivers take quotes for a part of the value, so they are written only where needed.
         if (value.find_first_of(u";{}") != value.npos || value.front() == u' ' || value.back() == u' ') {
             text.replace(u"}", u"}}");
             text = KTString(u"{") + text + u"}";

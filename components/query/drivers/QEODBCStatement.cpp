@@ -30,7 +30,7 @@ struct QEODBCStatement::Parameter {
         SQL_TIMESTAMP_STRUCT dateTime; // which begins as a date does
     } place;
 
-    // As ODBC wants to know it.
+    // The description that ODBC needs.
     const void* data = nullptr; // null: the place above
     SQLLEN length = SQL_NULL_DATA;
     SQLSMALLINT cType = SQL_C_CHAR;
@@ -271,7 +271,7 @@ void QEODBCStatement::Column::put(std::size_t row, std::span<const std::byte> by
             reinterpret_cast<const char16_t*>(bytes.data()), bytes.size() / sizeof(char16_t)};
 }
 
-// What `read` makes of each place; null where it makes nothing.
+// Converts each buffer with `read`; a value is null if that returns nothing.
 template <typename Value, typename Read>
 void QEODBCStatement::Column::convertAs(std::size_t rowCount, Read read)
 {
@@ -392,7 +392,7 @@ QECode QEODBCStatement::bindColumns()
 
 // --- Running
 
-// A cursor of the database. What it gives comes in pieces.
+// A cursor of the database. Its rows are fetched in pieces.
 struct QEODBCStatement::Cursor {
     QEODBCDatabase& database;
     KTString name;
@@ -592,7 +592,7 @@ QECode QEODBCStatement::fetch(QEBlock& block)
     return {};
 }
 
-// Goes on to the row at which the block ends: the last one, unless long values fill the memory before.
+// Advances to the row at which the block ends: the last one, unless long values fill the memory before.
 QECode QEODBCStatement::readLongValues()
 {
     bool canBeLong = std::ranges::any_of(m_columns, &Column::canBeLong);

@@ -7,7 +7,7 @@
 #include <sqlite3.h>
 #include <variant>
 
-// What the files of the SQLite driver share.
+// Declarations shared by the files of the SQLite driver.
 
 struct QESQLiteDeleter {
     void operator()(sqlite3* database) const { sqlite3_close_v2(database); }
@@ -32,8 +32,8 @@ public:
     QECode fill(std::u16string_view table, std::span<const QEColumnInfo>, QEStatement& running) override;
 
     QECode execute(const char* sql); // without values and rows
-    QECode fail() const; // with what SQLite says about its last call
-    // The next row of a statement, if there is one, unless its owner is cancelled meanwhile.
+    QECode fail() const; // makes a failure from SQLite's last error
+    // Moves a statement to its next row and returns whether there is one. Fails if its owner is cancelled meanwhile.
     QEResult<bool> step(sqlite3_stmt*, const QESQLiteStatement* owner = nullptr);
 
 private:
@@ -47,7 +47,7 @@ private:
     const QESQLiteStatement* m_running = nullptr;
 };
 
-// A row at a time: texts and bytes stay where SQLite has them, so nothing is copied on the way to the reader.
+// Returns one row per block: texts and bytes stay in SQLite's memory, so nothing is copied on the way to the reader.
 class QESQLiteStatement final : public QEStatement {
 public:
     QESQLiteStatement(QESQLiteDatabase&, QESQLiteHandle<sqlite3_stmt>);
@@ -71,11 +71,11 @@ private:
     std::vector<QECell> m_cells; // of the current row
     std::vector<Reader> m_readers;
     std::vector<QEBlockColumn> m_blockColumns;
-    bool m_hasRow = false; // which execute found and fetch gives next
+    bool m_hasRow = false; // execute found a row, which the next fetch returns
     std::atomic<bool> m_isCancelled = false;
 };
 
-// Gives a value to a parameter marker, counted from 1. The answer is SQLite's result code.
+// Binds a value to a parameter marker, counted from 1. Returns SQLite's result code.
 struct QESQLiteBinder {
     sqlite3_stmt* statement;
     int place;
@@ -90,9 +90,9 @@ struct QESQLiteBinder {
     int operator()(std::span<const std::byte>) const;
 };
 
-// --- Types: SQLite keeps any value in any column, so the words of the declaration tell what is meant.
+// --- Types. SQLite allows any value in any column, so the type is derived from the declaration.
 QEColumnInfo QESQLiteColumn(std::u16string_view name, std::string_view declaration);
-std::string QESQLiteDeclaration(const QEColumnInfo&); // that reads as this column
+std::string QESQLiteDeclaration(const QEColumnInfo&); // the inverse of QESQLiteColumn
 
 // --- The engine's order of texts as collations, and functions that bring dates into one form.
 inline constexpr char QESQLiteExactCollation[] = "kt_text";

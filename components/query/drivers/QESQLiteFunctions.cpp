@@ -71,7 +71,7 @@ std::optional<QEMoment> QESQLiteMoment(double number, QEType type)
 
     QEMoment moment;
     moment.date = static_cast<KTDate>(std::floor(days));
-    // A day number has no room for more than milliseconds.
+    // A day number is precise to milliseconds only.
     double milliseconds = std::round((days - std::floor(days)) * secondsPerDay * 1000);
     moment.time = static_cast<KTTime>(milliseconds / 1000);
     moment.nanoseconds = static_cast<std::uint32_t>(std::fmod(milliseconds, 1000)) * 1'000'000;

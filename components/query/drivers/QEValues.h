@@ -9,20 +9,20 @@
 
 // Values as databases write them, the same in every locale.
 
-// "-12.50", also with an exponent. Nothing for what is no number or has too many digits before the point; those after
-// it are rounded where a decimal has no room for them.
+// Reads "-12.50", also with an exponent. Returns nothing if the text is no number or has too many digits before the
+// point. Excess digits after the point are rounded.
 std::optional<plat::Decimal> QEReadDecimal(std::string_view text);
 std::optional<plat::Decimal> QEDecimalOf(double); // the shortest one that reads as this number
 std::string QEWriteDecimal(const plat::Decimal&);
 
-// "2024-01-31 13:05:59.25": a date, a time or both. The answer has the parts that the type has; a date without a time
-// is its midnight. Nothing when the text has no such part.
+// Reads "2024-01-31 13:05:59.25": a date, a time or both. The result has the parts that the type has; a date without a
+// time means midnight. Returns nothing if the text lacks the needed part.
 std::optional<QEMoment> QEReadMoment(std::string_view text, QEType);
 std::string QEWriteMoment(const QEMoment&); // whole seconds
 
-// As what a column is read whose reader wants one type, or none in particular, while the database declares another:
-// numbers as they are declared, so that they stay exact, everything else as it is wanted. The storage in blocks is that
-// of QEStorageOf, but for texts, which drivers may have in a form of their own.
+// Returns the type in which a column is read when the database declares one type and the reader wants another or none:
+// numbers as declared, so that they stay exact, everything else as wanted. Blocks use the storage of QEStorageOf,
+// except for texts, which a driver may keep in its own encoding.
 QEType QETypeToRead(QEType declared, QEType wanted);
 QEStorage QEStorageOf(QEType);
 
@@ -37,14 +37,16 @@ public:
         m_isNull = false;
     }
     void clear() { m_isNull = true; }
-    QEBlockColumn asColumn(QEStorage storage) const { return {storage, m_value, &m_isNull}; } // while it stays in place
+    // Valid while the cell isn't moved.
+    QEBlockColumn asColumn(QEStorage storage) const { return {storage, m_value, &m_isNull}; }
 
 private:
     alignas(8) std::byte m_value[16];
     std::uint8_t m_isNull = true;
 };
 
-// A text that stands for a number or a moment of the type becomes one, when it reads as above. Everything else stays.
+// Converts a text to a number or a moment of the given type if it has one of the forms above. Other values are returned
+// unchanged.
 plat::Variant QEReadText(plat::Variant, QEType);
 
 // A parameter's value in the form in which it is bound.
@@ -53,7 +55,7 @@ public:
     using Content = std::variant<std::monostate, std::int64_t, double, plat::Decimal, QEMoment, std::u16string_view,
         std::span<const std::byte>>;
 
-    // DISP_E_TYPEMISMATCH or DISP_E_OVERFLOW when the value can't stand for one of its type.
+    // Fails with DISP_E_TYPEMISMATCH or DISP_E_OVERFLOW if the value can't be converted to its type.
     static QEResult<QEPlainValue> read(const QEBoundValue&);
 
     const Content& getContent() const { return m_content; }

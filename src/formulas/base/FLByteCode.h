@@ -202,7 +202,7 @@ struct FLInstruction {
     FLOperands operands;
 };
 
-// The row of an opcode; the name is empty for numbers that are not used.
+// Returns the name and operands of an opcode. The name is empty for unused opcodes.
 const FLInstruction& getInstruction(FLOpcode);
 
 // A live object that an instruction works with.
@@ -210,16 +210,16 @@ using FLHandle = std::variant<FLFormulaVariable*, FLField*, FLAlert*>;
 
 struct FLProgram;
 
-// The code of a formula. Because of its handles it is never stored but made anew from the text.
+// The code of a formula. It refers to live objects, so it is never stored but compiled from the text.
 struct FLCode {
     std::vector<std::byte> bytes; // the last instruction is End
     std::vector<FLHandle> handles;
-    mutable std::shared_ptr<FLProgram> program; // what the evaluator makes of it when it runs first
+    mutable std::shared_ptr<FLProgram> program; // the decoded form, created by the first evaluation
 
     bool isEmpty() const { return bytes.empty(); }
 };
 
-// Reads instructions one after the other. Reading beyond the end gives zeros and leaves isAtEnd() true.
+// Reads instructions one after the other. Reading beyond the end returns zeros and leaves isAtEnd() true.
 class FLCodeReader {
 public:
     explicit FLCodeReader(const FLCode& code, std::uint32_t position = 0)
@@ -272,5 +272,5 @@ private:
     FLCode& m_code;
 };
 
-// The code as text, an instruction a line. Places to which others jump are marked: "L1: PushBoolean true".
+// Returns the code as text, one instruction per line. Jump targets get a label: "L1: PushBoolean true".
 KTString dump(const FLCode&);

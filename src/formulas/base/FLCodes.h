@@ -1,8 +1,10 @@
 #pragma once
 
+#include "values/RDValueType.h"
+
 #include <cstdint>
 
-// The numberings of the formula engine. They stand in byte code and stored records and never change.
+// The enumerations of the formula engine. Their values are used in byte code and stored records and must never change.
 
 // The type of an expression and of a variable.
 enum class FLType : std::uint32_t {
@@ -37,45 +39,6 @@ enum class FLType : std::uint32_t {
     unassigned = 28, // takes the type of the first value
     unassignedArray = 29,
 };
-
-// How the value of a field is held.
-enum class RDValueType : std::int32_t {
-    int8s = 0,
-    int8u = 1,
-    int16s = 2,
-    int16u = 3,
-    int32s = 4,
-    int32u = 5,
-    number = 6, // hundredths
-    currency = 7, // hundredths
-    boolean = 8,
-    date = 9,
-    time = 10,
-    string = 11,
-    transientMemo = 12,
-    persistentMemo = 13,
-    blob = 14,
-    dateTime = 15,
-    bitmap = 20,
-    icon = 21,
-    picture = 22,
-    ole = 23,
-    chart = 24,
-    sameAsInput = 250,
-    none = 255, // the result of a custom function
-};
-
-constexpr bool isNumericType(RDValueType type) { return type >= RDValueType::int8s && type <= RDValueType::currency; }
-constexpr bool isIntegerType(RDValueType type) { return type >= RDValueType::int8s && type <= RDValueType::int32u; }
-constexpr bool isMemoType(RDValueType type)
-{
-    return type == RDValueType::transientMemo || type == RDValueType::persistentMemo;
-}
-constexpr bool isTextType(RDValueType type) { return type == RDValueType::string || isMemoType(type); }
-constexpr bool isBinaryType(RDValueType type)
-{
-    return type == RDValueType::blob || (type >= RDValueType::bitmap && type <= RDValueType::chart);
-}
 
 // The kind of a value while a formula runs.
 enum class FLValueKind : std::uint32_t {
@@ -116,7 +79,7 @@ enum class FLSyntax : std::uint16_t { vortane = 0, basic = 1 };
 
 enum class FLScope : std::int32_t { shared = 0, global = 1, local = 2 };
 
-// What a formula is there for.
+// The purpose of a formula.
 enum class FLFormulaKind : std::uint32_t {
     formulaField = 0,
     recordSelection = 1,

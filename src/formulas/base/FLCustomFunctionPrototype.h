@@ -23,10 +23,10 @@ public:
     std::size_t getRequiredArgumentCount() const;
 };
 
-// Without the trees. Null for none.
+// Copies a prototype without its trees. Returns null for null.
 std::unique_ptr<FLCustomFunctionPrototype> clonePrototype(const FLCustomFunctionPrototype*);
 
-// What is told about an argument where functions are chosen.
+// The description of an argument that is shown to a user who chooses a function.
 struct RDCustomFunctionArgumentInfo {
     std::uint16_t position = 0;
     KTString name;
@@ -41,8 +41,8 @@ KTString formatValueTypeName(FLType); // empty for none
 std::optional<bool> parseBooleanText(std::u16string_view);
 KTString formatBooleanText(bool);
 
-// --- Custom functions can be linked to a repository that many reports share. None is ever reached here, so whatever
-// needs one is refused.
+// --- Custom functions can be linked to a repository that many reports share. This engine has no repository, so every
+// operation that needs one is refused.
 
 // Brings the linked functions of a report up to date; `changed` is touched only when the report has custom functions.
 KTCode refreshRepositoryFunctions(std::size_t customFunctionCount, bool& changed);

@@ -22,10 +22,10 @@ enum class FLFieldKind : std::uint8_t {
 // When the value of a field is known. The order is the order in time.
 enum class FLFieldTime : std::uint8_t { constant, recurring, printTime };
 
-// The type of such a value in a formula; none for those that formulas don't know, such as pictures.
+// Returns the formula type of a value type, or none if formulas can't handle it (pictures, for example).
 FLType formulaTypeOf(RDValueType);
 
-// What formulas see of a field definition, and all that they need of it.
+// The interface through which formulas access a field definition.
 class FLField {
 public:
     virtual KTString getFormulaForm() const = 0; // as written in a formula: {Orders.Amount}, {@Total}
@@ -36,11 +36,11 @@ public:
     virtual bool holdsRanges() const { return false; }
     virtual bool holdsMultipleValues() const { return false; }
 
-    // Who refers to a field holds a use of it; FLFieldUse does.
+    // Every reference to a field counts as a use of it. FLFieldUse calls these automatically.
     virtual void addUse() = 0;
     virtual void removeUse() = 0;
 
-    // Answers of single kinds.
+    // These apply to certain kinds of fields only.
     virtual FLFormula* getFormula() { return nullptr; } // formulas and custom functions
     virtual FLField* getSummarizedField() const { return nullptr; } // summaries and running totals
     virtual bool dependsOn(const FLField&) const { return false; } // running totals

@@ -2,6 +2,7 @@
 
 #include "formulas/base/FLByteCode.h"
 #include "formulas/base/FLField.h"
+#include "ktlib/objects/Forward.h"
 #include "ktlib/base/KTCode.h"
 #include "ktlib/objects/KTRef.h"
 
@@ -14,7 +15,7 @@ class FLCustomFunctionPrototype;
 class FLFormulaVariable;
 struct FLNode;
 
-// What formulas see of a report alert.
+// The interface through which formulas access a report alert.
 class FLAlert {
 public:
     virtual void addRef() = 0;
@@ -29,7 +30,7 @@ protected:
     ~FLAlert() = default;
 };
 
-// All that a successful compile found out. Nothing of a failed one is handed over.
+// The result of a successful compilation. A failed compilation produces none.
 struct FLCompiledFormula {
     FLCode code;
     RDValueType valueType = RDValueType::number;
@@ -54,7 +55,7 @@ struct FLFormulaResult {
     std::vector<std::byte> bytes;
 };
 
-// What the compiler and the evaluator see of a formula definition.
+// The interface through which the compiler and the evaluator access a formula definition.
 class FLFormula {
 public:
     virtual FLField& asField() = 0;
@@ -64,16 +65,16 @@ public:
     virtual FLFormulaKind getFormulaKind() const = 0;
     virtual KTString getName() const = 0;
     virtual FLField* getFormattedField() const { return nullptr; } // formulas that format a field
-    virtual void* getOwnerObject() const { return nullptr; } // handed back to the interface
+    virtual KTObject* getOwnerObject() const { return nullptr; } // handed back to the interface
     virtual bool convertsNulls() const { return false; } // null field values read as the default of their type
     virtual bool keepsParametersOpen() const { return false; } // values of parameters are not folded in
-    // What is known before records are read may be folded in.
+    // If true, values that are known before records are read may be folded into the code.
     virtual bool isCompiledForEachRun() const { return false; }
 
-    // Shows a formula field its checked tree before it is folded, so that it can tell later what it was built from.
+    // Is called with the checked tree before constants are folded, so that a formula field can record what it uses.
     virtual KTCode examineTree(const FLNode&) { return {}; }
 
-    // Null while the formula is not compiled. A formula that nobody uses may drop its code at once.
+    // Returns null while the formula is not compiled. An unused formula may drop its code at once.
     virtual const FLCompiledFormula* getCompiled() const = 0;
     virtual void setCompiled(FLCompiledFormula) = 0;
     virtual void discardCompiledState() = 0;

@@ -21,23 +21,23 @@ protected:
     FLFormulaInterface& m_interface;
 };
 
-// Turns formulas into code. It hands everything that it found out to the formula; a formula that fails is left without
+// Turns formulas into code. The result is stored in the formula. A formula that fails is left without
 // compiled state and keeps its error in the thread's error chain. Formulas that it refers to are compiled first.
-// The bodies stand in formulas/checker.
+// The class is implemented in formulas/checker.
 class FLFormulaCompiler final : public FLFieldNameParser {
 public:
     using FLFieldNameParser::FLFieldNameParser;
 
-    // The report's formulas count as not compiled.
+    // Marks the report's formulas as not compiled.
     void initialize();
 
-    // The type of the result is what the formula gives.
+    // Accepts any result type.
     KTCode compile(FLFormula&);
     // The result must be a number, a currency amount, a Boolean or a text.
     KTCode compileWithResultType(FLFormula&, RDValueType);
     // The result must be a Boolean.
     KTCode compileSelection(FLFormula&);
 
-    // A tree that is the call of a summary function becomes the reference to its field.
+    // Replaces a tree that is the call of a summary function by a reference to the summary field.
     KTCode createSummaryFromCall(FLFormula&, std::unique_ptr<FLNode>& root);
 };

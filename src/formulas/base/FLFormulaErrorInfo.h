@@ -7,7 +7,7 @@
 
 class FLFormula;
 
-// One line of what was known when an evaluation failed.
+// One named value of the evaluator's state at the time of an error.
 struct FLErrorContextItem {
     enum class Kind : std::uint32_t { field = 0, variable = 1, subexpression = 3 };
 
@@ -22,7 +22,7 @@ public:
     FLFormulaErrorInfo(KTCode, const FLFormula*, std::uint32_t textStart, std::uint32_t textEnd,
         std::shared_ptr<const KTErrorInfo> previous, KTString argument, std::source_location);
 
-    const FLFormula* getFormula() const { return m_formula; } // only to be compared: it may be gone
+    const FLFormula* getFormula() const { return m_formula; } // for comparison only: it may have been destroyed
     std::uint32_t getTextStart() const { return m_textStart; }
     std::uint32_t getTextEnd() const { return m_textEnd; }
     bool isCustomFunctionError() const { return m_isCustomFunction; }
@@ -36,12 +36,12 @@ private:
     bool m_isCustomFunction;
 };
 
-// Records the error and answers its code. With a cause it continues the newest chain that begins with that code.
+// Records the error and returns its code. With a cause it continues the newest chain that begins with that code.
 KTCode recordFormulaError(KTCode, const FLFormula*, std::uint32_t textStart, std::uint32_t textEnd, KTCode cause = {},
     const KTString& argument = {}, std::vector<FLErrorContextItem> context = {},
     std::source_location = std::source_location::current());
 
-// The newest error of the formula; when it has none, or none is given, the oldest formula error of the chain.
+// Returns the newest error of the formula. If there is none, or no formula is given, returns the oldest formula error.
 std::shared_ptr<const FLFormulaErrorInfo> findFormulaErrorInfo(const KTErrorChain&, const FLFormula*);
 
 // Shows the formula's errors, each with the errors of the custom functions behind it, and clears the chain.

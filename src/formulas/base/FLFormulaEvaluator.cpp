@@ -4,10 +4,10 @@
 #include "formulas/base/FLFormulaInterface.h"
 #include "formulas/base/FLFormulaVariable.h"
 #include "formulas/base/FLNode.h"
-#include "formulas/base/FLNumbers.h"
 #include "formulas/base/FLTypes.h"
 #include "ktlib/calendar/KTCalendar.h"
 #include "messages/formulas.h"
+#include "values/FLNumbers.h"
 
 #include <cstring>
 
@@ -18,7 +18,7 @@ public:
     static constexpr std::size_t maxValues = 32320;
     static constexpr std::size_t step = 1010;
 
-    // One slot lies below the first value. A report on an error may go one step beyond the size.
+    // One slot lies below the first value. Reporting an error may use one slot beyond the size.
     Stack()
         : m_slots(std::allocator<FLFormulaValue>().allocate(capacity))
     {
@@ -44,7 +44,7 @@ public:
     FLFormulaValue* bottom() const { return m_slots; }
     FLFormulaValue* limit() const { return m_slots + m_ready - 1; }
 
-    FLFormulaValue spare; // takes what has no room
+    FLFormulaValue spare; // receives pushes when the stack is full
 
 private:
     static constexpr std::size_t capacity = maxValues + step + 1;
@@ -270,7 +270,7 @@ bool FLFormulaEvaluator::makeArray(FLType type, int count)
     FLFormulaValue* first = m_top - count + 1;
     FLValueKind elementKind = kindOfType(elementTypeOf(type));
     FLValueKind rangeElementKind = elementKind == FLValueKind::range ? kindOfType(baseTypeOf(type)) : FLValueKind::none;
-    // Whole number literals may stand for numbers if all do.
+    // Whole number literals are treated as numbers if all values are.
     if (count > 0 && elementKind == FLValueKind::number && first->kind == FLValueKind::integer)
         elementKind = FLValueKind::integer;
     if (count > 0 && rangeElementKind == FLValueKind::number && first->kind == FLValueKind::range
@@ -431,7 +431,7 @@ bool FLFormulaEvaluator::raiseErrorAt(
     KTCode code, std::uint32_t textStart, std::uint32_t textEnd, const KTString& argument)
 {
     KTCode cause = std::exchange(m_run->error, code);
-    // What goes wrong while the state is described, such as the value of a field, belongs to the description.
+    // An error that occurs while the state is described, such as in a field's value, becomes part of the description.
     if (!m_isReporting) {
         std::vector<FLErrorContextItem> state = describeState();
         m_run->error = recordFormulaError(code, m_run->formula, textStart, textEnd, cause, argument, std::move(state));
@@ -441,7 +441,7 @@ bool FLFormulaEvaluator::raiseErrorAt(
 
 bool FLFormulaEvaluator::raiseReceivedError(KTCode code)
 {
-    // Continues the chain of whoever recorded the error. An entry of this formula itself is one of an earlier run.
+    // Continues the chain in which the error was recorded. An entry of this formula itself is one of an earlier run.
     std::shared_ptr<const KTErrorInfo> newest = GetKTErrorChain().getNewest();
     auto inFormula = dynamic_cast<const FLFormulaErrorInfo*>(newest.get());
     if (newest && newest->getCode() == code && !(inFormula && inFormula->getFormula() == m_run->formula))

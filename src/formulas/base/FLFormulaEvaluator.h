@@ -18,7 +18,7 @@ class FLGridContext;
 struct FLErrorContextItem;
 enum class FLRecord : std::uint8_t;
 
-// What a formatting formula may ask for; each may be missing.
+// The extra values that are available to a formatting formula. Each may be null.
 struct FLEvaluationContext {
     FLDataValue* defaultAttribute = nullptr;
     FLDataValue* currentFieldValue = nullptr;
@@ -36,7 +36,7 @@ public:
 
     // Evaluates the formula for the current record and stores the result in it.
     KTCode evaluate(FLFormula&, bool caseSensitive, const FLEvaluationContext& = {});
-    // True without code, false without a value and when it fails.
+    // The result is true for a formula without code, and false if the formula has no value or fails.
     KTCode evaluateCondition(FLFormula&, bool caseSensitive, bool& result);
     // Runs code that belongs to no formula's result, such as a constant part of one. `results` stays empty when the
     // code ends without a value.
@@ -44,7 +44,7 @@ public:
         std::vector<FLFormulaValue>& results);
 
     // --- For the function library. Depth 0 is the top of the stack, the last argument. Readers that meet a wrong
-    // kind record an error, which ends the formula, and answer a neutral value.
+    // kind record an error, which ends the formula, and return a neutral value.
     FLFormulaInterface& getInterface() const { return m_interface; }
     FLFormula& getFormula() const { return *m_run->formula; } // the one that is running
     const FLEvaluationContext& getContext() const { return *m_run->context; }
@@ -62,10 +62,10 @@ public:
 
     // Takes the arguments off the stack. What they hold stays readable until the first push.
     void popValues(int count) { m_top -= count; }
-    // Takes all arguments but one off the stack: the result of the call, to be changed in place or left as it is.
+    // Pops all arguments but one. That one becomes the result of the call and may be changed in place.
     FLFormulaValue& keepArgument(int argumentCount, int argument = 1);
 
-    // A new value on top of the stack, with the span of the current instruction. Slots are used again, so their
+    // Pushes a value with the text span of the current instruction. Slots are reused, so their
     // texts keep their memory.
     FLFormulaValue& push(FLValueKind kind)
     {
@@ -86,20 +86,20 @@ public:
     void pushString(std::u16string_view); // may be a part of an argument that was taken off
     void pushDefaultValue(FLType);
 
-    // These answer false when they raised an error.
+    // These return false if they raised an error.
     bool pushCheckedDate(std::int64_t date); // only from year 1 to year 9999
     bool pushDateTimePlusDays(std::int32_t date, std::int32_t time, double days);
     bool makeRange(std::uint8_t flags); // of the ends on top of the stack, the high one last
     bool makeArray(FLType, int count); // of the values on top of the stack; the type is that of the array
 
     bool pushFieldBytes(RDValueType, const void* bytes); // of a field's value; false for types that formulas don't know
-    // When the field has no value: the default of its type if the formula wants that, else `hasNoValue` is set.
+    // For a null field this pushes the type's default if the formula converts nulls, and otherwise sets `hasNoValue`.
     bool pushFieldValue(FLRecord, FLField&, bool& hasNoValue);
 
-    // All answer false, so that a function can return them.
+    // These all return false, so that a function can return them.
     bool raiseError(KTCode, const KTString& argument = {});
     bool raiseErrorAt(KTCode, std::uint32_t textStart, std::uint32_t textEnd, const KTString& argument = {});
-    bool raiseReceivedError(KTCode); // one that the interface answered; continues its chain
+    bool raiseReceivedError(KTCode); // an error that the interface returned; continues its chain
     // "Argument #2 of 'Left' is out of range.", at that argument.
     bool raiseArgumentError(std::u16string_view function, int argument, int argumentCount);
     bool raiseArgumentOrderError(std::u16string_view function, int first, int second, int argumentCount);
@@ -110,7 +110,7 @@ private:
 
     static constexpr FLEvaluationContext noContext {};
 
-    // What belongs to one run.
+    // The state of one evaluation.
     struct Run {
         FLFormula* formula = nullptr;
         const FLEvaluationContext* context = &noContext;
@@ -146,7 +146,7 @@ private:
     KTRef<FLFormulaVariableValueSet> m_ownVariableValues;
 };
 
-// A call of a built-in function. Its arguments lie on the stack; it replaces them by its result.
+// A call of a built-in function. Its arguments are on the stack; it replaces them by its result.
 struct FLFunctionCall {
     FLFunctionId id;
     int argumentCount;

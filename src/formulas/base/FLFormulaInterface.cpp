@@ -71,7 +71,7 @@ KTResult<std::uint16_t> FLFormulaInterface::getDrillDownGroupLevel() { return co
 KTResult<std::int32_t> FLFormulaInterface::getHierarchyLevel(std::int32_t) { return codes::notImplemented; }
 KTResult<std::int32_t> FLFormulaInterface::countHierarchicalChildren(std::int32_t) { return codes::notImplemented; }
 
-bool FLFormulaInterface::getGridValueType(void*, std::u16string_view, RDValueType& out)
+bool FLFormulaInterface::getGridValueType(KTObject*, std::u16string_view, RDValueType& out)
 {
     out = RDValueType::string;
     return true;
@@ -184,10 +184,10 @@ static constexpr std::u16string_view formattingFormulaNames[] = {
     u"Graphic_Location",
 };
 
-KTString getFormattingFormulaName(std::uint32_t kind)
+KTString getFormattingFormulaName(RDFormattingKind kind)
 {
-    return kind >= 1 && kind <= std::size(formattingFormulaNames) ? KTString(formattingFormulaNames[kind - 1])
-                                                                  : KTString();
+    std::size_t index = static_cast<std::size_t>(kind) - 1;
+    return index < std::size(formattingFormulaNames) ? KTString(formattingFormulaNames[index]) : KTString();
 }
 
 KTString getSelectionFormulaName(FLFormulaKind kind)

@@ -4,6 +4,7 @@
 #include "formulas/base/FLFormula.h"
 #include "ktlib/base/KTResult.h"
 #include "ktlib/objects/KTObject.h"
+#include "values/RDFormattingKind.h"
 
 #include <functional>
 #include <memory>
@@ -23,7 +24,7 @@ struct FLFieldValues {
     std::vector<std::uint8_t> flags;
 };
 
-// What a cross-tab cell offers to the formulas that format it.
+// The row and column values of a cross-tab cell, for the formulas that format it.
 class FLGridContext {
 public:
     virtual FLDataValue* findValue(std::u16string_view rowOrColumnName) = 0;
@@ -45,8 +46,8 @@ struct FLSummaryRequest {
     bool isPercentage = false;
 };
 
-// The one way from the formula engine to everything outside: fields, records, groups, alerts, the calendar and the
-// clock. The base answers every question with nothing, so formulas without fields run on it as it is.
+// The formula engine's only access to its surroundings: fields, records, groups, alerts, the calendar and the
+// clock. This base class finds nothing, which is enough for formulas that use no fields.
 class FLFormulaInterface : public KTObject {
 public:
     FLFormulaInterface();
@@ -60,13 +61,13 @@ public:
     FLUserFunctionManager& getUserFunctionManager() const { return *m_userFunctions; }
     FLUserFunctionManager& getUserFunctions(); // those that formulas may call: of the main report, else our own
 
-    // Those of the main report, or null when this is the main report.
+    // These return the main report's objects, or null if this is the main report.
     virtual FLFormulaVariableManager* getSharedVariableManager() { return nullptr; }
     virtual FLUserFunctionManager* getSharedUserFunctionManager() { return nullptr; }
     virtual FLFormulaVariableValueSet* getVariableValueSet() { return nullptr; }
     virtual FLFormulaVariableValueSet* getEvaluationOwner() { return nullptr; }
 
-    // The clock of a run: asked once and then kept, so that all formulas see the same instant.
+    // The print date and time are read from the clock once and then kept, so that all formulas see the same instant.
     static constexpr std::uint32_t notFetched = 0xFFFFFFFF;
     void setPrintDateTime(std::uint32_t date, std::uint32_t time);
     std::int32_t getPrintDate();
@@ -82,7 +83,8 @@ public:
 
     // Groups
     virtual RDAreaPair* getPageAreaPair() { return nullptr; }
-    // The group of that field, with that index of a group condition (monthly, every Yes); without one any will do.
+    // Finds the group on the field with the given condition (monthly, every Yes), or with any condition if none is
+    // given.
     virtual RDAreaPair* findGroupAreaPair(FLField& field, std::optional<std::uint32_t> condition);
     virtual KTResult<std::uint16_t> getAreaPairLevel(RDAreaPair*);
     virtual bool isEvaluatedWithin(FLField&, FLFormula&) { return false; }
@@ -95,9 +97,9 @@ public:
     virtual bool hasContextUnlessDocumentFlag(bool) { return false; }
     virtual bool hasContextAndFlag(bool) { return false; }
 
-    // The record that is evaluated and its neighbours. A null value is no failure: `bytes` comes out null.
-    // The bytes are laid out as those of an FLDataValue. They last as long as the holder, or until the next question
-    // when it stays empty: who has them at hand needs no object for each value.
+    // The record that is evaluated and its neighbours. A null value is not an error: `bytes` is set to null.
+    // The bytes are laid out as those of an FLDataValue. They stay valid as long as the holder, or until the next call
+    // if the holder is left empty. That saves implementations an object for each value.
     virtual KTCode getFieldBytes(FLRecord, FLField&, const void*& bytes, KTRef<FLDataValue>& holder);
     virtual KTCode getFieldValues(FLRecord, FLField&, FLFieldValues& out);
     virtual bool isInRepeatedGroupHeader() { return false; }
@@ -109,7 +111,7 @@ public:
     virtual void* getCurrentValueHolder() { return nullptr; } // the run, for user-function libraries
 
     // Cells of cross-tabs
-    virtual bool getGridValueType(void* formulaOwner, std::u16string_view name, RDValueType& out);
+    virtual bool getGridValueType(KTObject* formulaOwner, std::u16string_view name, RDValueType& out);
     virtual FLDataValue* findGridValue(FLGridContext*, std::u16string_view) { return nullptr; }
 
     virtual bool hasBusinessCalendar() { return false; }
@@ -127,7 +129,7 @@ private:
     std::uint32_t m_printTime = notFetched;
 };
 
-// The name of a conditional formula of a format property, 1 to 93; else empty.
-KTString getFormattingFormulaName(std::uint32_t kind);
-// The name of a selection formula and its relatives; else empty.
+// Returns the name of the conditional formula of a format property, or an empty text for an unknown kind.
+KTString getFormattingFormulaName(RDFormattingKind);
+// Returns the name of a selection formula or a similar report-level formula, or an empty text for other kinds.
 KTString getSelectionFormulaName(FLFormulaKind);

@@ -225,7 +225,7 @@ KTString FLFormulaValue::toLiteral() const
 
 // --- Comparing single values
 
-// The sign of an order, such as that of StrCmp, as the answer to one of the five comparisons.
+// The sign of an order, such as that of StrCmp, as the result of one of the five comparisons.
 static bool holds(int order, FLCompareOp op)
 {
     switch (op) {
@@ -452,7 +452,7 @@ static std::optional<bool> compareWithRange(
 }
 
 // Ranges are ordered by their low ends when asked for the lesser one, by their high ends when asked for the greater.
-// `further` tells which way "beyond" lies.
+// `further` gives the direction of "beyond".
 static std::optional<bool> reachesFurther(End a, End b, FLCompareOp further, bool caseSensitive)
 {
     if (!a.value || !b.value)

@@ -10,7 +10,7 @@
 // A value while a formula runs: an operand, the end of a range, the element of an array, or the result.
 // Numbers and currency amounts are hundredths: 5 is held as 500.0.
 //
-// Values are used again and again. Whatever `text` and `parts` hold counts only for the kinds that have them.
+// Value objects are reused. `text` and `parts` are meaningful only for the kinds that have them.
 struct FLFormulaValue {
     // What a range or an array holds besides its kind.
     struct Parts {
@@ -64,28 +64,28 @@ struct FLFormulaValue {
     FLFormulaValue& high() { return parts->elements[1]; }
     const FLFormulaValue& high() const { return parts->elements[1]; }
 
-    // The value as a formula would write it; <null> for a missing date or time.
+    // Returns the value as a formula literal; <null> for a missing date or time.
     KTString toLiteral() const;
 
-    // a op b. False when values of these kinds can't be compared in this way. Texts whose order is asked for lose their
-    // trailing blanks.
+    // Computes `a op b`. Returns false if values of these kinds can't be compared in this way. Ordering comparisons
+    // strip texts of their trailing blanks.
     static bool compare(FLFormulaValue& a, FLCompareOp, FLFormulaValue& b, bool& result, bool caseSensitive);
-    // Puts the ends of a range into order; false for other values.
+    // Puts the ends of a range into order. Returns false if the value is not a range.
     static bool normaliseRange(FLFormulaValue&, bool caseSensitive);
 };
 
-// The same, and the values stay as they are. None: they can't be compared.
+// Like FLFormulaValue::compare, but leaves the values unchanged. Returns nullopt if they can't be compared.
 std::optional<bool> compareValues(const FLFormulaValue& a, FLCompareOp, const FLFormulaValue& b, bool caseSensitive);
 
-// The comparisons of single values, for whoever has no formula values. Numbers are hundredths.
+// These compare plain values by the same rules. Numbers are hundredths.
 bool compareNumbers(double a, FLCompareOp, double b); // both normalised first
 bool compareIntegers(std::int32_t a, FLCompareOp, std::int32_t b); // dates and times, too
 bool compareBooleans(bool a, FLCompareOp, bool b);
 bool compareDateTimes(std::int32_t dateA, std::int32_t timeA, FLCompareOp, std::int32_t dateB, std::int32_t timeB);
 bool compareStrings(std::u16string_view a, FLCompareOp, std::u16string_view b, bool caseSensitive);
 
-// The value that stands for "nothing yet", such as 0, an empty text or no date; kind none for an unknown type.
+// Returns the initial value of a type, such as 0, an empty text or no date. Its kind is none for an unknown type.
 FLFormulaValue defaultValueOf(FLType);
-// The type of the same shape; none for integers and their ranges.
+// Returns the type of a value, or none for integers and their ranges.
 FLType typeOfValue(const FLFormulaValue&);
 FLValueKind kindOfType(FLType);

@@ -4,6 +4,7 @@
 #include "formulas/base/FLFunctionNames.h"
 #include "formulas/base/FLTypes.h"
 #include "ktlib/archive/KTRecordLayout.h"
+#include "ktlib/archive/RecordType.h"
 #include "ktlib/base/KTError.h"
 #include "messages/ktlib.h"
 
@@ -22,7 +23,7 @@ FLFormulaVariable::FLFormulaVariable(
 {
 }
 
-FLFormulaVariable::~FLFormulaVariable() { changed(goingAway); }
+FLFormulaVariable::~FLFormulaVariable() { changed(KTChange::goingAway); }
 
 void FLFormulaVariable::setName(KTString name)
 {
@@ -70,8 +71,11 @@ const KTRecordLayout& FLFormulaVariable::layout()
         stored<&FLFormulaVariable::m_type>("type"),
         stored<&FLFormulaVariable::m_scope>("scope"),
     };
-    static constexpr KTRecordLayout layout {
-        .type = 280, .version = 0x0700, .level = 1, .fields = fields, .stopType = 279};
+    static constexpr KTRecordLayout layout {.type = RecordType::formulaVariable,
+        .version = 0x0700,
+        .level = 1,
+        .fields = fields,
+        .stopType = RecordType::endOfFormulaVariables};
     return layout;
 }
 
@@ -145,7 +149,7 @@ void FLFormulaVariableManager::removeVariable(FLFormulaVariable& variable)
     if (found == m_variables.end())
         return;
     forgetName(variable);
-    std::unique_ptr<FLFormulaVariable> removed = std::move(*found); // others may ask for variables while it goes
+    std::unique_ptr<FLFormulaVariable> removed = std::move(*found); // variables may be looked up during its destruction
     m_variables.erase(found);
 }
 
@@ -190,39 +194,36 @@ FLFormulaVariable* FLFormulaVariableManager::getNthVariable(std::uint16_t index,
     return nullptr;
 }
 
-static constexpr std::uint16_t managerRecord = 278;
-static constexpr std::uint16_t managerEndRecord = 279;
-
-static KTCode storeEmptyRecord(KTRecordArchive& archive, std::uint16_t type, std::uint16_t version)
+static KTCode storeEmptyRecord(KTRecordArchive& archive, KTRecordType type, std::uint16_t version)
 {
     TRY(archive.startRecord(type, version, 0));
     return archive.endRecord();
 }
 
-static KTCode loadRecordEnd(KTRecordArchive& archive, std::uint16_t type, std::uint16_t version)
+static KTCode loadRecordEnd(KTRecordArchive& archive, KTRecordType type, std::uint16_t version)
 {
     std::uint32_t length = 0;
-    TRY(archive.loadNextRecordHeader(type, version, KTRecordLayout::endOfDocument, length));
+    TRY(archive.loadNextRecordHeader(type, version, RecordType::endOfDocument, length));
     return archive.skipRestOfRecord();
 }
 
 KTCode FLFormulaVariableManager::storeVariables(KTRecordArchive& archive) const
 {
-    TRY(archive.startRecord(managerRecord, 0x0700, 1));
+    TRY(archive.startRecord(RecordType::formulaVariables, 0x0700, 1));
     TRY(archive.store(getVariableCount(true)));
     TRY(archive.endRecord());
     for (const auto& variable : m_variables) {
         if (!isLocal(*variable))
             TRY(storeRecord(archive, *variable));
     }
-    return storeEmptyRecord(archive, managerEndRecord, 0x0700);
+    return storeEmptyRecord(archive, RecordType::endOfFormulaVariables, 0x0700);
 }
 
 KTCode FLFormulaVariableManager::loadVariables(KTRecordArchive& archive)
 {
     std::uint16_t version = 0x0700;
     std::uint32_t length = 0;
-    TRY(archive.loadNextRecordHeader(managerRecord, version, KTRecordLayout::endOfDocument, length));
+    TRY(archive.loadNextRecordHeader(RecordType::formulaVariables, version, RecordType::endOfDocument, length));
     std::uint16_t count = 0;
     TRY(archive.loadCountOfRecords(count));
     TRY(archive.skipRestOfRecord());
@@ -235,7 +236,7 @@ KTCode FLFormulaVariableManager::loadVariables(KTRecordArchive& archive)
             return KTRStoreError(codes::invalidTaggedRecord);
         add(std::move(variable));
     }
-    return loadRecordEnd(archive, managerEndRecord, 0x0700);
+    return loadRecordEnd(archive, RecordType::endOfFormulaVariables, 0x0700);
 }
 
 // --- Values
@@ -252,9 +253,9 @@ FLFormulaVariableValueSet::FLFormulaVariableValueSet(Kind kind)
 
 FLFormulaVariableValueSet::~FLFormulaVariableValueSet() { removeAllValues(); }
 
-void FLFormulaVariableValueSet::dependeeChanged(KTObject&, std::uint16_t code, void*)
+void FLFormulaVariableValueSet::dependeeChanged(KTObject&, const KTChange& change)
 {
-    if (code == KTObjectWithDependencies::goingAway)
+    if (change.code == KTChange::goingAway)
         removeAllValues();
 }
 
@@ -447,9 +448,8 @@ void FLFormulaVariableValueSet::refreshFrom(const FLFormulaVariableValueSet* sou
 
 // --- Records of values
 
-static constexpr std::uint16_t setRecord = 55;
-static constexpr std::uint16_t setEndRecord = 56;
-static constexpr std::uint16_t valueRecord = 57;
+// The state of formulas travels between pages in records with a numbering of their own.
+enum class StateRecordType : std::uint16_t { variableSet = 55, endOfVariableSet = 56, value = 57, libraryState = 58 };
 
 const KTRecordLayout& FLUserFunctionLibraryState::layout()
 {
@@ -457,8 +457,11 @@ const KTRecordLayout& FLUserFunctionLibraryState::layout()
         stored<&FLUserFunctionLibraryState::library>("library"),
         stored<&FLUserFunctionLibraryState::bytes, std::uint32_t>("bytes"),
     };
-    static constexpr KTRecordLayout layout {
-        .type = 58, .version = 0x0701, .level = 1, .fields = fields, .stopType = setEndRecord};
+    static constexpr KTRecordLayout layout {.type = StateRecordType::libraryState,
+        .version = 0x0701,
+        .level = 1,
+        .fields = fields,
+        .stopType = StateRecordType::endOfVariableSet};
     return layout;
 }
 
@@ -550,7 +553,7 @@ KTCode FLFormulaVariableValueSet::storeValue(KTRecordArchive& archive, const Ent
     std::uint16_t index = m_owner ? m_owner->getVariableManager().getVariableIndex(*entry.variable, true)
                                   : FLFormulaVariableManager::noIndex;
 
-    TRY(archive.startRecord(valueRecord, 0x0700, 4));
+    TRY(archive.startRecord(StateRecordType::value, 0x0700, 4));
     TRY(archive.store(index));
     TRY(archive.store(static_cast<std::uint16_t>(size)));
     TRY(archive.store(static_cast<std::uint16_t>(count)));
@@ -569,7 +572,7 @@ KTCode FLFormulaVariableValueSet::loadValue(KTRecordArchive& archive, const FLFo
 {
     std::uint16_t version = 0x0700;
     std::uint32_t length = 0;
-    TRY(archive.loadNextRecordHeader(valueRecord, version, setEndRecord, length));
+    TRY(archive.loadNextRecordHeader(StateRecordType::value, version, StateRecordType::endOfVariableSet, length));
     std::uint16_t index = 0, size = 0, count = 0;
     TRY(archive.load(index));
     TRY(archive.load(size));
@@ -604,7 +607,7 @@ KTCode FLFormulaVariableValueSet::loadValue(KTRecordArchive& archive, const FLFo
 
 KTCode FLFormulaVariableValueSet::store(KTRecordArchive& archive)
 {
-    TRY(archive.startRecord(setRecord, 0x0701, 1));
+    TRY(archive.startRecord(StateRecordType::variableSet, 0x0701, 1));
     TRY(archive.storeEnum(m_kind));
     TRY(storeCount(archive, m_entries.size(), UINT16_MAX));
     TRY(storeCount(archive, libraryStates.size(), UINT16_MAX));
@@ -614,7 +617,7 @@ KTCode FLFormulaVariableValueSet::store(KTRecordArchive& archive)
         TRY(storeValue(archive, entry));
     for (const auto& state : libraryStates)
         TRY(storeRecord(archive, *state));
-    return storeEmptyRecord(archive, setEndRecord, 0x0701);
+    return storeEmptyRecord(archive, StateRecordType::endOfVariableSet, 0x0701);
 }
 
 KTCode FLFormulaVariableValueSet::load(
@@ -624,7 +627,7 @@ KTCode FLFormulaVariableValueSet::load(
     lacksValues = false;
     std::uint16_t version = 0x0701;
     std::uint32_t length = 0;
-    TRY(archive.loadNextRecordHeader(setRecord, version, KTRecordLayout::endOfDocument, length));
+    TRY(archive.loadNextRecordHeader(StateRecordType::variableSet, version, RecordType::endOfDocument, length));
     std::int32_t kind = 0;
     std::uint16_t valueCount = 0, stateCount = 0;
     std::int16_t isComplete = 0;
@@ -646,7 +649,7 @@ KTCode FLFormulaVariableValueSet::load(
             lacksValues |=
                 variable.isUsedWhilePrinting() && (variable.isUsedWhileReading() || variable.isUsedBeforeReading());
         }
-        return loadRecordEnd(archive, setEndRecord, 0x0701);
+        return loadRecordEnd(archive, StateRecordType::endOfVariableSet, 0x0701);
     }
 
     for (; valueCount > 0; --valueCount)
@@ -656,5 +659,5 @@ KTCode FLFormulaVariableValueSet::load(
         TRY(loadRecord(archive, *state));
         libraryStates.push_back(std::move(state));
     }
-    return loadRecordEnd(archive, setEndRecord, 0x0701);
+    return loadRecordEnd(archive, StateRecordType::endOfVariableSet, 0x0701);
 }

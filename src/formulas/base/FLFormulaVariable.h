@@ -38,7 +38,7 @@ public:
     bool isUsedWhileReading() const { return m_readingUses != 0; }
     bool isUsedWhilePrinting() const { return m_printingUses != 0; }
 
-    // The variable is destroyed when its last use and its last hold have gone.
+    // The variable is destroyed when its last use and its last hold are released. A hold only keeps it alive.
     void addUse() { ++m_uses; }
     void releaseUse();
     void hold() { ++m_holds; }
@@ -62,7 +62,7 @@ private:
     std::uint32_t m_printingUses = 0;
     std::uint32_t m_uses = 0;
     std::uint32_t m_holds = 0;
-    mutable std::uint32_t m_place = 0; // where a set of values found it last
+    mutable std::uint32_t m_place = 0; // a hint: its index in the value set that looked it up last
 };
 
 // The variables of a report. Those of scope shared live in the manager of the main report.
@@ -91,7 +91,7 @@ public:
     KTCode loadVariables(KTRecordArchive&);
 
 private:
-    friend class FLFormulaVariable; // tells of a new name
+    friend class FLFormulaVariable; // reports its renaming
 
     FLFormulaVariableManager& getManagerOf(FLScope) const;
     FLFormulaVariable& add(std::unique_ptr<FLFormulaVariable>);
@@ -123,7 +123,7 @@ public:
     explicit FLFormulaVariableValueSet(Kind);
     ~FLFormulaVariableValueSet() override;
     const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
-    void dependeeChanged(KTObject& sender, std::uint16_t code, void* data) override;
+    void dependeeChanged(KTObject& sender, const KTChange&) override;
 
     void addRef() { ++m_references; }
     void release();
@@ -132,11 +132,11 @@ public:
     FLFormulaInterface* getOwner() const { return m_owner; }
     void setOwner(FLFormulaInterface* owner) { m_owner = owner; }
 
-    // Null: never assigned. Shared variables are looked up in the main report's set.
+    // Returns null if the variable was never assigned. Shared variables are looked up in the main report's set.
     const FLFormulaValue* findValue(const FLFormulaVariable&) const;
-    // For writing: copied first when another set holds it, too; when there is none, the default of the type is made.
+    // Returns the value for writing. A value shared with another set is copied first; a missing one gets its default.
     FLFormulaValue& getWritableValue(FLFormulaVariable&);
-    // Rises with every change, in any set, after which a value from getWritableValue may be gone or shared.
+    // This count rises whenever, in any set, a value from getWritableValue may have been destroyed or become shared.
     static std::uint64_t getChangeCount() { return changeCount.load(std::memory_order_relaxed); }
 
     void removeValue(const FLFormulaVariable&);
@@ -146,7 +146,7 @@ public:
     bool hasValuesFor(std::span<FLFormulaVariable* const>) const;
     bool hasEqualValues(const FLFormulaVariableValueSet&) const;
 
-    // Shares what the kind of the new set wants: the variables listed, or all.
+    // Creates a set that shares the source's values as far as its kind needs them, optionally only the listed ones.
     static KTRef<FLFormulaVariableValueSet> create(
         const FLFormulaVariableValueSet& source, Kind, const std::vector<FLFormulaVariable*>* only = nullptr);
     void refreshFrom(const FLFormulaVariableValueSet* source); // null: forgets all

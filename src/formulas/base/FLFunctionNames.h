@@ -18,9 +18,9 @@ std::span<const FLFunctionName> getFunctionNames(); // both syntaxes
 std::span<const FLFunctionName> getBareConstantNames(); // the Vortane syntax alone
 std::span<const FLFunctionName> getBasicExtraNames(); // the Basic syntax alone
 
-// The function that a word names in a syntax, whatever its letter case.
+// Returns the function that a word names in a syntax, ignoring letter case.
 std::optional<FLFunctionId> lookUpFunctionName(std::u16string_view name, FLSyntax);
-// The first name of a function in both syntaxes; empty for those that have none.
+// Returns the first name that a function has in both syntaxes, or an empty text if it has none.
 std::u16string_view functionNameOf(FLFunctionId);
 
 // Words that differ only in letter case have the same key.

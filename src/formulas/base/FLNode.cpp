@@ -2,9 +2,9 @@
 
 #include "formulas/base/FLFormulaValue.h"
 #include "formulas/base/FLFunctionNames.h"
-#include "formulas/base/FLNumbers.h"
 #include "formulas/base/FLTypes.h"
 #include "formulas/base/FLUserFunctionManager.h"
+#include "values/FLNumbers.h"
 
 // --- Depth
 
@@ -240,7 +240,7 @@ void fixListEnds(FLNode* list)
         list->textEnd = last ? last->textEnd : list->first->textEnd;
 }
 
-// --- Questions
+// --- Queries
 
 bool isLiteral(const FLNode& node)
 {
@@ -550,7 +550,7 @@ KTString dump(const FLNode& root)
         text += headText(node);
 
         std::vector<const FLNode*> children;
-        // Items of lists and sequences stand side by side.
+        // Items of lists and sequences are written side by side.
         auto add = [&](const FLNode* child, FLNodeKind cellKind = FLNodeKind::listCell) {
             for (; child && child->kind == cellKind; child = child->second.get())
                 children.push_back(child->first.get());

@@ -152,7 +152,7 @@ struct FLNodeData {
 // folds parts of it, the encoder walks it.
 //
 // Lists and sequences are chains through `second`: of three items, a cell of the first item and a cell of the two
-// others. One item alone is no list but the item itself. No item of a sequence that the parser makes is a sequence.
+// others. A single item has no cell. The parser never nests a sequence directly in another.
 struct FLNode : FLNodeData {
     FLNodePtr first;
     FLNodePtr second;
@@ -172,17 +172,17 @@ struct FLNode : FLNodeData {
 // --- Depth
 //
 // Formulas can be long: thousands of statements, list items, else-ifs, or operands of a + b + c. Such a chain counts
-// as one level of the tree, so every pass follows it in a loop and recurses only into what hangs on it.
+// as one level of the tree, so every pass follows it in a loop and recurses only into its side branches.
 
-// The child through which the node's chain goes on, or null: `second` of lists, sequences and ifs, `first` of
+// Returns the child that continues the node's chain, or null: `second` of lists, sequences and ifs, `first` of
 // operators such as +.
 FLNode* nextInChain(const FLNode&);
 
-// The highest tree that is compiled. Above it the formula is refused, so that no pass runs out of stack.
+// The maximum height of a tree. A higher one is refused, so that no pass runs out of stack.
 inline constexpr std::uint32_t maxTreeHeight = 1000;
 
-// Sets the height from the children; false when the tree has become too high (codes::formulaTooLong). Whoever gives a
-// node other children calls it, from the lowest such node upwards.
+// Sets the height from the children and returns false if the tree is too high (codes::formulaTooLong). Code that gives
+// a node other children must call it, from the lowest such node upwards.
 [[nodiscard]] bool updateHeight(FLNode&);
 
 // --- Making nodes
@@ -201,17 +201,18 @@ FLNodePtr newVariable(KTString name, FLType, FLScope, std::uint32_t start, std::
 
 // --- Lists, none and single items included
 
-// A list or a sequence of the items: null of none, the item itself of one. Every cell ends where the last item ends.
+// Builds a list or sequence. Returns null for no items and the item itself for one. Every cell ends where the last item
+// ends.
 FLNodePtr makeList(FLNodeKind cellKind, std::vector<FLNodePtr> items);
 
 std::uint32_t listLength(const FLNode*);
 FLNode* listCell(FLNode*, std::uint32_t n); // the cell that begins with the n-th item, null behind the end
 FLNode* listItem(FLNode*, std::uint32_t n);
-std::vector<FLNodePtr*> listSlots(FLNodePtr& list); // where the items hang, to check or replace one after the other
+std::vector<FLNodePtr*> listSlots(FLNodePtr& list); // the pointers that own the items, so they can be replaced
 bool unpackList(FLNode*, std::span<FLNode*> items); // null for missing items; false when the list has more
 void fixListEnds(FLNode*); // every cell ends where its rest ends
 
-// --- Questions
+// --- Queries
 
 bool isLiteral(const FLNode&);
 bool isLiteralList(const FLNode&);
@@ -228,11 +229,11 @@ FLType fieldFormulaType(const FLField&);
 
 void swapChildren(FLNode&);
 
-// A stored number as a whole number, if it is one that fits.
+// Converts hundredths to an integer if the number is whole and fits.
 std::optional<std::int32_t> toInteger(double hundredths);
 bool makeIntegerLiteral(FLNode&); // a number literal becomes an integer literal
 bool makeIntegerRange(FLNode&); // likewise a range of two number literals
 
-// The tree as text, such as Add(1, Multiply({Orders.Amount}, Left("ab", 1))). Checked nodes show their type,
+// Returns the tree as text, such as Add(1, Multiply({Orders.Amount}, Left("ab", 1))). Checked nodes show their type,
 // Add:number, and variables their scope, too.
 KTString dump(const FLNode&);

@@ -7,7 +7,7 @@
 class FLRandomGenerator {
 public:
     void seed(double number); // and draws once
-    double next(); // seeds itself from the clock when nobody did
+    double next(); // seeds itself from the clock if seed() wasn't called
     double value() const; // the last number again, from 0 to below 1
 
 private:

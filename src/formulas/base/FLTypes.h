@@ -2,7 +2,7 @@
 
 #include "formulas/base/FLCodes.h"
 
-// The algebra of formula types.
+// Queries on formula types, and conversions between related types.
 
 bool isScalarType(FLType); // one value, no range
 bool isRangeType(FLType); // arrays of ranges, too
@@ -17,4 +17,4 @@ bool areAlike(FLType, FLType);
 FLType rangeTypeOf(FLType); // none when there is no such range
 FLType arrayTypeOf(FLType);
 FLType elementTypeOf(FLType);
-FLType baseTypeOf(FLType); // of a range or an array; others stay what they are
+FLType baseTypeOf(FLType); // of a range or an array; other types are returned unchanged

@@ -2,7 +2,6 @@
 
 #include "formulas/base/FLFormulaVariable.h"
 #include "formulas/base/FLNode.h"
-#include "formulas/base/FLNumbers.h"
 #include "formulas/base/FLTypes.h"
 #include "formulas/userfunctions/UdfHost.h"
 #include "ktlib/base/KTError.h"
@@ -11,6 +10,7 @@
 #include "messages/ktlib.h"
 #include "platform/files/Settings.h"
 #include "platform/system/Library.h"
+#include "values/FLNumbers.h"
 
 #include <deque>
 #include <mutex>
@@ -453,7 +453,7 @@ KTCode FLUserFunctionManager::collectUsedFunctions(std::vector<FLUsedFunctions>&
                 out.push_back(std::move(group));
         }
     }
-    // A report goes on naming libraries that aren't installed here.
+    // A report keeps naming libraries that aren't installed here.
     for (const FLUsedFunctions& stored : m_storedFunctions) {
         if (!stored.functions.empty() && !lists(stored.library))
             out.push_back(stored);

@@ -16,7 +16,7 @@ struct FLNode;
 struct FLUserFunctionLibraryState;
 struct UdfHost;
 
-// What is known of a function that a user-function library adds to the language.
+// The description of a function that a user-function library adds to the language.
 struct FLUserFunctionInfo {
     KTString name;
     KTString library; // the file of its library; may be empty
@@ -25,15 +25,15 @@ struct FLUserFunctionInfo {
     bool isPrintTime = false; // a formula that calls it is evaluated while printing records
     bool isForbiddenAtPrintTime = false;
     bool keepsState = false; // its library remembers things during a run of the report
-    bool reportsSize = false; // it can tell how large a result will be
+    bool reportsSize = false; // it can predict the size of its result
 };
 
-// The types of formulas and those of the host; none for unknown numbers.
+// These convert between formula types and the host's types. Unknown numbers give none.
 FLType typeOfUdfResult(UdfResultType);
 FLType typeOfUdfParameter(UdfType); // that of a currency amount where numbers are taken, too
 UdfType udfTypeOf(FLType);
 
-// What came of looking for the function of a name that takes certain arguments.
+// The outcome of overload resolution for a user function.
 enum class FLFunctionMatch : std::int32_t {
     found = 0,
     unknownName = 1,
@@ -65,12 +65,12 @@ public:
     std::uint16_t getUserFunctionCount() const;
     const FLUserFunctionInfo* getFunctionInfo(std::uint16_t index) const; // null beyond the last
     std::optional<std::uint16_t> lookUpFunction(std::u16string_view name) const; // without regard to case
-    // Functions may share a name. `index` comes in as any of them and goes out as the one that takes the arguments, or
-    // as the position of the wrong argument.
+    // Functions may share a name. Pass any of them in `index`; it is set to the one that takes the arguments, or
+    // to the position of the wrong argument.
     FLFunctionMatch findFunctionMatch(std::uint16_t& index, std::span<const FLType> arguments) const;
-    // Bytes of the text that a call gives at most, its terminating 0 included. The node is the call.
+    // Returns the maximum size in bytes of the text that a call returns, including its terminating 0.
     KTResult<std::uint32_t> getResultSize(const FLNode& call) const;
-    // The library that the report file names for a function which isn't installed here; empty when it names none.
+    // Returns the library that the report file names for a function which isn't installed, or an empty text.
     KTString findLibraryOfFunction(std::u16string_view name) const;
 
     // --- For the evaluator
@@ -81,7 +81,7 @@ public:
     void releaseFunction(std::uint16_t index);
     void useSpelledOutNumbers(bool more); // ToWords
 
-    // --- For the run of a report. The job is what FLFormulaInterface::getCurrentValueHolder answers.
+    // --- For the run of a report. The job is what FLFormulaInterface::getCurrentValueHolder returns.
     void startJob(void* job);
     void endJob(void* job);
     KTResult<std::vector<std::shared_ptr<const FLUserFunctionLibraryState>>> captureStates(void* job) const;
@@ -91,7 +91,7 @@ public:
     KTCode collectUsedFunctions(std::vector<FLUsedFunctions>& out, bool& usesSpelledOutNumbers) const;
     void setUsedFunctions(std::vector<FLUsedFunctions> functions) { m_storedFunctions = std::move(functions); }
 
-    // The number in words, for ToWords. Form types are 0, 1 and 2.
+    // Spells a number in words, for ToWords. Form types are 0, 1 and 2.
     KTResult<KTString> numberToWords(double number, int decimals, int formType) const;
 
 private:

@@ -97,7 +97,7 @@ KTResult<FLNodePtr> FLFormulaChecker::checkedTree(FLFormulaInterface& formulaInt
     return checker.m_error;
 }
 
-// The formula loses what an earlier compile has found. Its variables stay alive, as it may go on using them.
+// The formula loses what an earlier compile has found. Its variables stay alive, as it may still use them.
 bool FLFormulaChecker::parse()
 {
     if (const FLCompiledFormula* compiled = m_formula->getCompiled()) {

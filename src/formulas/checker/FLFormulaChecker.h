@@ -17,19 +17,19 @@ struct FLRequirement;
 // type and puts conversions where they are needed, finds out what the formula depends on, folds and encodes the tree,
 // and hands everything to the formula at the end. The first error ends the compile.
 //
-// Checks answer false after an error, so that they can be returned and joined by &&. They get the slot in which a node
-// hangs, as they may replace it.
+// Checks return false after an error, so that they can be joined by &&. They receive the pointer that owns a node (its
+// "slot"), because they may replace the node.
 class FLFormulaChecker {
 public:
-    // What FLFormulaCompiler does.
+    // These implement FLFormulaCompiler.
     static KTCode compile(FLFormulaInterface&, FLFormula&);
     static KTCode createSummary(FLFormulaInterface&, FLFormula&, FLNodePtr& root);
     static KTResult<FLFieldUse> findField(FLFormulaInterface&, std::u16string_view text);
 
-    // The tree with its types, before anything is folded. Null for a formula without statements.
+    // Returns the typed tree before anything is folded, or null for a formula without statements.
     static KTResult<FLNodePtr> checkedTree(FLFormulaInterface&, FLFormula&);
 
-    // The ways to call a function; none for constants.
+    // Returns the overloads of a function. Constants have none.
     static std::span<const FLFunctionSignature> getSignatures(FLFunctionId);
 
     ~FLFormulaChecker();
@@ -37,12 +37,12 @@ public:
     FLFormulaChecker& operator=(const FLFormulaChecker&) = delete;
 
 private:
-    // What came of the formulas that are compiled on the way; none of those that still wait for others.
+    // The results of the formulas compiled so far. A formula that still waits for others has nullopt.
     using Results = std::unordered_map<const FLFormula*, std::optional<KTCode>>;
 
     FLFormulaChecker(FLFormulaInterface&, FLFormula*, Results&);
 
-    // --- The road from text to code (FLFormulaChecker.cpp)
+    // --- The stages from text to code (FLFormulaChecker.cpp)
     bool parse();
     void findReferencedFormulas(const FLNode* tree);
     void compileReferences();
@@ -52,9 +52,9 @@ private:
     bool finish();
     void hold(FLFormulaVariable*);
 
-    // --- For all themes
+    // --- Shared helpers
 
-    // Records the error at the node's text, unless the compile has one already. Always false.
+    // Records the error at the node's text, unless the compile has one already. Always returns false.
     bool reportError(KTCode, const FLNode* at, const KTString& argument = {}, KTCode cause = {});
     bool reportErrorAt(
         KTCode, std::uint32_t textStart, std::uint32_t textEnd, const KTString& argument = {}, KTCode cause = {});
@@ -87,9 +87,9 @@ private:
     bool toDateTime(FLNodePtr& slot, DayTime = DayTime::start);
     bool toRange(FLNodePtr& slot);
     bool toArray(FLNodePtr& slot);
-    // Both become currency amounts when one is.
+    // Converts both operands to currency if one is a currency amount.
     bool matchCurrency(FLNodePtr& left, FLNodePtr& right);
-    // The same, or both become date-times when one is.
+    // Like matchCurrency; in addition both become date-times when one is.
     bool promote(FLNodePtr& left, FLNodePtr& right, DayTime ofRight = DayTime::start);
     // Converts the value to the declared type, or reports what is needed.
     bool coerce(FLNodePtr& slot, FLType);
@@ -130,7 +130,7 @@ private:
     bool checkFunctionCall(FLNodePtr& call);
     bool checkArguments(FLNodePtr& call, std::span<const FLFunctionSignature>);
     bool checkArgumentCount(const FLNode& call, std::size_t least, std::size_t most);
-    // The arguments of the call, null for those that are missing; reports too few and too many.
+    // Fetches the arguments of the call, with null for missing ones, and reports a wrong count.
     bool fetchArguments(FLNodePtr& call, std::uint32_t least, std::span<FLNodePtr*> arguments);
     bool checkChoiceCall(FLNodePtr& call);
     bool checkMakeArrayCall(FLNodePtr& call);
@@ -138,20 +138,20 @@ private:
 
     // --- Calls that ask the report (FLFormulaCheckerReport.cpp, FLFormulaCheckerSummaries.cpp). Their arguments are
     // checked and read; how many there are and of which kind is checked here.
-    bool checkEvaluationTimeCall(FLNodePtr& call); // BeforeReadingRecords and its like, 0 to 2
-    bool checkRecordCall(FLNodePtr& call); // EvaluateAfter, Previous, IsNull and their like, 3 to 8
+    bool checkEvaluationTimeCall(FLNodePtr& call); // BeforeReadingRecords and its like
+    bool checkRecordCall(FLNodePtr& call); // EvaluateAfter, Previous, IsNull and their like
     bool checkDefaultAttribute(FLNodePtr& call);
     bool checkCurrentFieldValue(FLNodePtr& call);
     bool checkGridRowColumnValue(FLNodePtr& call);
-    bool checkSpecialVariableCall(FLNodePtr& call); // 331 to 340, 342 to 347, 353 to 359
-    bool checkAlertCall(FLNodePtr& call); // 348 to 350
+    bool checkSpecialVariableCall(FLNodePtr& call); // PageNumber, DataDate and their like
+    bool checkAlertCall(FLNodePtr& call);
     bool checkUserFunctionCall(FLNodePtr& call);
     bool checkCustomFunctionCall(FLNodePtr& call);
-    bool checkSummaryCall(FLNodePtr& call); // 96 to 120, those of arrays included
+    bool checkSummaryCall(FLNodePtr& call); // Sum and its like, also of arrays
     bool checkGroupNameCall(FLNodePtr& call);
     bool checkGroupingLevel(FLNodePtr& call);
-    // Of functions whose result is known only while records are printed. Reports 29236 at the node when the formula is
-    // evaluated earlier.
+    // For functions whose result is known only while records are printed. Reports an error at the node if the formula
+    // is evaluated earlier.
     bool requirePrintTime(const FLNode& call);
 
     const FLNode* fetchOnlyArgument(FLNodePtr& call); // null: reported
@@ -172,7 +172,7 @@ private:
     bool checkReferencedFormula(FLFormula&, const FLNode& at);
     bool refersToWaitingFormula(const FLFormula&); // this one, or one that waits for it
 
-    // What the checked tree depends on, and whether that is known when the formula is evaluated.
+    // Collects what the checked tree depends on, and checks that all of it is known when the formula is evaluated.
     bool findDependencies();
     bool findDependencies(FLNode&); // of the node alone
     bool addVariable(FLNode&);
@@ -183,7 +183,7 @@ private:
     bool addSummarizedField(FLField&, const FLNode& at);
     bool addDependenciesOf(FLFormula&, const FLNode& at);
     bool isAlertConstant(FLField&, const FLNode& at);
-    // Notes the dependency; false when it is known only after the formula is evaluated.
+    // Records the dependency. Returns false if it is known only after the formula is evaluated.
     bool require(FLDependency);
 
     FLFormulaInterface& m_interface;
@@ -193,7 +193,7 @@ private:
     FLNodePtr m_root;
     std::vector<FLFormula*> m_referencedFormulas; // to be compiled before, the next one last
     std::unordered_set<const FLFormula*> m_visitedFormulas; // known not to refer to waiting ones
-    std::vector<FLFormulaVariable*> m_heldVariables; // stay alive while nobody uses them
+    std::vector<FLFormulaVariable*> m_heldVariables; // kept alive even while they are unused
     std::optional<std::pair<std::uint32_t, std::uint32_t>> m_recordTimeCall; // text of a call that can't be printed
     std::unordered_map<std::u16string, FLType> m_variableTypes; // of those declared without one; by makeNameKey
     KTString m_resultVariable; // the variable that holds the result in the Basic syntax, else empty

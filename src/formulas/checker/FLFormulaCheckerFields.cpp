@@ -22,7 +22,7 @@ bool FLFormulaChecker::checkFieldReference(FLNode& reference)
     } else if (isMemoType(valueType)) {
         reference.size = FLStringSizeEstimator::maxSize;
     } else if (valueType == RDValueType::blob && !m_formula) {
-        reference.type = FLType::string; // whoever looks for a field may want any
+        reference.type = FLType::string; // a search for a field accepts any type
         reference.size = FLStringSizeEstimator::maxSize;
         return true;
     }
@@ -152,7 +152,7 @@ bool FLFormulaChecker::addVariable(FLNode& node)
     if (variable && variable->getType() != node.type) {
         if (variable->isInUse())
             return reportError(codes::variableHasOtherType, &node);
-        variable->setName({}); // found no more; it goes with its last hold
+        variable->setName({}); // lookups no longer find it; its last hold destroys it
         variable = nullptr;
     }
     if (!variable)

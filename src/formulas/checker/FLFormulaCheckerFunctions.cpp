@@ -1,8 +1,8 @@
 // Calls of functions: their arguments against the signatures, and the few that no signature can describe.
 #include "formulas/checker/FLFormulaChecker.h"
 
-#include "formulas/base/FLNumbers.h"
 #include "formulas/checker/FLFunctionSignature.h"
+#include "values/FLNumbers.h"
 
 bool FLFormulaChecker::checkFunctionCall(FLNodePtr& call)
 {

@@ -1,4 +1,4 @@
-// Calls that need an answer of the report, or that become something else than a call.
+// Calls that need information from the report, or that are replaced by another kind of node.
 #include "formulas/base/FLCustomFunctionPrototype.h"
 #include "formulas/base/FLUserFunctionManager.h"
 #include "formulas/checker/FLFormulaChecker.h"

@@ -261,7 +261,7 @@ KTCode FLFormulaChecker::createSummary(FLFormulaInterface& formulaInterface, FLF
     return checker.m_error;
 }
 
-// Fields that a text names as a formula does: the field itself, or a call that stands for one.
+// Fields that a text names as a formula does: the field itself, or a call that represents one.
 KTResult<FLFieldUse> FLFormulaChecker::findField(FLFormulaInterface& formulaInterface, std::u16string_view text)
 {
     Results results;

@@ -37,7 +37,7 @@ KTCode FLFormulaCompiler::compileWithResultType(FLFormula& formula, RDValueType 
     if (formula.asField().getValueType() == type)
         return success;
 
-    // Whoever uses the formula relies on its type, even while it has no code.
+    // Users of the formula rely on its type, even while it has no code.
     switch (formula.getFormulaKind()) {
     case FLFormulaKind::formatting:
     case FLFormulaKind::whileReading:

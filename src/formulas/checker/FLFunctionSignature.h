@@ -41,5 +41,5 @@ struct FLFunctionSignature {
     Check check = nullptr;
 };
 
-// The number that a constant such as vxRed stands for.
+// Returns the value of a constant such as vxRed.
 std::optional<double> findConstant(FLFunctionId);

@@ -29,7 +29,7 @@ private:
     std::uint32_t m_bits = 0;
 };
 
-// What is missing where the type is wanted, by the number of the type.
+// The message for an operand that lacks the required type, indexed by that type.
 inline constexpr std::array<KTCode, 30> typeMessages {codes::errorInParseTree, codes::numberRequired,
     codes::currencyRequired, codes::booleanRequired, codes::dateRequired, codes::timeRequired, codes::dateTimeRequired,
     codes::stringRequired, codes::errorInParseTree, codes::numberRangeRequired, codes::currencyRangeRequired,
@@ -81,7 +81,7 @@ inline constexpr FLRequirement aText {{string}, codes::stringRequired};
 inline constexpr FLRequirement textOrNumber {{string, number}, codes::stringOrNumberRequired};
 inline constexpr FLRequirement aScalar {
     {number, currency, boolean, date, time, dateTime, string}, codes::scalarRequired};
-// Whatever can be the end of a range.
+// Any type that can be the end of a range.
 inline constexpr FLRequirement anOrderedScalar {
     {number, currency, date, time, dateTime, string}, codes::orderedScalarRequired};
 } // namespace wanted

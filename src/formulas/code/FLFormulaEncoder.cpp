@@ -29,7 +29,7 @@ void FLFormulaEncoder::fail(KTCode error, const FLNode& node)
         m_error = recordFormulaError(error, m_formula, node.textStart, node.textEnd);
 }
 
-// --- Instructions. Whoever writes one keeps m_depth true.
+// --- Instructions. Each function that writes one updates m_depth.
 
 void FLFormulaEncoder::write(FLOpcode opcode, const FLNode& node)
 {
@@ -476,7 +476,7 @@ void FLFormulaEncoder::emitFor(FLNode& node)
     writeBoolean(true, node);
 }
 
-// Statements may stand in the middle of an expression, whose operands are then on the stack.
+// Statements may occur in the middle of an expression, whose operands are then on the stack.
 void FLFormulaEncoder::emitExit(const FLNode& node)
 {
     bool isFor = node.kind == FLNodeKind::exitFor;

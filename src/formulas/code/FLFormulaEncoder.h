@@ -16,11 +16,11 @@ public:
     {
     }
 
-    // No tree gives empty code, and so does a failure. The tree keeps its meaning, but its sequences are straightened.
+    // The code is empty for a null tree and after a failure. Nested sequences of the tree are flattened.
     KTCode encode(const FLFormula&, FLNode* tree, FLCode& code);
 
 private:
-    // Jumps to a place further on, whose target isn't written yet.
+    // Forward jumps whose target isn't written yet.
     using Jumps = std::vector<std::uint32_t>;
 
     // A loop, or the body of a function, that a statement inside it can leave.

@@ -172,11 +172,11 @@ KTCode FLFormulaSimplifier::run(FLNode& tree, std::uint32_t resultCount, std::ve
 }
 
 // In characters: what one formula gets for the values in it, and what each of them takes besides its text. Values that
-// a formula spells out itself always have room.
+// a formula spells out itself always fit.
 static constexpr std::size_t maxRoom = 1 << 22;
 static constexpr std::size_t roomForNode = 32;
 
-// Whether the value may stand in the formula instead of what gives it. Code can't hold texts with a zero in them. Nor
+// Whether the value may replace the expression that computes it. Code can't hold texts with a zero in them. Nor
 // should a short formula grow without bounds, as many a ReplicateString ("x", 65000) would make it.
 bool FLFormulaSimplifier::takeRoomFor(const FLFormulaValue& value)
 {

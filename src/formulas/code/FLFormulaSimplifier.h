@@ -19,7 +19,7 @@ public:
     {
     }
 
-    // Changes a checked tree, of which nothing may be left.
+    // Simplifies a checked tree in place. The root may become null.
     KTCode simplify(FLFormula&, const FLSimplifierOptions&, FLNodePtr& root);
 
 private:
@@ -40,5 +40,5 @@ private:
     FLFormula* m_formula = nullptr;
     FLSimplifierOptions m_options;
     bool m_triesParts = true; // when the value of a constant part can't be had
-    std::size_t m_room = 0; // for values that are put into the formula, in characters
+    std::size_t m_room = 0; // characters still available for values that are folded into the formula
 };

@@ -162,7 +162,7 @@ constexpr Row rows[] = {
 
 constexpr std::size_t kindCount = static_cast<std::size_t>(FLNodeKind::toDateTimeRangeArray) + 1;
 
-// The rows of a kind stand together. Where they begin, by kind; the end of the table for kinds without rows.
+// The rows of a kind are adjacent. Where they begin, by kind; the end of the table for kinds without rows.
 constexpr std::array<std::uint8_t, kindCount> firstRows = [] {
     std::array<std::uint8_t, kindCount> result {};
     result.fill(std::size(rows));

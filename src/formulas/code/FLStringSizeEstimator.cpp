@@ -4,11 +4,11 @@
 #include "formulas/base/FLFormulaErrorInfo.h"
 #include "formulas/base/FLFormulaInterface.h"
 #include "formulas/base/FLFormulaVariable.h"
-#include "formulas/base/FLNumbers.h"
 #include "formulas/base/FLUserFunctionManager.h"
 #include "formulas/code/FLTreeVisitor.h"
 #include "formulas/texts/FLFormatPictures.h"
 #include "messages/formulas.h"
+#include "values/FLNumbers.h"
 
 #include <map>
 
@@ -118,7 +118,7 @@ const FLNode* argument(const Arguments& arguments, std::size_t n)
     return n < arguments.size() ? arguments[n] : nullptr;
 }
 
-// The characters of a text that shapes others: a picture, a separator. `usual` stands for one that isn't given, and a
+// The characters of a text that shapes others: a picture, a separator. `usual` replaces one that isn't given, and a
 // text that isn't known yet is no shorter.
 double lengthOf(const FLNode* text, double usual)
 {
@@ -146,11 +146,11 @@ double measureNumber(const FLNode* picture, const FLNode* decimals, const FLNode
     return std::max(separators * lengthOf(separator, 5) + decimalDigits + wholeDigits + lengthOf(point, 15), shortest);
 }
 
-double measureDateTime(const FLNode* picture, double usual, double designatorLength, bool hasDate, bool hasTime)
+double measureDateTime(const FLNode* picture, double usual, double designatorLength, FLPictureParts parts)
 {
     if (isLiteralText(picture))
-        return pictureMaximumLength(picture->low.text, static_cast<int>(designatorLength), hasDate, hasTime);
-    constexpr double longestName = 7; // for each letter that stands for it
+        return pictureMaximumLength(picture->low.text, static_cast<int>(designatorLength), parts);
+    constexpr double longestName = 7; // for each letter that represents it
     return std::max(usual, lengthOf(picture, 0) * (longestName + designatorLength));
 }
 
@@ -176,13 +176,13 @@ std::uint32_t measureText(const FLNode& value, const Arguments& format = {})
         length = 12 + measureNumber(picture, second, third, fourth);
         break;
     case FLType::date:
-        length = measureDateTime(picture, 60, 0, true, false);
+        length = measureDateTime(picture, 60, 0, FLPictureParts::date);
         break;
     case FLType::time:
-        length = measureDateTime(picture, designator + 20, designator, false, true);
+        length = measureDateTime(picture, designator + 20, designator, FLPictureParts::time);
         break;
     case FLType::dateTime:
-        length = measureDateTime(picture, designator + 80, designator, true, true);
+        length = measureDateTime(picture, designator + 80, designator, FLPictureParts::both);
         break;
     default:
         return maxSize;

@@ -13,7 +13,7 @@ class FLStringSizeEstimator final {
 public:
     static constexpr std::uint32_t maxSize = 131070; // also: unknown
 
-    // The bytes that the text in which the formula results needs at most, its terminating 0 included. Each text in the
+    // Returns the maximum size in bytes of the formula's result text, including its terminating 0. Each text in the
     // tree gets its size, too. The variables are those that the formula uses.
     static KTResult<std::uint32_t> estimate(
         FLFormulaInterface&, const FLFormula&, std::span<FLFormulaVariable* const> variables, FLNodePtr& root);

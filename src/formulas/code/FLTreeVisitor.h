@@ -5,7 +5,7 @@
 // Walks through a whole tree, first children first, without using the stack for its depth.
 class FLTreeVisitor {
 public:
-    // False when it was ended early.
+    // Returns false if the walk was ended early.
     bool visit(FLNodePtr& root);
 
 protected:

@@ -1,7 +1,7 @@
 #include "formulas/console/FLTableField.h"
 
-#include "formulas/base/FLNumbers.h"
 #include "formulas/base/FLTypes.h"
+#include "values/FLNumbers.h"
 
 #include <cstring>
 

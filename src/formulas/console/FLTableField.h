@@ -11,9 +11,9 @@ public:
     // The type gives that of the values, and whether the field holds several or ranges.
     FLTableField(KTString name, FLType);
 
-    // Nothing: null. The value has the type of the field; numbers do for currency amounts, too.
+    // Pass nullopt for null. The value must have the field's type, but a number is accepted for a currency amount.
     void setValue(FLRecord, const std::optional<FLFormulaValue>&);
-    // For measuring: the current value of a number field, without a detour.
+    // Sets the current value of a number field directly, for benchmarks.
     void setNumber(double hundredths);
 
     const void* getBytes(FLRecord) const; // of the first value; null: no value
@@ -32,8 +32,8 @@ public:
     int getSpecialVariableKind() const override { return specialVariableKind; }
     FLField* getConditionField() const override { return conditionField; }
 
-    // Whatever a test wants otherwise.
-    KTString name; // as it stands between braces
+    // Tests may change these freely.
+    KTString name; // as written between braces
     FLFieldKind kind = FLFieldKind::database;
     RDValueType valueType;
     std::uint32_t valueSize = maxTextSize;
@@ -46,7 +46,7 @@ public:
     static constexpr std::uint32_t maxTextSize = 510;
 
 private:
-    // Belongs to its field, so that counting its uses is needless.
+    // A value is owned by its field and therefore not reference-counted.
     struct Value final : FLDataValue {
         explicit Value(FLTableField& owner)
             : field(&owner)

@@ -2,7 +2,7 @@
 
 #include "formulas/base/FLFormula.h"
 
-// A formula that belongs to no report definition, and the field that stands for it.
+// A formula that belongs to no report definition, together with the field that represents it.
 class FLTableFormula final : public FLFormula, public FLField {
 public:
     explicit FLTableFormula(KTString text, FLSyntax = FLSyntax::vortane, FLFormulaKind = FLFormulaKind::formulaField,

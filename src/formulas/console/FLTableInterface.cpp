@@ -4,9 +4,9 @@
 #include "formulas/base/FLFormulaCompiler.h"
 #include "formulas/base/FLFormulaErrorInfo.h"
 #include "formulas/base/FLFunctionNames.h"
-#include "formulas/base/FLNumbers.h"
 #include "formulas/base/FLTypes.h"
 #include "formulas/parser/FLParser.h"
+#include "values/FLNumbers.h"
 
 FLTableInterface::~FLTableInterface()
 {
@@ -20,7 +20,7 @@ FLTableInterface::~FLTableInterface()
 
 namespace {
 
-// The value that a literal or an array of literals stands for; nothing for other trees.
+// Returns the value of a literal or an array of literals, or nullopt for other trees.
 std::optional<FLFormulaValue> valueOfTree(const FLNode& node, FLType type);
 
 std::optional<FLFormulaValue> rangeOfTrees(const FLNode* low, const FLNode* high, std::uint8_t flags, FLType type)

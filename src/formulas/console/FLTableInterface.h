@@ -8,7 +8,7 @@
 #include <deque>
 #include <unordered_map>
 
-// What came of a formula.
+// The result of compiling and evaluating a formula.
 struct FLFormulaOutcome {
     KTString text; // the value as a literal, null, or the message
     bool isError = false;
@@ -29,7 +29,7 @@ public:
     ~FLTableInterface() override;
 
     // The type is "number", "string array", "date range" and so on, or "memo" or "blob"; values are literals or null.
-    // Null when one of them is wrong. A name that begins with ? is that of a parameter.
+    // Returns null if one of them is wrong. A name that begins with ? is that of a parameter.
     FLTableField* addField(std::string_view name, std::string_view type, std::string_view previous,
         std::string_view current, std::string_view next);
     FLTableFormula& addFormula(std::string_view name, std::string_view text, FLSyntax = FLSyntax::vortane,

@@ -1,4 +1,4 @@
-#include "formulas/evaluator/FLFunctionTables.h"
+#include "formulas/base/FLFunctionTables.h"
 
 #include "messages/formulas.h"
 

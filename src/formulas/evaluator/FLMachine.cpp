@@ -2,8 +2,8 @@
 
 #include "formulas/base/FLFormulaInterface.h"
 #include "formulas/base/FLFormulaVariable.h"
-#include "formulas/base/FLNumbers.h"
 #include "messages/formulas.h"
+#include "values/FLNumbers.h"
 
 #include <cstring>
 

@@ -2,8 +2,8 @@
 
 #include "formulas/evaluator/FLProgram.h"
 
-// One run on an evaluator: a formula with the custom functions that it calls. What ran before goes on when the machine
-// has gone.
+// One run on an evaluator: a formula with the custom functions that it calls. An enclosing run continues when the
+// machine is destroyed.
 class FLMachine {
 public:
     enum class Outcome { value, noValue, failed };
@@ -38,7 +38,7 @@ public:
     Outcome fail(KTCode); // with an error that belongs to the run, but to none of its instructions
     KTCode getError() const { return m_run.error; }
 
-    // What a conversion, a MakeRange or a MakeArray gives for these operands; none when it fails.
+    // Returns the result of a conversion, MakeRange or MakeArray for these operands, or nullopt if it fails.
     static std::optional<FLFormulaValue> fold(
         FLFormulaEvaluator&, std::span<const FLFormulaValue> operands, const FLProgram::Instruction&);
 
@@ -53,7 +53,7 @@ private:
     Outcome execute(FLProgram&, int expectedResults);
     std::optional<bool> compareText(const FLProgram&, const Instruction& comparison, std::u16string_view) const;
 
-    // All instructions but the commonest, on the evaluator's stack. False when an error was raised.
+    // Executes the less common instructions on the evaluator's stack. Returns false if an error was raised.
     bool executeOther(const FLProgram&, const Instruction&);
 
     // Operators (FLMachineOperators.cpp)
@@ -67,7 +67,7 @@ private:
     bool concatenateStrings();
     bool concatenateArrays();
     bool convert(FLOpcode);
-    bool keepTop(int below); // takes away what lies below the topmost value
+    bool keepTop(int below); // removes that many values below the topmost one
 
     // Variables and subscripts (FLMachineVariables.cpp)
     bool assign(FLFormulaValue& variable, const FLFormulaValue&, FLType);
@@ -79,7 +79,7 @@ private:
     bool subscriptArrayByRange(const FLFormulaValue& array);
     bool takeParameters(const FLProgram&, const Instruction&);
 
-    // What lies outside of the formula (FLMachineCalls.cpp)
+    // Access to things outside the formula (FLMachineCalls.cpp)
     bool pushIsNull(FLRecord, FLField&);
     bool getAlertCondition(FLAlert&, bool& isTriggered);
     bool pushAlertMessage(FLAlert&);
@@ -88,7 +88,7 @@ private:
 
     FLFormulaEvaluator& m_evaluator;
     FLFormulaEvaluator::Run m_run;
-    FLFormulaEvaluator::Run* const m_outerRun; // what ran before
+    FLFormulaEvaluator::Run* const m_outerRun; // the enclosing run
     FLFormulaValue* const m_outerTop;
     const int m_outerNesting;
     std::uint32_t m_loopCount = 0; // of all loops together

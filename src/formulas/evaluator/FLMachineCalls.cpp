@@ -1,7 +1,7 @@
 // Instructions that ask others: fields, alerts, custom functions.
 #include "formulas/base/FLFormulaInterface.h"
 #include "formulas/base/FLFormulaVariable.h"
-#include "formulas/evaluator/FLFunctionTables.h"
+#include "formulas/base/FLFunctionTables.h"
 #include "formulas/evaluator/FLMachine.h"
 #include "messages/formulas.h"
 

@@ -1,10 +1,10 @@
 // Variables, and what lies between [ and ].
 #include "formulas/base/FLFormulaVariable.h"
-#include "formulas/base/FLNumbers.h"
 #include "formulas/base/FLTypes.h"
 #include "formulas/evaluator/FLMachine.h"
 #include "ktlib/base/KTText.h"
 #include "messages/formulas.h"
+#include "values/FLNumbers.h"
 
 static constexpr int longestString = 65534;
 
@@ -12,7 +12,7 @@ static constexpr int longestString = 65534;
 
 static bool isNumeric(FLValueKind kind) { return kind >= FLValueKind::number && kind <= FLValueKind::integer; }
 
-// Numbers of any kind may stand for each other; everything else must be of the variable's type already.
+// Numbers of all kinds are interchangeable; everything else must be of the variable's type already.
 static bool fits(FLValueKind kind, FLType type)
 {
     return kind == kindOfType(type) || (isNumeric(kind) && (type == FLType::number || type == FLType::currency));

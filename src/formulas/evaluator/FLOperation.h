@@ -31,8 +31,8 @@ enum class FLOperation : std::uint8_t {
     callFunction,
     other, // by its opcode
 
-    // Several instructions at once. Each stands in the place of the first one and reads the operands of the others,
-    // which stay where they are: something may jump there, and they take over when a value isn't as expected.
+    // Fused instructions. Each replaces the first of a sequence and reads the operands of the others,
+    // which remain in place: they may be jump targets, and they serve as the fallback for unexpected values.
     addOperand, // push, add
     subtractOperand,
     multiplyOperand,

@@ -2,8 +2,8 @@
 
 #include "formulas/base/FLFormulaInterface.h"
 #include "formulas/base/FLFormulaVariable.h"
+#include "formulas/base/FLFunctionTables.h"
 #include "formulas/base/FLTypes.h"
-#include "formulas/evaluator/FLFunctionTables.h"
 #include "formulas/evaluator/FLMachine.h"
 
 #include <set>

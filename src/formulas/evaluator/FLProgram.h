@@ -43,10 +43,10 @@ struct FLProgram {
     std::uint64_t changeCount = 0; // of all sets
 
     bool isRunning = false;
-    bool isDiscarded = false; // meanwhile; who runs it deletes it
+    bool isDiscarded = false; // discarded while running; the running machine deletes it
 };
 
 void joinInstructions(FLProgram&);
 
-// Null for code that can't have come from a formula.
+// Returns null for malformed code.
 std::shared_ptr<FLProgram> decode(const FLCode&, FLFormulaEvaluator&);

@@ -1,11 +1,11 @@
 // Functions whose values come from the report that runs: records, clock, calendar, the object being formatted. And
 // those that select one of their arguments.
 #include "formulas/base/FLFormulaInterface.h"
-#include "formulas/base/FLNumbers.h"
-#include "formulas/evaluator/FLFunctionTables.h"
+#include "formulas/base/FLFunctionTables.h"
 #include "ktlib/calendar/KTDateRanges.h"
 #include "messages/formulas.h"
 #include "messages/ktlib.h"
+#include "values/FLNumbers.h"
 
 #include <cstring>
 
@@ -54,7 +54,7 @@ static bool hierarchy(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
     return true;
 }
 
-// --- The clock, which stands still during a run
+// --- The clock, which is frozen during a run
 
 static bool currentDate(FLFormulaEvaluator& evaluator, FLFunctionCall&)
 {

@@ -8,10 +8,10 @@
 // plain ASCII only.
 class FLTextSet {
 public:
-    // None when the value isn't a list of plain texts.
+    // Returns nullopt if the value isn't a list of plain texts.
     static std::optional<FLTextSet> create(const FLFormulaValue& array);
 
-    // None when only a real comparison can tell.
+    // Returns nullopt if a full comparison is needed.
     std::optional<bool> contains(std::u16string_view, bool caseSensitive) const;
 
 private:

@@ -1,5 +1,5 @@
-// Calls of functions that user-function libraries add: the arguments go into the records of the host, the result comes
-// back the same way.
+// Calls of functions that user-function libraries add: the arguments are copied into the records of the host, the
+// result comes back the same way.
 #include "formulas/base/FLFormulaInterface.h"
 #include "formulas/base/FLTypes.h"
 #include "formulas/base/FLUserFunctionManager.h"
@@ -135,7 +135,7 @@ public:
         }
     }
 
-    // False when the function wrote more elements than there was room for, or a range without ends.
+    // Returns false if the function wrote more elements than fit, or a range without ends.
     bool pushResult(FLFormulaEvaluator& evaluator, FLType type) const
     {
         std::size_t count = isArrayType(type) ? m_record.elementCount : 1;
@@ -229,7 +229,7 @@ private:
     std::deque<UdfArgument> m_arguments;
     std::deque<std::vector<std::byte>> m_blocks; // texts, elements and flags
     std::byte* m_result = nullptr;
-    std::size_t m_elementCount = 0; // the room for the result
+    std::size_t m_elementCount = 0; // the capacity of the result
     std::size_t m_textSize = 0;
 };
 

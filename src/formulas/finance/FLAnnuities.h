@@ -22,7 +22,7 @@ double flPeriods(const FLAnnuity&);
 // The interest that a loan takes in its first periods, as a positive amount. The payment must be set as well.
 double flInterestUntil(const FLAnnuity&, double period);
 
-// What the plan lacks at its end at a rate.
+// The balance that remains at the end of the plan at a given rate.
 class FLRateFunction final : public FLRootFinder {
 public:
     explicit FLRateFunction(const FLAnnuity& annuity)

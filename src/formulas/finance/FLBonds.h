@@ -38,7 +38,7 @@ public:
     std::int32_t frequency = 1;
 };
 
-// What a price function lacks to a price.
+// The difference between a target price and a price function.
 class FLTargetFunction final : public FLRootFinder {
 public:
     FLTargetFunction(double price, const FLPriceFunction& function)

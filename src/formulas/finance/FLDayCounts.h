@@ -30,7 +30,7 @@ std::int32_t flMonthsPerPeriod(std::int32_t frequency);
 // Moves a date within its month to the day on which the reference has its coupons.
 KTDate flKeepCouponDay(KTDate reference, KTDate);
 
-// The first coupon after a day; none outside of the years 1 to 9999.
+// Returns the first coupon date after a day, or nullopt outside of the years 1 to 9999.
 std::optional<KTDate> flNextCouponDate(KTDate settlement, KTDate maturity, std::int32_t monthsPerPeriod);
 
 struct FLCouponPeriod {

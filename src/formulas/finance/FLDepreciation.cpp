@@ -1,7 +1,7 @@
 #include "formulas/finance/FLDepreciation.h"
 
-#include "formulas/base/FLNumbers.h"
 #include "ktlib/base/KTNumber.h"
+#include "values/FLNumbers.h"
 
 #include <ranges>
 

@@ -1,6 +1,6 @@
 #pragma once
 
-// What is written off over the years. Periods count from 1.
+// An asset that is depreciated over the years. Periods count from 1.
 struct FLAsset {
     double cost = 0;
     double salvage = 0; // what it is worth in the end
@@ -17,11 +17,11 @@ double flFixedDecliningBalance(const FLAsset&, double period, double monthsInFir
 
 double flSumOfYearsDigits(const FLAsset&, double period);
 
-// The declining balance between two moments, which may lie within periods. It goes over to equal amounts as soon as
+// The declining balance between two moments, which may lie within periods. It switches to equal amounts as soon as
 // these are higher, unless that is unwanted.
 double flVariableDecliningBalance(const FLAsset&, double start, double end, double factor, bool neverSwitches);
 
-// The French ways. Their first period, 0, ends at a given date.
+// The French depreciation methods. Their first period, 0, ends at a given date.
 struct FLFrenchAsset {
     double cost = 0;
     double salvage = 0;

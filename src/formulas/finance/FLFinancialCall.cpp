@@ -1,10 +1,10 @@
 #include "formulas/finance/FLFinancialCall.h"
 
 #include "formulas/base/FLFunctionNames.h"
-#include "formulas/base/FLNumbers.h"
 #include "formulas/finance/FLCashFlows.h"
 #include "formulas/functions/FLArguments.h"
 #include "messages/formulas.h"
+#include "values/FLNumbers.h"
 
 std::u16string_view flFinancialFunctionName(FLFunctionId id)
 {

@@ -1,9 +1,9 @@
 #pragma once
 
-#include "formulas/evaluator/FLFunctionTables.h"
+#include "formulas/base/FLFunctionTables.h"
 #include "formulas/finance/FLDayCounts.h"
 
-// How the function calls itself in messages.
+// Returns the name of a function as error messages show it.
 std::u16string_view flFinancialFunctionName(FLFunctionId);
 
 // A call of a financial function: its arguments, which count from 1, and its result. Functions check in order and stop
@@ -39,14 +39,14 @@ public:
     bool requireBothSigns(std::span<const double> values);
     bool requirePositive(int argument) { return require(argument, getNumber(argument) > 0); }
     bool requireNotNegative(int argument) { return require(argument, getNumber(argument) >= 0); }
-    // Of numbers that are cut down to whole ones; omitted ones pass.
+    // For numbers that are truncated to whole ones. Omitted arguments pass.
     bool requireWhole(int argument, double lowest = INT32_MIN, double highest = INT32_MAX);
     bool requireInOrder(int lower, int higher); // numbers; equal ones pass
     bool requireEarlier(int first, int second); // dates
     bool requireFrequency(int argument); // of coupons
     bool requireBasis(int argument);
 
-    // What was found about coupons; an error when they would leave the calendar.
+    // Unwraps the result of a coupon calculation. Raises an error if the coupons would leave the calendar.
     template <typename T>
     bool take(const std::optional<T>& found, T& result)
     {
@@ -70,7 +70,7 @@ private:
     FLBasis m_basis = FLBasis::american30;
 };
 
-// Makes a function of such a call one that the evaluator can call.
+// Adapts a function that takes an FLFinancialCall to the evaluator's handler type.
 template <bool function(FLFinancialCall&)>
 bool callFinancial(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
 {

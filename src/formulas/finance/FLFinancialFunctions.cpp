@@ -123,7 +123,7 @@ static bool nominalRate(FLFinancialCall& call)
         && call.answer(std::expm1(std::log1p(call.getNumber(1)) / periods) * periods);
 }
 
-// DollarDE and DollarFR: 1.02 stands for 1 and 2/16 when prices are given in sixteenths.
+// DollarDE and DollarFR: 1.02 means 1 and 2/16 when prices are given in sixteenths.
 static bool fractionalPrice(FLFinancialCall& call)
 {
     if (!call.requireWhole(2, 1))
@@ -181,7 +181,7 @@ static bool variableDecliningBalance(FLFinancialCall& call)
 {
     FLAsset asset = readAsset(call);
     double start = call.getNumber(4), end = call.getNumber(5);
-    bool hasFactor = !call.isBoolean(6); // the last argument may stand in its place
+    bool hasFactor = !call.isBoolean(6); // the last argument may take its place
     double factor = hasFactor ? call.getNumber(6, 2) : 2;
     return call.requireNotNegative(1) && call.requireNotNegative(2) && call.requirePositive(3)
         && call.requireNotNegative(4) && call.requireInOrder(4, 5) && call.require(5, end <= asset.life)

@@ -36,8 +36,8 @@ std::optional<double> FLRootFinder::findRoot(double guess) const
     return searchAround(guess);
 }
 
-// Finds what the widening interval misses, such as two roots inside it or one near -1: goes away from the guess in both
-// directions, in steps that grow with the distance from -1.
+// Finds what the widening interval misses, such as two roots inside it or one near -1: moves away from the guess in
+// both directions, in steps that grow with the distance from -1.
 std::optional<double> FLRootFinder::searchAround(double guess) const
 {
     struct {

@@ -2,15 +2,15 @@
 
 #include <optional>
 
-// A function of an interest rate whose root is wanted. Rates lie above -1, where everything is lost: what a formula
-// gives from there on downwards means nothing.
+// A function of an interest rate whose root is wanted. Rates lie above -1, the total loss; the function's value
+// at or below -1 is meaningless.
 class FLRootFinder {
 public:
     virtual ~FLRootFinder() = default;
 
     virtual double valueAt(double rate) const = 0;
 
-    // The root that is reached from the guess, to within 0.0000001; none when none is found.
+    // Returns the root that is reached from the guess, to within 0.0000001, or nullopt if none is found.
     std::optional<double> findRoot(double guess) const;
 
 private:

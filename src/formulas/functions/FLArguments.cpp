@@ -1,7 +1,7 @@
 #include "formulas/functions/FLArguments.h"
 
-#include "formulas/base/FLNumbers.h"
 #include "messages/formulas.h"
+#include "values/FLNumbers.h"
 
 bool readInteger(FLFormulaEvaluator& evaluator, const FLFunctionCall& call, int argument, std::int32_t& value,
     std::int32_t lowest, std::int32_t highest)

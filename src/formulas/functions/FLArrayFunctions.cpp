@@ -1,9 +1,9 @@
 // Arrays and ranges: their ends, extremes, sums and sizes.
-#include "formulas/base/FLNumbers.h"
-#include "formulas/evaluator/FLFunctionTables.h"
+#include "formulas/base/FLFunctionTables.h"
 #include "formulas/functions/FLArguments.h"
 #include "ktlib/calendar/KTCalendar.h"
 #include "messages/formulas.h"
+#include "values/FLNumbers.h"
 
 #include <set>
 

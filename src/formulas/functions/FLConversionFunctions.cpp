@@ -1,12 +1,12 @@
 // Texts made into numbers, and numbers into words.
 #include "formulas/base/FLFormulaInterface.h"
-#include "formulas/base/FLNumbers.h"
+#include "formulas/base/FLFunctionTables.h"
 #include "formulas/base/FLUserFunctionManager.h"
-#include "formulas/evaluator/FLFunctionTables.h"
 #include "formulas/functions/FLArguments.h"
 #include "formulas/functions/FLNumberText.h"
 #include "messages/formulas.h"
-#include "reportdef/format/instances/RDDefaultFieldFormats.h"
+#include "values/FLNumbers.h"
+#include "values/RDDefaultFieldFormats.h"
 
 static const RDNumericFieldFormatInstance& getNumberFormat()
 {

@@ -1,6 +1,5 @@
 // Dates and times: their parts, arithmetic with intervals, and how they are made from numbers and texts.
-#include "formulas/base/FLNumbers.h"
-#include "formulas/evaluator/FLFunctionTables.h"
+#include "formulas/base/FLFunctionTables.h"
 #include "formulas/functions/FLArguments.h"
 #include "formulas/functions/FLDateIntervals.h"
 #include "ktlib/base/KTText.h"
@@ -8,6 +7,7 @@
 #include "messages/formulas.h"
 #include "messages/ktlib.h"
 #include "platform/locale/DateText.h"
+#include "values/FLNumbers.h"
 
 static bool answerDate(FLFormulaEvaluator& evaluator, const FLFunctionCall& call, KTDate date)
 {
@@ -146,7 +146,7 @@ static bool dateDiff(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
     return answerNumber(evaluator, call, static_cast<double>(count));
 }
 
-// Adds the whole part of an argument less an offset. What goes wrong is reported at that argument.
+// Adds the whole part of an argument less an offset. Errors are reported at that argument.
 static bool addArgument(FLFormulaEvaluator& evaluator, const FLFunctionCall& call, std::u16string_view function,
     int argument, int offset, FLInterval interval, KTDate& date, KTTime& time)
 {

@@ -1,8 +1,8 @@
 // Numbers: arithmetic, rounding, chance.
-#include "formulas/base/FLNumbers.h"
-#include "formulas/evaluator/FLFunctionTables.h"
+#include "formulas/base/FLFunctionTables.h"
 #include "formulas/functions/FLArguments.h"
 #include "messages/formulas.h"
+#include "values/FLNumbers.h"
 
 // Leaves a number in place of all arguments, of the kind that the first one has.
 static bool answerInKind(FLFormulaEvaluator& evaluator, const FLFunctionCall& call, double hundredths)

@@ -1,7 +1,7 @@
 #include "formulas/functions/FLNumberText.h"
 
-#include "formulas/base/FLNumbers.h"
 #include "ktlib/base/KTText.h"
+#include "values/FLNumbers.h"
 
 namespace {
 

@@ -15,10 +15,10 @@ struct FLNumberSymbols {
     Separators ofAmounts;
 };
 
-// The text as a number, in hundredths: "(1,234.50)", "-$5", "5 kr-". None when anything else stands in it. Infinite
+// Parses "(1,234.50)", "-$5" or "5 kr-" to hundredths. Returns nullopt if the text holds anything else, and infinity
 // when there are too many digits.
 std::optional<double> readNumberText(std::u16string_view, const FLNumberSymbols&);
 
-// The number at the beginning, in hundredths and with "." as point in every locale; blanks between digits don't count
-// and a minus sign may stand anywhere.
+// Parses the number at the beginning, in hundredths and with "." as point in every locale; blanks between digits don't
+// count and a minus sign may appear anywhere.
 double readLeadingNumber(std::u16string_view);

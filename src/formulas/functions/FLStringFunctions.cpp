@@ -1,11 +1,11 @@
 // Texts. Positions and lengths that formulas see count code points from 1.
-#include "formulas/base/FLNumbers.h"
-#include "formulas/evaluator/FLFunctionTables.h"
+#include "formulas/base/FLFunctionTables.h"
 #include "formulas/functions/FLArguments.h"
 #include "ktlib/base/KTText.h"
 #include "ktlib/base/KTUrl.h"
 #include "messages/formulas.h"
 #include "messages/ktlib.h"
+#include "values/FLNumbers.h"
 
 #include <unicode/uchar.h>
 #include <unicode/utf16.h>
@@ -98,7 +98,7 @@ static bool mid(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
 
 // --- Searching
 
-// The argument that tells whether letter case counts: 0 when it does, 1 when not.
+// The argument that says whether letter case counts: 0 when it does, 1 when not.
 static bool readCase(FLFormulaEvaluator& evaluator, const FLFunctionCall& call, int argument, KTCase& letterCase)
 {
     std::int32_t ignoresCase = 0;
@@ -246,7 +246,7 @@ static bool split(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
         start = end + static_cast<std::int32_t>(delimiter.size());
     }
     if (!text.isEmpty())
-        add(start, text.getNCHARCount());
+        add(start, text.getCharCount());
     return answerValue(evaluator, call, FLFormulaValue::ofArray(std::move(pieces), FLValueKind::string));
 }
 

@@ -17,8 +17,8 @@ public:
     }
 
     std::optional<bool> isBusinessDay(KTDate) const; // none outside the span
-    // That many business days from the date on, or from it backwards when the count is negative; the date itself
-    // counts. Fewer where the span ends, none from a date outside.
+    // Returns that many business days from the date on, or from it backwards when the count is negative; the date
+    // itself counts. Fewer where the span ends, none from a date outside.
     KTDateArray getBusinessDays(KTDate, std::int32_t count) const;
 
     virtual KTCode serializeToArchive(KTArchive&);

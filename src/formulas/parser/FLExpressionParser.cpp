@@ -323,7 +323,7 @@ KTResult<FLType> FLExpressionParser::parseType(const char16_t* exampleWord)
 {
     if (m_token.kind < FLTokenKind::numberType || m_token.kind > FLTokenKind::stringType)
         return reportError(codes::variableTypeMissing, exampleWord);
-    // The words stand in the order of the types.
+    // The words are in the order of the types.
     auto type = static_cast<FLType>(
         static_cast<int>(m_token.kind) - static_cast<int>(FLTokenKind::numberType) + static_cast<int>(FLType::number));
     nextToken();

@@ -5,7 +5,7 @@
 
 // The expressions of both syntaxes, and what their statements have in common.
 //
-// A parse operation answers null when the text at its place holds nothing of that kind; require() makes an error of it.
+// A parse function returns null if the text at the current position isn't of its kind; require() makes that an error.
 class FLExpressionParser : protected FLScanner {
 protected:
     using Node = KTResult<FLNodePtr>;

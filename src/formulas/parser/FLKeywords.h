@@ -104,7 +104,7 @@ enum class FLTokenKind : std::int32_t {
     preserve = 93,
 };
 
-// The keyword of a syntax that a word is, whatever its letter case.
+// Returns the keyword that a word is in a syntax, ignoring letter case.
 std::optional<FLTokenKind> lookUpKeyword(std::u16string_view word, FLSyntax);
 // True, False, Yes and No.
 std::optional<bool> lookUpBoolean(std::u16string_view word);

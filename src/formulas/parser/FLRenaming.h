@@ -13,8 +13,8 @@ struct FLRenamedFormula {
     KTString text;
 };
 
-// The formulas that change, each before the formulas that it uses: in this order they can be given their texts, which
-// makes them compile again. Those that aren't compiled are left alone, so check them first.
+// These return the formulas that change, each before the formulas that it uses: in this order they can be given their
+// texts, which makes them compile again. Those that aren't compiled are left alone, so check them first.
 std::vector<FLRenamedFormula> renameCustomFunction(
     FLFormulaInterface&, FLFormula& function, const KTString& newName, std::span<FLFormula* const> formulas);
 std::vector<FLRenamedFormula> renameAlert(

@@ -13,7 +13,7 @@ struct FLToken {
     FLNodePtr leaf; // of literals, fields, functions, variables and unknown names
 };
 
-// Cuts a formula into tokens. Names come out as what they are: keywords, variables, functions, fields.
+// Cuts a formula into tokens. Names are classified as keywords, variables, functions, fields.
 class FLScanner {
 protected:
     // The formula is the one that errors belong to, if any. The text must outlive the scanner.
@@ -26,7 +26,7 @@ protected:
     // Takes the token when it is of that kind.
     bool accept(FLTokenKind);
 
-    // Records the error at the token unless the parse has failed already; answers the parse's first error.
+    // Records the error at the token unless the parse has failed already; returns the first error of the parse.
     KTCode reportError(KTCode, const KTString& argument = {}, std::source_location = std::source_location::current());
 
     // Names that count as variables from here on. A later declaration of a name replaces the earlier one.
@@ -57,7 +57,7 @@ private:
     FLTokenKind scanField();
     FLTokenKind scanDateTime();
     FLTokenKind scanName();
-    // The text up to the closing character, which stands for itself when doubled.
+    // Describes a text that runs up to a closing character. A doubled closing character is taken literally.
     struct Enclosed {
         KTCode tooLong;
         KTCode unclosed;

@@ -4,6 +4,7 @@
 #include "formulas/parser/FLKeywords.h"
 #include "formulas/report/FLGroupConditions.h"
 #include "ktlib/archive/KTRecordLayout.h"
+#include "ktlib/archive/RecordType.h"
 #include "ktlib/base/KTError.h"
 #include "messages/formulas.h"
 #include "messages/ktlib.h"
@@ -16,8 +17,6 @@ FLReportInterface::FLReportInterface()
 // --- Variables
 
 // Only brackets around the records of the variables.
-static constexpr std::uint16_t startRecord = 276;
-static constexpr std::uint16_t endRecord = 277;
 
 static const KTRecordLayout& layout()
 {
@@ -35,8 +34,11 @@ static const KTRecordLayout& layout()
                     out += variables.getNthVariable(i, true)->getName() + u" ";
             }};
     static constexpr KTRecordField parts[] = {{"variables", &variables, [](void* manager) { return manager; }}};
-    static constexpr KTRecordLayout layout {
-        .type = startRecord, .version = 0x0700, .level = 0, .parts = parts, .end = endRecord};
+    static constexpr KTRecordLayout layout {.type = RecordType::formulaInterface,
+        .version = 0x0700,
+        .level = 0,
+        .parts = parts,
+        .end = RecordType::endOfFormulaInterface};
     return layout;
 }
 
@@ -68,7 +70,7 @@ FLFormulaVariableValueSet* FLReportInterface::getVariableValueSet()
     return m_context ? m_context->getVariableValueSet() : m_ownVariables.get();
 }
 
-// --- Conditions of groups, by the index that stands for them
+// --- Conditions of groups, by their index
 
 std::optional<std::uint32_t> FLReportInterface::findDateGroupCondition(std::u16string_view name)
 {

@@ -6,7 +6,7 @@
 
 class RDBusinessCalendar;
 
-// The cursor through which formulas reach the record that is evaluated. It counts its users.
+// The cursor through which formulas reach the record that is evaluated. It is reference-counted.
 class FLRecordContext {
 public:
     virtual void addRef() = 0;
@@ -27,14 +27,14 @@ protected:
     ~FLRecordContext() = default;
 };
 
-// All that the formulas of a report ask and that needs no report definition: records, conditions of groups, the
+// The part of a report's formula interface that needs no report definition: records, conditions of groups, the
 // calendar and new names. The report's own interface adds fields and groups.
 class FLReportInterface : public FLFormulaInterface {
 public:
     FLReportInterface();
 
-    // The record that formulas see; null between evaluations. Whoever evaluates a formula in the middle of another one
-    // puts the former context back.
+    // The record that formulas see, or null between evaluations. Code that evaluates a formula during another
+    // evaluation must restore the previous context.
     FLRecordContext* getEvaluationContext() const { return m_context.get(); }
     void setEvaluationContext(KTRef<FLRecordContext> context) { m_context = std::move(context); }
     void setEvaluationOwner(FLFormulaVariableValueSet* sharedVariables) { m_sharedVariables = sharedVariables; }

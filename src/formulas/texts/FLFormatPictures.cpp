@@ -1,6 +1,6 @@
 #include "formulas/texts/FLFormatPictures.h"
 
-#include "print/format/values/PFDateParts.h"
+#include "values/PFDateParts.h"
 
 // --- Numbers
 
@@ -25,7 +25,7 @@ bool formatNumberPicture(
 {
     if (!isValidNumberPicture(picture))
         return false;
-    if (digits.find_first_of(u"0123456789.") != 0) { // a text that stands for zero
+    if (digits.find_first_of(u"0123456789.") != 0) { // a text that represents zero
         text += digits;
         return true;
     }
@@ -36,7 +36,7 @@ bool formatNumberPicture(
     std::u16string_view wholePicture = picture.substr(0, picture.find(u'.'));
     std::u16string_view decimalPicture = picture.substr(std::min(wholePicture.size() + 1, picture.size()));
 
-    // Digits without a place stand in front; places without a digit hold blanks.
+    // Digits without a place are put in front; places without a digit hold blanks.
     auto places = wholePicture.size() - static_cast<std::size_t>(std::ranges::count(wholePicture, u','));
     std::size_t extra = whole.size() > places ? whole.size() - places : 0;
     std::size_t blanks = places > whole.size() ? places - whole.size() : 0;
@@ -85,7 +85,7 @@ struct Token {
 struct Letter {
     char16_t letter;
     FLPictureParts part;
-    int most; // so often it may stand in a row
+    int most; // the maximum number of repetitions
 };
 
 } // namespace
@@ -226,10 +226,9 @@ static std::size_t longestText(const Token& token, int designatorLength)
     }
 }
 
-std::uint32_t pictureMaximumLength(std::u16string_view picture, int designatorLength, bool hasDates, bool hasTimes)
+std::uint32_t pictureMaximumLength(std::u16string_view picture, int designatorLength, FLPictureParts parts)
 {
     constexpr std::size_t longest = 65534;
-    FLPictureParts parts = !hasTimes ? FLPictureParts::date : !hasDates ? FLPictureParts::time : FLPictureParts::both;
     std::size_t length = 0;
     while (!picture.empty()) {
         std::optional<Token> token = takeToken(picture, parts);

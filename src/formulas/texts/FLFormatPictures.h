@@ -5,14 +5,14 @@
 
 // Pictures in which formulas say how a value is to look: "#,##0.00", "dddd, d MMMM yyyy", "h:mm tt".
 //
-// All of these append to the text, and answer false when the picture isn't valid.
+// All of these append to the text, and return false if the picture isn't valid.
 
 struct FLPictureSeparators {
     std::u16string_view thousands;
     std::u16string_view decimal;
 };
 
-// Of digits with "." as point, and perhaps an exponent. "#" leaves a blank where there is no digit, "0" writes one.
+// The digits have "." as point, and perhaps an exponent. "#" leaves a blank where there is no digit, "0" writes one.
 bool formatNumberPicture(
     KTString& text, std::u16string_view picture, std::u16string_view digits, const FLPictureSeparators&);
 
@@ -26,5 +26,5 @@ enum class FLPictureParts { date, time, both };
 bool formatDateTimePicture(
     KTString& text, std::u16string_view picture, FLPictureParts, KTDate, KTTime, const FLPictureDesignators&);
 
-// The most characters that such a picture can give; 65534 when it isn't valid.
-std::uint32_t pictureMaximumLength(std::u16string_view picture, int designatorLength, bool hasDates, bool hasTimes);
+// Returns the maximum number of characters that such a picture can produce, or 65534 if it isn't valid.
+std::uint32_t pictureMaximumLength(std::u16string_view picture, int designatorLength, FLPictureParts);

@@ -1,10 +1,10 @@
 // ToText, and the operator & that joins whatever its operands are.
 #include "formulas/base/FLFormulaEvaluator.h"
-#include "formulas/evaluator/FLFunctionTables.h"
+#include "formulas/base/FLFunctionTables.h"
 #include "formulas/texts/FLFormatPictures.h"
 #include "messages/formulas.h"
-#include "print/format/values/PFFormattedValue.h"
-#include "reportdef/format/instances/RDDefaultFieldFormats.h"
+#include "values/PFFormattedValue.h"
+#include "values/RDDefaultFieldFormats.h"
 
 static constexpr std::size_t longestString = 65534; // in code units
 

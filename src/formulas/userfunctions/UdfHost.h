@@ -121,8 +121,8 @@ struct UdfArgument {
 
 struct UdfCall {
     std::uint16_t size; // of the record
-    UdfValue result; // texts and elements have their room already
-    std::uint16_t elementCount; // of an array: the room on the way in, what was written on the way out
+    UdfValue result; // the buffers for texts and elements are allocated already
+    std::uint16_t elementCount; // of an array: the capacity on input, the number written on output
     std::uint16_t argumentCount;
     std::uint32_t reserved;
     UdfArgument* arguments;
@@ -130,7 +130,7 @@ struct UdfCall {
     std::uint8_t* resultFlags;
 };
 
-// Asks for the room that an array needs.
+// Asks for the capacity that a result array needs.
 struct UdfArraySizeRequest {
     std::uint16_t size; // of the record
     std::uint32_t kind; // 1
@@ -156,7 +156,7 @@ struct UdfTextSizeRequest {
     std::uint16_t size; // of the record
     std::uint32_t kind; // 0
     std::uint16_t reserved;
-    std::uint16_t length; // the answer
+    std::uint16_t length; // set by the library
     UdfCompiledArgument* arguments;
 };
 
@@ -179,7 +179,7 @@ struct UdfLibraryInfo {
 
 #pragma pack(pop)
 
-// What calls answer; anything else is a failure without detail.
+// The return values of calls. Anything else is a failure without detail.
 namespace udfResult {
 inline constexpr std::int32_t success = 0;
 inline constexpr std::int32_t ownError = -1; // UdfHostErrorHandler has its text
@@ -221,7 +221,7 @@ struct UdfHost {
     char16_t* (*UdfHostTranslateNumberToWordsUnicode)(double number, std::int32_t decimals, std::int32_t formType);
 };
 
-// The host that is always there. It has no libraries, but it spells numbers.
+// Returns the built-in host. It has no libraries, but it spells numbers.
 const UdfHost& getBuiltInUdfHost();
-// Takes the entry points of an installed host; false when one is missing.
+// Loads the entry points of an installed host. Returns false if one is missing.
 bool loadUdfHost(std::u16string_view path, UdfHost&);

@@ -15,9 +15,9 @@ class KTObArray;
 // The typed stream of the oldest reports: values without names or lengths, and objects by the names of their classes.
 // Each class part begins with a version word, which its reader checks; see KTArchiveLayout.h.
 //
-// Objects share identity: a second reference gives the same object. A loaded object belongs to the archive until
-// somebody takes it, so that a failed load leaves nothing behind. One that was taken must outlive the archive; leave
-// those that are only passed over.
+// Objects share identity: a second reference gives the same object. A loaded object belongs to the archive until its
+// owner takes it, so that a failed load leaks nothing. An object that was taken must outlive the archive, so don't take
+// objects that are only skipped.
 class KTArchive {
 public:
     enum class Mode { load, store };
@@ -52,7 +52,7 @@ public:
     KTCode storeArray(const KTObArray&);
     KTCode flush() { return m_file.flush(); }
 
-    // Beyond the end: endOfFile, and the value stays as it was.
+    // Beyond the end these return endOfFile and leave the value unchanged.
     template <KTPlainValue T>
     KTCode load(T& value)
     {
@@ -76,11 +76,11 @@ public:
         return code;
     }
     KTCode loadBlock(void* buffer, std::size_t length);
-    // A number of entries, refused when that many of at least this size can't follow.
+    // Reads a count. Fails when the rest of the stream is too short for that many entries of this size.
     KTCode loadCount(std::uint16_t& count, std::size_t entrySize) { return loadCheckedCount(count, entrySize); }
     KTCode loadCount(std::uint32_t& count, std::size_t entrySize) { return loadCheckedCount(count, entrySize); }
 
-    // Null for a stored null. An unknown class, or one that isn't T, is notSupported.
+    // Returns null for a stored null, and notSupported for a class that is unknown or isn't T.
     KTCode loadObject(KTObject*&);
     template <typename T>
     KTCode loadObject(T*& object)
@@ -90,7 +90,7 @@ public:
         object = static_cast<T*>(loaded);
         return code;
     }
-    // The same for the owner of the object. An object has one owner; a second one is told notSupported.
+    // The same for the owner of the object. An object has one owner; a second attempt returns notSupported.
     template <typename T>
     KTCode loadObject(std::unique_ptr<T>& owner)
     {
@@ -113,7 +113,7 @@ private:
     struct LoadedObject {
         KTObject* object;
         std::unique_ptr<KTObject> owned; // empty once it was taken
-        bool isWhole = false; // its parts are there; one that isn't can't belong to them
+        bool isWhole = false; // fully loaded; until then its own parts can't take it
     };
 
     template <typename T>

@@ -8,7 +8,7 @@
 #include <span>
 
 using KTCipherKey = std::array<std::byte, 16>;
-using KTCipherVector = std::array<std::byte, 16>; // what makes equal contents differ; no secret
+using KTCipherVector = std::array<std::byte, 16>; // makes equal contents differ; not secret
 
 // The one key of all documents, so that enciphered pieces can be copied between them. It is the installation's setting
 // "Key" in the section "Enciphering", 32 hexadecimal digits; the shipped one opens files of every installation.

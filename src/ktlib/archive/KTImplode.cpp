@@ -177,7 +177,7 @@ bool isCodingWorthIt(std::span<const std::byte> bytes)
 // Finds repetitions: the last place of every three bytes is remembered.
 class Matcher {
 public:
-    // How many bytes at `position` stood before at `found` too.
+    // How many bytes at `position` match those at `found`.
     std::size_t find(std::span<const std::byte> bytes, std::size_t position, std::size_t& found)
     {
         if (bytes.size() - position < minMatch)

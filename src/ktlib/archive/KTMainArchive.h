@@ -9,17 +9,17 @@
 // The older form of a whole stream. Beside the main part it holds numbered slip streams, in which later versions put
 // their additions, so that older readers still understand the main part.
 //
-// The slip streams stand behind the main part, and at the very end how long each of them is.
+// The slip streams follow the main part, and their lengths come last.
 class KTMainArchive final : public KTArchive {
 public:
-    // Whether the document accepts a slip stream; without the question all are accepted.
+    // Whether the document accepts a slip stream; without this function all are accepted.
     using IsValidSlipStream = std::function<bool(std::uint16_t number)>;
 
     KTMainArchive(KTFileBase&, Mode, std::size_t bufferSize = 4096, KTDoc* = nullptr, IsValidSlipStream = {});
     ~KTMainArchive() override;
 
-    // Each use goes on where the last one ended. When loading there may be none; when storing null means that the
-    // number isn't accepted.
+    // Each use continues where the last one ended. Null means that the stream is absent (loading) or that its number
+    // isn't accepted (storing).
     KTArchive* getSlipStream(std::uint16_t number);
 
     KTCode close(); // ends the storing

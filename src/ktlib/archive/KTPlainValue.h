@@ -5,7 +5,7 @@
 #include <concepts>
 #include <cstdint>
 
-// What archives store as it lies in memory. A bool is the exception: it takes 16 bits.
+// The types that archives store with their bytes in memory. A bool is the exception: it takes 16 bits.
 template <typename T>
 concept KTPlainValue = std::same_as<T, std::int8_t> || std::same_as<T, std::uint8_t> || std::same_as<T,
     std::int16_t> || std::same_as<T, std::uint16_t> || std::same_as<T, std::int32_t> || std::same_as<T,

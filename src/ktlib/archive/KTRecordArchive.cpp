@@ -2,15 +2,16 @@
 
 #include "ktlib/archive/KTCipher.h"
 #include "ktlib/archive/KTZCompressor.h"
+#include "ktlib/archive/RecordType.h"
 #include "ktlib/base/KTError.h"
 #include "ktlib/files/KTMemFile.h"
 #include "messages/ktlib.h"
 
 static_assert(std::endian::native == std::endian::little && sizeof(TwipRect) == 16); // values are stored as they lie
 
-// The header of a stream is a record too, so that plain readers pass over it. Its level tells what follows: records,
+// The header of a stream is a record too, so that plain readers skip it. Its level says what follows: records,
 // or one compressed piece. No older stream begins with this type.
-static constexpr std::uint16_t streamHeader = 0xF52A;
+static constexpr KTRecordType streamHeader = RecordType::streamHeader;
 static constexpr std::uint16_t followedByRecords = 0;
 static constexpr std::uint16_t followedByPiece = 1;
 
@@ -30,7 +31,7 @@ KTRecordArchive::~KTRecordArchive() = default;
 
 // --- Writing
 
-KTCode KTRecordArchive::startRecord(std::uint16_t type, std::uint16_t version, std::uint16_t level)
+KTCode KTRecordArchive::startRecord(KTRecordType type, std::uint16_t version, std::uint16_t level)
 {
     KTCode code = storeHeader({type, version, level, 0});
     m_open.push_back({.start = m_file->getPosition()});
@@ -132,7 +133,7 @@ KTCode KTRecordArchive::loadHeader(Header& header, std::uint64_t end)
         std::array<std::byte, headerSize> bytes;
         if (!m_file->readInWindow(bytes.data(), bytes.size()))
             TRY(m_file->read(bytes.data(), bytes.size()));
-        std::memcpy(&header.type, &bytes[0], 2);
+        header.type = std::bit_cast<KTRecordType>(std::array {bytes[0], bytes[1]});
         std::memcpy(&header.version, &bytes[2], 2);
         std::memcpy(&header.level, &bytes[4], 2);
         std::memcpy(&header.length, &bytes[6], 4);
@@ -147,7 +148,7 @@ KTCode KTRecordArchive::loadHeader(Header& header, std::uint64_t end)
     return codes::recordNotFound;
 }
 
-// A reader may stop at the end of its record without closing it. Whoever searches next stands outside.
+// A reader may stop at the end of its record without closing it. The next search then starts outside it.
 std::size_t KTRecordArchive::getSearchDepth() const
 {
     std::size_t depth = m_open.size();
@@ -166,7 +167,7 @@ void KTRecordArchive::open(const Header& header, std::size_t depth)
 }
 
 KTCode KTRecordArchive::loadNextRecordHeader(
-    std::uint16_t type, std::uint16_t& version, std::uint16_t stopType, std::uint32_t& length, std::uint32_t* consumed)
+    KTRecordType type, std::uint16_t& version, KTRecordType stopType, std::uint32_t& length, std::uint32_t* consumed)
 {
     std::uint64_t start = m_file->getPosition();
     auto found = [&](std::uint16_t storedVersion) {
@@ -209,7 +210,7 @@ KTCode KTRecordArchive::loadNextRecordHeader(
     }
 }
 
-KTCode KTRecordArchive::loadTSLVHeader(std::uint16_t& type, std::uint16_t& version, std::uint32_t& length)
+KTCode KTRecordArchive::loadTSLVHeader(KTRecordType& type, std::uint16_t& version, std::uint32_t& length)
 {
     std::uint64_t start = m_file->getPosition();
     std::size_t depth = getSearchDepth();
@@ -227,7 +228,7 @@ KTCode KTRecordArchive::loadTSLVHeader(std::uint16_t& type, std::uint16_t& versi
     return success;
 }
 
-bool KTRecordArchive::isTSLVRecordOfType(std::uint16_t type)
+bool KTRecordArchive::isTSLVRecordOfType(KTRecordType type)
 {
     if (isPending() && m_open.back().type == type)
         return true;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "ktlib/archive/KTPlainValue.h"
+#include "ktlib/archive/KTRecordType.h"
 #include "ktlib/base/KTCode.h"
 #include "ktlib/base/KTString.h"
 #include "ktlib/files/KTFileBuffer.h"
@@ -15,10 +16,10 @@
 class KTDoc;
 class KTMemFile;
 
-// Writes and reads nested, versioned records over a stream. Loading passes over what it doesn't know, so a newer
+// Writes and reads nested, versioned records over a stream. Loading skips what it doesn't know, so a newer
 // writer may append values to a record or add records.
 //
-// After the first failure every further store answers the same code and writes nothing; a writer may check once.
+// After the first failure every further store returns the same code and writes nothing; a writer may check once.
 // A record is open from startRecord to endRecord, or from the search that found it until its end was passed.
 //
 // Values are packed and little-endian. A text is its number of code units (u32) and the units; a compressed number
@@ -30,7 +31,8 @@ public:
     static constexpr std::size_t maxDepth = 500; // records inside each other when reading
     using Vector = std::array<std::byte, 16>;
 
-    // Begins where the file stands. The file must outlive the archive, which buffers: flush before others look at it.
+    // Starts at the file's position. The file must outlive the archive. The archive buffers: flush before using the
+    // file.
     explicit KTRecordArchive(
         KTFileBase&, std::uint16_t version = 0x0700, std::uint16_t savedDataFormat = 0, KTDoc* = nullptr);
     virtual ~KTRecordArchive();
@@ -41,10 +43,10 @@ public:
     std::uint16_t getSavedDataFormat() const { return m_savedDataFormat; }
     void setSavedDataFormat(std::uint16_t format) { m_savedDataFormat = format; }
     KTDoc* getDocument() const { return m_document; }
-    void setDocument(KTDoc* document) { m_document = document; } // switched while another document's parts pass
+    void setDocument(KTDoc* document) { m_document = document; } // for parts of another document
 
     // --- Writing
-    KTCode startRecord(std::uint16_t type, std::uint16_t version, std::uint16_t level);
+    KTCode startRecord(KTRecordType type, std::uint16_t version, std::uint16_t level);
     KTCode endRecord();
 
     template <KTPlainValue T>
@@ -75,20 +77,20 @@ public:
         return storeLargeBlock(bytes, length);
     }
     KTCode flush();
-    KTCode rewind(); // to read what was written, from where the archive began
+    KTCode rewind(); // returns to the archive's start, to read what was written
 
     // --- Reading: finding records
 
-    // Finds the next record of the type on the current level and stands on its content. `version` comes in as the
-    // highest that the caller reads and goes out as the stored one. When a record of the stop type, the end of the
-    // enclosing record or the end of the stream comes first, the answer is recordNotFound, the position is the old
-    // one and nothing is recorded. A version that is too high answers versionMismatch, also at the old position.
-    KTCode loadNextRecordHeader(std::uint16_t type, std::uint16_t& version, std::uint16_t stopType,
-        std::uint32_t& length, std::uint32_t* consumed = nullptr);
-    // The next header whatever its type. Values can be read at once; a search for that very type, before anything
-    // was read, answers this record again.
-    KTCode loadTSLVHeader(std::uint16_t& type, std::uint16_t& version, std::uint32_t& length);
-    bool isTSLVRecordOfType(std::uint16_t type); // moves nothing
+    // Finds the next record of the type on the current level and moves to its content. On entry `version` is the
+    // highest that the caller can read; on return it is the stored one. When a record of the stop type, the end of the
+    // enclosing record or the end of the stream comes first, it returns recordNotFound without moving or recording an
+    // error. A version that is too high returns versionMismatch, also without moving.
+    KTCode loadNextRecordHeader(KTRecordType type, std::uint16_t& version, KTRecordType stopType, std::uint32_t& length,
+        std::uint32_t* consumed = nullptr);
+    // Reads the next header, whatever its type. Values can be read at once; a search for that very type, before
+    // anything was read, finds this record again.
+    KTCode loadTSLVHeader(KTRecordType& type, std::uint16_t& version, std::uint32_t& length);
+    bool isTSLVRecordOfType(KTRecordType type); // keeps the position
 
     std::uint32_t getNBytesLeftInRecord() const // of the innermost open record
     {
@@ -96,11 +98,11 @@ public:
         return position < m_end ? static_cast<std::uint32_t>(std::min<std::uint64_t>(m_end - position, UINT32_MAX)) : 0;
     }
     std::uint16_t getRecordVersion() const { return m_open.empty() ? m_version : m_open.back().version; } // likewise
-    KTCode skipRestOfRecord(); // goes to the end of the innermost open record and closes it
+    KTCode skipRestOfRecord(); // moves to the end of the innermost open record and closes it
     // The same for the open record of that length, and for what was left open inside it.
     KTCode skipRestOfRecord(std::uint32_t consumed, std::uint32_t length);
 
-    // --- Reading: values. Beyond the end of the record the answer is endOfFile and the value stays as it was.
+    // --- Reading: values. Beyond the end of the record these return endOfFile and leave the value unchanged.
     // `consumed`, when given, grows by the stored size.
     template <KTPlainValue T>
     KTCode load(T& value, std::uint32_t* consumed = nullptr)
@@ -137,22 +139,22 @@ public:
         }
         return loadLargeBlock(buffer, length, consumed);
     }
-    // A number of entries, refused when that many of at least this size can't follow in the record.
+    // Reads a count. Fails when the rest of the record is too short for that many entries of this size.
     KTCode loadCount(std::uint32_t& count, std::size_t entrySize, std::uint32_t* consumed = nullptr);
     KTCode loadCount(std::uint16_t& count, std::size_t entrySize, std::uint32_t* consumed = nullptr);
-    KTCode loadCountOfRecords(std::uint16_t& count, std::uint32_t* consumed = nullptr); // that follow outside
+    KTCode loadCountOfRecords(std::uint16_t& count, std::uint32_t* consumed = nullptr); // they follow the open one
 
     // --- Streams of records with a header, compressed as one. Until compress they can be read as they are.
     KTCode storeStreamHeader();
     KTCode compress(); // everything since the header; ends the writing
-    bool isCompressed(); // moves nothing
+    bool isCompressed(); // keeps the position
     KTCode loadStreamHeader(); // of a compressed stream; refuses damaged content as a whole
     KTCode endDecompress();
-    const Vector& getEncryptionIV() const { return m_vector; } // drawn once for each stream, kept in its header; else 0
+    const Vector& getEncryptionIV() const { return m_vector; } // random, from the stream's header; zeros without one
 
 private:
     struct Header {
-        std::uint16_t type;
+        KTRecordType type;
         std::uint16_t version;
         std::uint16_t level;
         std::uint32_t length;
@@ -160,7 +162,7 @@ private:
     struct OpenRecord {
         std::uint64_t start; // of the content
         std::uint64_t end = 0; // known when reading, as are the next two
-        std::uint16_t type = 0;
+        KTRecordType type = {};
         std::uint16_t version = 0;
     };
 
@@ -180,8 +182,8 @@ private:
     void beginReading();
 
     KTFileBase& m_target;
-    std::unique_ptr<KTMemFile> m_decompressed; // read in place of the target when there
-    std::optional<KTFileBuffer> m_file; // always there; another one for decompressed content
+    std::unique_ptr<KTMemFile> m_decompressed; // when set, it is read in place of the target
+    std::optional<KTFileBuffer> m_file; // never empty; replaced to read decompressed content
     std::uint64_t m_start;
     std::uint64_t m_streamEnd = 0;
     std::uint64_t m_end = 0; // of the innermost open record when reading

@@ -1,5 +1,6 @@
 #include "ktlib/archive/KTRecordLayout.h"
 
+#include "ktlib/archive/RecordType.h"
 #include "ktlib/base/KTError.h"
 #include "messages/ktlib.h"
 
@@ -28,7 +29,7 @@ KTCode storeRecord(KTRecordArchive& archive, const KTRecordLayout& layout, const
     TRY(archive.endRecord());
 
     TRY(storeFields(archive, layout.parts, object));
-    if (layout.end == 0)
+    if (!layout.end)
         return success;
     TRY(archive.startRecord(layout.end, layout.version, 0));
     return archive.endRecord();
@@ -36,9 +37,10 @@ KTCode storeRecord(KTRecordArchive& archive, const KTRecordLayout& layout, const
 
 KTCode loadRecord(KTRecordArchive& archive, const KTRecordLayout& layout, void* object)
 {
+    KTRecordType stopType = layout.stopType ? layout.stopType : RecordType::endOfDocument;
     std::uint16_t version = layout.version;
     std::uint32_t length = 0;
-    TRY(archive.loadNextRecordHeader(layout.type, version, layout.stopType, length));
+    TRY(archive.loadNextRecordHeader(layout.type, version, stopType, length));
     for (const KTRecordField& field : layout.fields) {
         if (archive.getNBytesLeftInRecord() == 0)
             break;
@@ -51,10 +53,10 @@ KTCode loadRecord(KTRecordArchive& archive, const KTRecordLayout& layout, void* 
         if (applies(part, object))
             TRY(part.kind->load(archive, part.find(object)));
     }
-    if (layout.end == 0)
+    if (!layout.end)
         return success;
     version = layout.version;
-    TRY(archive.loadNextRecordHeader(layout.end, version, layout.stopType, length));
+    TRY(archive.loadNextRecordHeader(layout.end, version, stopType, length));
     return archive.skipRestOfRecord(0, length);
 }
 

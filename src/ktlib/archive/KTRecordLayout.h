@@ -18,7 +18,8 @@
 //           stored<&RDSubreportSourceRef::m_mode, std::uint16_t>("mode"), // a type that differs from the member's
 //           onlyIf<&RDSubreportSourceRef::hasDate>(stored<&RDSubreportSourceRef::m_date>("date")),
 //       };
-//       static constexpr KTRecordLayout layout {.type = 322, .version = 0x0700, .level = 2, .fields = fields};
+//       static constexpr KTRecordLayout layout {
+//           .type = RecordType::subreportSource, .version = 0x0700, .level = 2, .fields = fields};
 //       return layout;
 //   }
 //
@@ -28,7 +29,7 @@
 // Members that an older record lacks keep their values; what a newer one adds is skipped. A class with several forms
 // has a layout for each.
 //
-// A kind is how values of one type pass, a field is one value of the record.
+// A kind says how values of one type are stored, loaded and dumped. A field is one value of the record.
 struct KTRecordKind {
     KTCode (*store)(KTRecordArchive&, const void* value);
     KTCode (*load)(KTRecordArchive&, void* value);
@@ -43,22 +44,20 @@ struct KTRecordField {
 };
 
 struct KTRecordLayout {
-    static constexpr std::uint16_t endOfDocument = 101;
-
-    std::uint16_t type;
+    KTRecordType type;
     std::uint16_t version; // also the highest that is read
     std::uint16_t level;
     std::span<const KTRecordField> fields = {};
     // Many records are followed by others that belong to them, and by an empty one of type `end`.
     std::span<const KTRecordField> parts = {};
-    std::uint16_t end = 0;
-    std::uint16_t stopType = endOfDocument; // the search for the record ends here
+    KTRecordType end = {};
+    KTRecordType stopType = {}; // The search for the record ends here; without one, at RecordType::endOfDocument.
 };
 
 KTCode storeRecord(KTRecordArchive&, const KTRecordLayout&, const void* object);
-// recordNotFound when there is none, as the search for it answers: nothing is recorded then.
+// Returns recordNotFound, without recording an error, when there is no such record.
 KTCode loadRecord(KTRecordArchive&, const KTRecordLayout&, void* object);
-// One line for each field: its name and its value. Records inside others stand in braces.
+// Writes one line for each field: its name and its value. Nested records are put in braces.
 void dumpRecord(KTString& out, const KTRecordLayout&, const void* object);
 
 template <typename T>
@@ -81,11 +80,11 @@ KTString dumpRecord(const T& object)
     return out;
 }
 
-// --- How values of each type are stored. Overloads for further types can stand beside the type.
+// --- How values of each type are stored. Overloads for further types can be declared beside the type.
 //
-// `As` is the stored type: of the number itself, of a vector's count or of its numbers. A class with store and load of
-// its own is stored by them, another one by its layout. An optional record is there or not; any other optional value
-// follows a flag.
+// `As` is the stored type: of the number itself, of a vector's count or of its numbers. A class is stored by its own
+// store and load if it has them, otherwise by its layout. An optional record is simply present or absent; any other
+// optional value follows a flag.
 
 void dumpValue(KTString& out, std::int64_t);
 void dumpValue(KTString& out, double);
@@ -182,7 +181,7 @@ void dumpValue(KTString& out, const std::optional<T>& value)
     dumpIfThere(out, value ? &*value : nullptr);
 }
 
-// A record held by pointer is made when it is there.
+// A record held by pointer is created when the stream has it.
 template <typename As, KTHasLayout T>
 KTCode storeValue(KTRecordArchive& archive, const std::unique_ptr<T>& value)
 {
@@ -252,7 +251,7 @@ inline void dumpValue(KTString& out, const std::vector<std::byte>& bytes)
 }
 
 // --- Fields. A value that needs its surroundings, such as a reference to a field of the report, gets a kind and a
-// function like these, written once in their own room; the archive's document leads to the surroundings.
+// function like these, written once in its own library; it reaches the surroundings through the archive's document.
 //
 //   inline constexpr KTRecordKind fieldReferenceKind {&storeFieldReference, &loadFieldReference, &dumpFieldReference};
 //
@@ -322,7 +321,8 @@ constexpr KTRecordField compressed(const char* name)
     return {name, &compressedKind<KTMemberType<member>>, &findMember<member>};
 }
 
-// Part of the record only when a member, or a query without arguments, says so. What it asks stands before it.
+// The field is stored only when `condition`, a member or a function without arguments, is true. The condition may
+// depend on earlier fields only.
 template <auto condition>
 constexpr KTRecordField onlyIf(KTRecordField field)
 {
@@ -332,8 +332,8 @@ constexpr KTRecordField onlyIf(KTRecordField field)
     return field;
 }
 
-// What no table can say, such as children that are made with their parent: two members of the class that take the
-// archive.
+// For what no table can describe, such as children that are created with their parent: two member functions that take
+// the archive.
 template <auto storeIt, auto loadIt>
 inline constexpr KTRecordKind byHandKind {
     [](KTRecordArchive& archive, const void* object) {
@@ -377,7 +377,7 @@ constexpr KTRecordField baseRecord(const char* name)
         [](void* object) -> void* { return static_cast<Base*>(static_cast<Derived*>(object)); }};
 }
 
-// A list whose elements are records that follow outside: its count stands among the fields, they among the parts.
+// A list whose elements are records that follow outside: its count is one of the fields, its elements one of the parts.
 template <typename List>
 inline constexpr KTRecordKind countKind {
     [](KTRecordArchive& archive, const void* value) {

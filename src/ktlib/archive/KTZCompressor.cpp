@@ -120,7 +120,7 @@ KTCode KTZCompressor::decompress(KTFileBase& input, std::uint64_t offset, std::u
         KTCode code = decompressPiece(input, length, output, key, vector);
         if (code.failed()) {
             if (output.setLength(start).failed() || output.seek(start).failed())
-                KTRIgnoreError(); // the first failure is what the caller must hear of
+                KTRIgnoreError(); // the caller needs the first failure
             return code;
         }
     }

@@ -5,12 +5,12 @@
 
 #include <span>
 
-// Compresses pieces of streams, one after another, and enciphers them when asked to. Each piece stands alone and
-// begins with a header that tells its lengths and whether it is enciphered, so that reading needs no flag: only the
+// Compresses pieces of streams, one after another, and enciphers them when asked to. Each piece is independent and
+// begins with a header that gives its lengths and whether it is enciphered, so that reading needs no flag: only the
 // key and the vector come from the caller, the same for writing and reading.
 //
-// A derived compressor may feed input of its own: it overrides readInput and what tells about the input, and calls
-// compress without a file.
+// A derived compressor may feed input of its own: it overrides readInput and the functions that describe the input, and
+// calls compress without a file.
 class KTZCompressor {
 public:
     enum class Encipher : std::uint16_t { no = 0, yes = 1 };
@@ -18,10 +18,10 @@ public:
     KTZCompressor() = default;
     virtual ~KTZCompressor() = default;
 
-    // From `offset` of the input to where the output stands.
+    // Reads the input from `offset` and writes at the output's position.
     KTCode compress(KTFileBase* input, std::uint64_t offset, std::uint64_t length, KTFileBase& output,
         std::uint32_t& compressedLength, Encipher = Encipher::no, const KTCipherKey& = {}, const KTCipherVector& = {});
-    // Reads all pieces of exactly `length` bytes and writes at the output's end, where it then stands. Damaged pieces
+    // Reads all pieces of exactly `length` bytes and appends to the output, which is left at its end. Damaged pieces
     // leave the output as it was.
     KTCode decompress(KTFileBase& input, std::uint64_t offset, std::uint64_t length, KTFileBase& output,
         std::uint64_t& writtenLength, const KTCipherKey& = {}, const KTCipherVector& = {});
@@ -29,7 +29,7 @@ public:
 protected:
     virtual std::size_t getBlockSize() const { return 32768; } // what is read at once
     virtual std::uint64_t getInputLength() const { return m_inputLeft; } // an estimate, for the progress
-    // Fills as much as it can; 0 ends the input.
+    // Returns the number of bytes read; 0 ends the input.
     virtual KTCode readInput(std::span<std::byte> buffer, std::size_t& done);
     virtual void showProgress(std::uint64_t /*done*/, std::uint64_t /*total*/) { }
 

@@ -22,14 +22,15 @@ class TLVDescriptor {
 public:
     static constexpr std::size_t headerSize = 4;
 
-    TLVDescriptor() = default; // closed: answers endOfFile to everybody
+    TLVDescriptor() = default; // closed: every read returns endOfFile
     TLVDescriptor(const TLVDescriptor&) = delete;
     TLVDescriptor& operator=(const TLVDescriptor&) = delete;
 
     void open(std::unique_ptr<KTFileBase>);
     void close();
 
-    // The next header, or endOfFile, which isn't recorded. A record that runs over the end is invalidTaggedRecord.
+    // Reads the next header, or returns endOfFile without recording it. A record that runs over the end gives
+    // invalidTaggedRecord.
     KTCode loadHeader(std::uint16_t& tag, std::uint16_t& length);
     KTCode loadValue(void* buffer, std::size_t length);
     std::uint64_t getPosition() const { return m_buffer ? m_buffer->getPosition() : 0; }
@@ -42,26 +43,26 @@ private:
 };
 
 KTCode OpenTLVFile(const KTString& path, std::uint32_t flags, TLVDescriptor&); // flags as for KTFile
-// fileNotFound, not recorded, when the storage has no such stream.
+// Returns fileNotFound, without recording it, when the storage has no such stream.
 KTCode OpenTLVStream(plat::IStorage&, std::u16string_view name, TLVDescriptor&);
 KTCode OpenTLVBlock(MemoryHandle, TLVDescriptor&);
-void CloseTLV(TLVDescriptor&); // harmless twice
+void CloseTLV(TLVDescriptor&); // may be called twice
 
-// At the end of the stream all of these answer endOfFile, which is ordinary and not recorded.
-KTCode PeekTLV(TLVDescriptor&, std::uint16_t& tag, std::uint16_t& length); // moves nothing
+// At the end of the stream all of these return endOfFile, which is ordinary and not recorded.
+KTCode PeekTLV(TLVDescriptor&, std::uint16_t& tag, std::uint16_t& length); // keeps the position
 KTCode ReadTLV(TLVDescriptor&, std::uint16_t& tag, MemoryHandle& value); // whatever the tag
-// The next record, which must have the tag and fit; else invalidTaggedRecord, and it is still the next. What a shorter
-// one lacks is 0.
+// Reads the next record, which must have the tag and fit the buffer; otherwise returns invalidTaggedRecord without
+// moving. A shorter record is padded with zeros.
 KTCode ReadTLVRecord(TLVDescriptor&, std::uint16_t tag, void* buffer, std::uint16_t size);
-// The same, with `length` coming in as the size of the buffer and going out as that of the record.
+// The same. On entry `length` is the size of the buffer, on return that of the record.
 KTCode ReadTLVVariantRecord(TLVDescriptor&, std::uint16_t tag, void* buffer, std::uint16_t& length);
-KTCode ReadBytesTLV(TLVDescriptor&, void* buffer, std::size_t count); // as they lie, from the position
+KTCode ReadBytesTLV(TLVDescriptor&, void* buffer, std::size_t count); // raw bytes from the position
 KTCode SkipTLV(TLVDescriptor&);
-// Goes forward to the next record of the tag, so that it is read next. When there is none the position stays.
+// Moves forward to the next record of the tag, so that it is read next. When there is none the position stays.
 KTCode SeekTLV(TLVDescriptor&, std::uint16_t tag);
 KTCode SeekToTLV(TLVDescriptor&, std::uint64_t position);
 
-// Imploded data is kept in runs of records of one tag. `progress` is told the bytes read so far.
+// Imploded data is kept in runs of records of one tag. `progress` receives the number of bytes read so far.
 KTCode explodeRecords(TLVDescriptor&, std::uint16_t tag, KTFileBase& output,
     const std::function<void(std::uint64_t bytesRead)>& progress = {});
 KTCode explodeRecord(TLVDescriptor&, std::uint16_t tag, std::size_t maxLength, MemoryHandle& value);

@@ -5,7 +5,7 @@
 
 class KTDoc;
 
-// The words in which members of the object model are written.
+// Names that every member of the object model uses.
 using plat::Bstr;
 using plat::DISP_E_BADINDEX;
 using plat::DISP_E_TYPEMISMATCH;
@@ -22,7 +22,7 @@ using plat::S_FALSE;
 using plat::S_OK;
 using plat::Variant;
 
-// An object that hosts can hold. Made with plat::makeObject(), it lives until the last reference has gone.
+// An object that hosts can hold. It is created by plat::makeObject() and destroyed with its last reference.
 // A member of type KTConnectionPoint makes it a source of events.
 class KTCOMObject : public KTObject, public plat::Object {
 public:
@@ -32,7 +32,7 @@ public:
 
     const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
 
-    // The document it was made for, and the automation object that stands for that document.
+    // The document it was made for, and the automation object that represents that document.
     virtual KTDoc* getDocument() const { return m_document; }
     virtual KTCOMObject* getDocumentProxy() const { return nullptr; }
 

@@ -2,8 +2,8 @@
 
 #include "ktlib/automation/KTDualObject.h"
 
-// Tells hosts what a change was about. It is valid for one notification only: KTNotification, on the stack of whoever
-// sends it, ends it. A host that holds it longer gets E_POINTER from members written with `answer`.
+// Tells hosts what a change was about. It is valid for one notification only: KTNotification, on the sender's stack,
+// invalidates it. A host that holds it longer gets E_POINTER from members written with `answer`.
 class KTChangeData : public KTDualObject {
 public:
     static const KTRuntimeClass runtimeClass;

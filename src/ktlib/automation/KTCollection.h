@@ -17,7 +17,7 @@ public:
     virtual Ref<KTCollection> clone() = 0; // a new collection of the same items
 
 protected:
-    // What the member _NewEnum answers: a collection of its own, so that walks don't disturb each other.
+    // Implements _NewEnum. It returns a clone, so that walks don't disturb each other.
     HResult newEnum(Ref<IUnknown>& result);
 
 private:
@@ -26,5 +26,5 @@ private:
     HResult reset() override;
     HResult cloneEnumerator(Ref<plat::IEnumVARIANT>& out) override;
 
-    std::int32_t m_position = 0; // how many items the walk has left behind
+    std::int32_t m_position = 0; // the number of items already enumerated
 };

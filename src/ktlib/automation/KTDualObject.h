@@ -16,7 +16,7 @@ public:
     HResult interfaceSupportsErrorInfo(const plat::Guid& id) override { return id == getDualIID() ? S_OK : S_FALSE; }
 
 protected:
-    // Every member that can fail runs its body in here, because no exception may leave an interface. A body gives
+    // Every member that can fail runs its body in here, because no exception may leave an interface. A body returns
     // nothing, an HResult, or an engine's code, which becomes the host's error.
     template <typename Body>
     HResult answer(Body&& body) const

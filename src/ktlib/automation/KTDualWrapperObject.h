@@ -2,8 +2,8 @@
 
 #include "ktlib/automation/KTDualObject.h"
 
-// An automation object that stands for nothing lasting in the engine: it is made anew for each request, and keeps the
-// object of its document alive.
+// An automation object without a counterpart in the engine. It is created for each request, and keeps its document's
+// automation object alive.
 class KTDualWrapperObject : public KTDualObject {
 public:
     static const KTRuntimeClass runtimeClass;
@@ -12,7 +12,7 @@ public:
     explicit KTDualWrapperObject(KTCOMObject* documentProxy);
 
     const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
-    KTDoc* getDocument() const override // null once the document has gone
+    KTDoc* getDocument() const override // null once the document is destroyed
     {
         return m_documentProxy ? m_documentProxy->getDocument() : nullptr;
     }

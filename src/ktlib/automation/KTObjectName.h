@@ -8,17 +8,17 @@ class KTNamedObjectWithProxy;
 class KTObjectNameManager;
 
 // The name of an object. Names are unique within their manager without regard to letter case; only those from files are
-// taken as they are. The manager forgets the name when the object dies.
+// taken as they are. The manager forgets the name when the object is destroyed.
 class KTObjectName {
 public:
-    // An object without a name gets a default one, when it has a place and a kind name: "Line1", "Line2", …
+    // An object without a name gets a default one, if it belongs to a document and has a kind name: "Line1", "Line2", …
     const KTString& getName();
     bool isNamed(std::u16string_view text) const { return m_name.equalsNoCase(text); }
     bool setName(std::u16string_view text); // false for a name that another object has
     void internalSetName(KTString name); // without a check, for loading
-    void enlist(KTObjectNameManager*); // leaves the present one; without a name the object joins none
+    void enlist(KTObjectNameManager*); // moves the name to this manager; an empty name is not listed
 
-    // The manager of the object's document; null for an object without a place.
+    // The manager of the object's document; null for an object outside any document.
     virtual KTObjectNameManager* getNameManager() const = 0;
     virtual KTString getKindName() const = 0; // the beginning of default names; may be empty
 
@@ -47,7 +47,7 @@ public:
     KTObjectNameManager& operator=(const KTObjectNameManager&) = delete;
     ~KTObjectNameManager();
 
-    KTNamedObjectWithProxy* lookupNamedObject(std::u16string_view name) const; // of several the first enlisted
+    KTNamedObjectWithProxy* lookupNamedObject(std::u16string_view name) const; // the first, if several match
     KTString makeDefaultName(std::u16string_view prefix); // with the first free number from 1
 
 private:
@@ -57,5 +57,5 @@ private:
     void remove(KTObjectName&);
 
     std::multimap<std::u16string, KTObjectName*> m_names; // by the name in lower case
-    std::map<std::u16string, std::int32_t> m_takenNumbers; // by prefix: all up to there, until a name goes
+    std::map<std::u16string, std::int32_t> m_takenNumbers; // by prefix: numbers up to this are taken
 };

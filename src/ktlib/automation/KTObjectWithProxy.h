@@ -23,7 +23,7 @@ public:
 
     const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
 
-    virtual KTDoc* getDocument() const = 0; // null for an object that has no place yet
+    virtual KTDoc* getDocument() const = 0; // null until the object is added to a document
     virtual plat::Guid getCoclassID() const { return {}; } // null: the object model has no class for it
 
     Ref<KTProxy> getProxy(); // none when the object has no automation

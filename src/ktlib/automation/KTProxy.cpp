@@ -8,7 +8,7 @@ const KTRuntimeClass KTProxy::runtimeClass {
 const KTRuntimeClass KTObjectWithProxy::runtimeClass {"KTObjectWithProxy", sizeof(KTObjectWithProxy),
     KTRuntimeClass::notArchived, &KTObjectWithDependencies::runtimeClass, nullptr};
 
-// Only proxies know this id. What answers it is the KTProxy itself.
+// Only proxies know this id. Asking for it returns the KTProxy itself.
 static constexpr plat::Guid proxyId {"{B1A6C0F4-2D57-4E83-A9C6-70E4D83B15F2}"};
 
 KTProxy::KTProxy(KTObjectWithProxy& object)
@@ -45,7 +45,7 @@ void KTProxy::onFinalRelease()
 void KTProxy::objectIsGone()
 {
     m_object = nullptr;
-    forgetDocument(); // it may go next
+    forgetDocument(); // it may be destroyed next
 }
 
 KTObjectWithProxy::~KTObjectWithProxy()

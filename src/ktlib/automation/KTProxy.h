@@ -4,8 +4,8 @@
 
 class KTObjectWithProxy;
 
-// Stands for an object of the engine, and doesn't own it. When that object dies the proxy lives on until the host lets
-// go, and its members answer E_POINTER.
+// Represents an object of the engine without owning it. When that object is destroyed, the proxy lives on until the
+// host releases it, and its members return E_POINTER.
 class KTProxy : public KTDualObject {
 public:
     static const KTRuntimeClass runtimeClass;
@@ -15,10 +15,10 @@ public:
 
     const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
 
-    KTObjectWithProxy* getRealObject() const { return m_object; } // null when it is gone
+    KTObjectWithProxy* getRealObject() const { return m_object; } // null once it is destroyed
 
-    // The engine's object behind any interface of a proxy; null when it is gone, is no T, or when the interface is
-    // somebody else's.
+    // Returns the engine's object behind any interface of a proxy; null when the object is destroyed or is not a T, or
+    // when the interface is not a proxy's.
     static KTObjectWithProxy* RealObjectFromInterface(IUnknown*);
     template <typename T>
     static T* RealObjectFromInterface(IUnknown* interface)

@@ -36,9 +36,3 @@ TwipRect TwipRect::offsetBy(Twips x, Twips y) const
     return {saturate(std::int64_t {left} + x), saturate(std::int64_t {top} + y), saturate(std::int64_t {right} + x),
         saturate(std::int64_t {bottom} + y)};
 }
-
-TwipRect TwipRect::inflatedBy(Twips x, Twips y) const
-{
-    return {saturate(std::int64_t {left} - x), saturate(std::int64_t {top} - y), saturate(std::int64_t {right} + x),
-        saturate(std::int64_t {bottom} + y)};
-}

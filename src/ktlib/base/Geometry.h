@@ -35,5 +35,4 @@ struct TwipRect {
     TwipRect unionWith(const TwipRect&) const; // an empty rectangle adds nothing
     TwipRect intersectionWith(const TwipRect&) const;
     TwipRect offsetBy(Twips x, Twips y) const; // sums that don't fit stay at the limit
-    TwipRect inflatedBy(Twips x, Twips y) const;
 };

@@ -2,7 +2,7 @@
 
 #include <cstdint>
 
-// The answer of an operation: 0 for success, else the number of a message. Names stand in messages/.
+// The result of an operation: 0 for success, otherwise the number of a message. The names are in messages/.
 class [[nodiscard]] KTCode {
 public:
     constexpr KTCode() = default; // success
@@ -16,7 +16,7 @@ public:
     constexpr bool succeeded() const { return m_value == 0; }
     constexpr bool operator==(const KTCode&) const = default;
 
-    // The two halves of TRY.
+    // TRY uses these two.
     constexpr KTCode code() const { return *this; }
     constexpr void take() const { }
 

@@ -169,7 +169,7 @@ KTCode FileErrorFromHRESULT(plat::HResult result)
     if (result == plat::STG_E_DOCFILECORRUPT)
         return codes::invalidFileHandle;
     if (result == plat::STG_E_LOCKVIOLATION)
-        return codes::fileInUse; // the one answer to every conflict of sharing
+        return codes::fileInUse; // for every kind of sharing conflict
     if (result == plat::STG_E_MEDIUMFULL)
         return codes::diskFull;
     return codes::dosError;
@@ -192,7 +192,7 @@ KTCode KTRStoreException(std::source_location location)
         throw;
     } catch (const KTException& exception) {
         KTCode code = exception.getCode().failed() ? exception.getCode() : codes::dosError;
-        // Who threw it has often recorded it already.
+        // The thrower has often recorded it already.
         return GetKTErrorChain().getFirstCode() == code ? code : KTRStoreError(code, {}, {}, location);
     } catch (const std::bad_alloc&) {
         return KTRStoreError(codes::memoryFull, {}, {}, location);

@@ -14,7 +14,7 @@ struct Guid;
 struct IUnknown;
 } // namespace plat
 
-// One entry of an error chain. Entries are never changed once they stand in a chain, so chains share them.
+// One entry of an error chain. Entries are never changed once they are in a chain, so chains share them.
 // The engine derives entries that know a place in a formula.
 class KTErrorInfo {
 public:
@@ -56,8 +56,8 @@ private:
     std::shared_ptr<const KTErrorInfo> m_newest;
 };
 
-// Records a failure in the thread's error chain and answers its code unchanged. Without a cause a new chain
-// begins; with one, the entry goes on top of the newest chain whose first code is the cause.
+// Records a failure in the thread's error chain and returns its code unchanged. Without a cause a new chain
+// begins; with one, the entry is put on top of the newest chain whose first code is the cause.
 KTCode KTRStoreError(
     KTCode, KTCode cause = {}, const KTString& argument = {}, std::source_location = std::source_location::current());
 // The same for an entry of a derived kind.
@@ -87,7 +87,7 @@ KTCode FileErrorFromCause(plat::FileCause);
 // Only codes from 14530 to 14543.
 KTCode FileErrorFromHRESULT(plat::HResult);
 
-// Carries a code through code that can't answer one. It never leaves a library.
+// Carries a code through code that can't return one. It never leaves a library.
 class KTException : public std::exception {
 public:
     explicit KTException(KTCode code)
@@ -102,5 +102,5 @@ private:
 };
 
 [[noreturn]] void KTRThrowException(KTCode);
-// Turns the exception being handled into a recorded code. Never answers 0.
+// Turns the exception being handled into a recorded code. It never returns 0.
 KTCode KTRStoreException(std::source_location = std::source_location::current());

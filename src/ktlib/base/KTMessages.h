@@ -5,10 +5,10 @@
 #include <string_view>
 
 // The string table. English texts are compiled in. Those of other languages lie in one folder, in files
-// SUBSYSTEM.LANGUAGE.txt ("ktlib.de.txt", "ktlib.zh-TW.txt"), written like the English ones. A text that a language
-// lacks comes in English.
+// SUBSYSTEM.LANGUAGE.txt ("ktlib.de.txt", "ktlib.zh-TW.txt"), written like the English ones. English is used for texts
+// that a language lacks.
 
-// Where the files are; they are read on first need. Texts that were read from another folder are given up.
+// Sets the folder of the files, which are read on first use. Texts read from another folder are dropped.
 void SetMessageFolder(std::u16string_view folder);
 // The language for callers that name none. 0 is English.
 void SetMessageLocale(std::uint32_t localeId);

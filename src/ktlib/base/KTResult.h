@@ -7,14 +7,14 @@
 #include <utility>
 #include <variant>
 
-// What an operation made, or the code that tells why it could not.
+// The value that an operation produced, or the code of its failure.
 template <typename T>
 class [[nodiscard]] KTResult {
 public:
     template <typename U = T>
-        requires(std::convertible_to<U &&, T> && !std::same_as<std::remove_cvref_t<U>, KTCode>
-            && !std::same_as<std::remove_cvref_t<U>, KTResult>)
-    KTResult(U&& value)
+    requires(std::convertible_to<U&&,
+                 T> && !std::same_as<std::remove_cvref_t<U>, KTCode> && !std::same_as<std::remove_cvref_t<U>, KTResult>)
+        KTResult(U&& value)
         : m_content(std::in_place_index<1>, std::forward<U>(value))
     {
     }
@@ -38,11 +38,11 @@ private:
     std::variant<KTCode, T> m_content;
 };
 
-// The expression's value. When it failed, its code is passed up at once.
-#define TRY(expression)                        \
-    __extension__({                            \
-        auto result_ = (expression);           \
-        if (result_.failed()) [[unlikely]]     \
-            return result_.code();             \
-        result_.take();                        \
+// Yields the expression's value. When the expression failed, the enclosing function returns its code.
+#define TRY(expression)                                                                                                \
+    __extension__({                                                                                                    \
+        auto result_ = (expression);                                                                                   \
+        if (result_.failed()) [[unlikely]]                                                                             \
+            return result_.code();                                                                                     \
+        result_.take();                                                                                                \
     })

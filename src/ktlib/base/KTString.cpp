@@ -18,7 +18,7 @@ bool KTString::equalsNoCase(std::u16string_view other) const
     if (m_text.empty() || other.empty()) // a view of nothing has no place in memory, which ICU refuses
         return m_text.empty() && other.empty();
     UErrorCode status = U_ZERO_ERROR;
-    return u_strCaseCompare(m_text.data(), getNCHARCount(), other.data(), static_cast<std::int32_t>(other.size()),
+    return u_strCaseCompare(m_text.data(), getCharCount(), other.data(), static_cast<std::int32_t>(other.size()),
                U_FOLD_CASE_DEFAULT, &status)
         == 0;
 }
@@ -46,9 +46,9 @@ std::int32_t KTString::search(std::u16string_view text, std::int32_t start, KTCa
     auto same = [letterCase](char16_t a, char16_t b) {
         return a == b || (letterCase == KTCase::ignore && KTFoldCase(a) == KTFoldCase(b));
     };
-    auto from = m_text.begin() + std::clamp(start, 0, getNCHARCount());
+    auto from = m_text.begin() + std::clamp(start, 0, getCharCount());
     if (text.empty())
-        return start <= getNCHARCount() ? static_cast<std::int32_t>(from - m_text.begin()) : notFound;
+        return start <= getCharCount() ? static_cast<std::int32_t>(from - m_text.begin()) : notFound;
 
     while (true) {
         auto found = std::search(from, m_text.end(), text.begin(), text.end(), same);
@@ -72,13 +72,13 @@ KTString KTString::left(std::int32_t count) const { return mid(0, count); }
 
 KTString KTString::mid(std::int32_t start, std::int32_t count) const
 {
-    start = std::clamp(start, 0, getNCHARCount());
+    start = std::clamp(start, 0, getCharCount());
     return m_text.substr(static_cast<std::size_t>(start), static_cast<std::size_t>(std::max(count, 0)));
 }
 
 KTString KTString::right(std::int32_t count) const
 {
-    return mid(getNCHARCount() - std::clamp(count, 0, getNCHARCount()));
+    return mid(getCharCount() - std::clamp(count, 0, getCharCount()));
 }
 
 void KTString::replace(std::u16string_view from, std::u16string_view to)

@@ -9,7 +9,7 @@
 #include <string_view>
 #include <variant>
 
-// Whether letter case counts. The numbers are those that callers keep and hand over.
+// Whether letter case counts. Callers store and pass these numbers.
 enum class KTCase : std::int16_t { ignore = 0, exact = 1 };
 
 class KTString;
@@ -17,7 +17,7 @@ class KTString;
 // An argument of a message: %1s takes text, %1d and %1l take numbers.
 using KTMessageArgument = std::variant<std::u16string_view, std::int64_t>;
 
-// Text in UTF-16, counted in code units. Functions for code points stand in KTText.h.
+// Text in UTF-16, counted in code units. Functions for code points are in KTText.h.
 class KTString {
 public:
     static constexpr std::int32_t notFound = -1;
@@ -52,11 +52,10 @@ public:
     const char16_t* c_str() const { return m_text.c_str(); }
 
     bool isEmpty() const { return m_text.empty(); }
-    std::int32_t getNCHARCount() const { return static_cast<std::int32_t>(m_text.size()); }
-    std::int32_t getCharCount() const { return getNCHARCount(); }
+    std::int32_t getCharCount() const { return static_cast<std::int32_t>(m_text.size()); }
     char16_t operator[](std::size_t index) const { return m_text[index]; }
     void clear() { m_text.clear(); }
-    // Keeps the memory that is there, for values used again and again. The new text may be a part of the old one.
+    // Reuses the allocated memory, for values that are set repeatedly. The new text may be a part of the old one.
     void assign(std::u16string_view text) { m_text.assign(text); }
 
     KTString& operator+=(std::u16string_view text)
@@ -75,7 +74,7 @@ public:
     friend bool operator==(const KTString& a, const char16_t* b) { return a.m_text == b; }
     bool equalsNoCase(std::u16string_view other) const;
 
-    // Exactly -1, 0 or 1, in the one order of the engine; see StrCmp.
+    // Exactly -1, 0 or 1, in the engine's text order; see StrCmp.
     int Compare(std::u16string_view other) const;
     int CompareNoCase(std::u16string_view other) const;
 
@@ -111,7 +110,7 @@ public:
 
     // The text of the string table, or an empty one and false. Locale 0 is that of KTMessages.h.
     bool loadString(KTCode id, std::uint32_t localeId = 0);
-    // The same with its inserts filled in, which may stand in any order, repeated or missing.
+    // The same with its inserts filled in, which may appear in any order, repeatedly or not at all.
     bool loadMessage(KTCode id, std::initializer_list<KTMessageArgument> arguments, std::uint32_t localeId = 0);
 
 private:

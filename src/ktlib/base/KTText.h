@@ -7,16 +7,16 @@
 #include <string_view>
 #include <unordered_map>
 
-// --- The one order of texts
+// --- The engine's text order
 
-// Sorted lists, group trees and stored indexes are searched by halving with this order. Both answer exactly -1, 0 or
+// Sorted lists, group trees and stored indexes use binary search in this order. Both functions return exactly -1, 0 or
 // 1 and are strict total orders. StrCmp gives 0 only for identical texts, StrCmpI only for texts that are equal after
 // case folding.
 std::int16_t StrCmp(std::u16string_view a, std::u16string_view b, std::uint32_t options = 0);
 std::int16_t StrCmpI(std::u16string_view a, std::u16string_view b, std::uint32_t options = 0);
 
 // Appends bytes whose order (std::string's, or memcmp and then the shorter first) is that of StrCmp for KTCase::exact
-// and of StrCmpI for KTCase::ignore. Who sorts many texts makes each one's key once.
+// and of StrCmpI for KTCase::ignore. To sort many texts, make each one's key once.
 void AppendSortKey(std::string& key, std::u16string_view text, KTCase);
 
 // Names the order. Keys and indexes that were stored under another version count as unsorted.
@@ -24,7 +24,7 @@ KTString GetCollationVersion();
 
 // --- Matching
 bool StringStartsWith(std::u16string_view text, std::u16string_view prefix, KTCase);
-// The whole text against a pattern in which * is any run of characters and ? is one character.
+// Matches the whole text against a pattern in which * is any run of characters and ? is one character.
 bool MatchStringPattern(std::u16string_view text, std::u16string_view pattern, KTCase);
 bool IsWhiteString(std::u16string_view); // also true for an empty text
 char32_t KTFoldCase(char32_t); // the same for all cases of a letter

@@ -2,6 +2,7 @@
 
 #include "ktlib/archive/KTArchive.h"
 #include "ktlib/archive/KTRecordLayout.h"
+#include "ktlib/archive/RecordType.h"
 #include "ktlib/base/KTError.h"
 #include "ktlib/documents/KTOleStreamFile.h"
 #include "ktlib/documents/KTSummInfo.h"
@@ -83,7 +84,8 @@ struct KTDoc::StoredFields {
             stored<&StoredFields::date>("date"),
             stored<&StoredFields::time>("time"),
         };
-        static constexpr KTRecordLayout layout {.type = 500, .version = 0x0700, .level = 1, .fields = fields};
+        static constexpr KTRecordLayout layout {
+            .type = RecordType::libraryDocument, .version = 0x0700, .level = 1, .fields = fields};
         return layout;
     }
 };
@@ -296,11 +298,11 @@ bool KTDoc::IsModified() const
     return m_modified || std::ranges::any_of(m_children, [](const auto& child) { return child->IsModified(); });
 }
 
-void KTDoc::SetModifiedFlag(bool modified, bool withChildren)
+void KTDoc::SetModifiedFlag(bool modified, Children children)
 {
     m_modified = modified;
-    for (std::size_t i = 0; withChildren && i < m_children.size(); ++i)
-        m_children[i]->SetModifiedFlag(modified, true);
+    for (std::size_t i = 0; children == Children::included && i < m_children.size(); ++i)
+        m_children[i]->SetModifiedFlag(modified, children);
 }
 
 void KTDoc::initSummInfo()

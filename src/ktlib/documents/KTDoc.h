@@ -23,10 +23,11 @@ enum class KTOpenMode : std::uint32_t {
 };
 
 // A document that lives in a storage: numbered streams, summary information, and child documents, each in a storage
-// of its own inside its parent's. Engines derive from it and say what a document holds.
+// of its own inside its parent's. Engines derive from it and define the contents.
 //
 // The storage stays open as long as the document lives, because much of it is read only when it is needed. A save
-// writes a whole new storage, into which streams are copied from the old one, and then reads on from the new one.
+// writes a whole new storage, into which streams are copied from the old one, and the document then continues with the
+// new one.
 class KTDoc : public KTObject {
 public:
     static const KTRuntimeClass runtimeClass;
@@ -35,13 +36,13 @@ public:
     KTDoc(KTDoc& parent, std::uint32_t childID); // for createChild() alone
     KTDoc(const KTDoc&) = delete;
     KTDoc& operator=(const KTDoc&) = delete;
-    // Children look up to their parent until they end, so the destructor of a derived class begins with
+    // Children use their parent until they are destroyed, so the destructor of a derived class begins with
     // KTDoc::DeleteContents().
     ~KTDoc() override;
 
     const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
 
-    // --- What callers read and change freely
+    // --- Public state
     KTOpenMode openMode = KTOpenMode::neverOpened;
     bool remember = true; // The storage being written becomes the document's own; false while a copy is saved.
     bool markEnciphered = false; // The next store calls setIsEncrypted.
@@ -60,16 +61,16 @@ public:
     // commitStorage().
     virtual KTCode loadContents(bool discardSavedData) = 0;
     virtual KTCode storeContents(std::uint32_t options) = 0;
-    virtual bool initDocument() { return m_parent != nullptr; } // after a child was made; false takes it back
+    virtual bool initDocument() { return m_parent != nullptr; } // called on a new child; false removes it again
     virtual bool onNewDocument(); // an empty document without a file
-    virtual void DeleteContents(); // the children and the state that the last file gave
+    virtual void DeleteContents(); // drops the children and the state loaded from the last file
     virtual void OnCloseDocument();
 
     // The library's own fields, one record inside the caller's, and the summary information of a main document.
     KTCode load(KTRecordArchive&);
     KTCode store(KTRecordArchive&) override;
     // The older form. An engine overrides serialize to read the whole document, and calls this one for the library's
-    // own part, which has the children loaded too.
+    // own part, which also loads the children.
     using KTObject::serialize;
     virtual KTCode serialize(KTArchive&, bool discardSavedData);
     KTCode do_serialize(KTArchive& archive, bool discardSavedData) { return serialize(archive, discardSavedData); }
@@ -82,13 +83,13 @@ public:
     KTCode commitStorage(); // fails when the file was changed by others
 
     // Called around the replacing of the file, and by containers. An override closes what it holds in the storage and
-    // then calls this one, or calls this one and then takes hold again.
+    // then calls this one, or calls this one and then reopens it.
     virtual void handsOffStorage();
     virtual void handsOnStorage();
 
     // --- Numbered streams. A stream is known by its number and its exact name together. Without a storage the
     // document's own is meant.
-    // Null when it is missing, or can't be made; nothing is recorded.
+    // Returns null, without recording an error, when the stream is missing or can't be created.
     std::unique_ptr<KTOleStreamFile> openStream(
         std::uint32_t number, std::uint32_t mode, const KTString& name, plat::IStorage* = nullptr);
     KTCode removeStream(std::uint32_t number, const KTString& name, plat::IStorage* = nullptr); // records nothing
@@ -109,24 +110,20 @@ public:
     KTDoc* createChild(); // null when its storage can't be made
     KTCode removeChild(KTDoc&); // detaches and destroys it, and its storage
     void deleteChild(KTDoc& child) { (void)removeChild(child); }
-    // Out of the tree, but kept by the caller, who may enlist it again.
+    // Takes the child out of the tree and hands it to the caller, who may enlist it again.
     std::unique_ptr<KTDoc> delistChild(KTDoc&);
     void enlistChild(std::unique_ptr<KTDoc>);
     KTCode storeChildren(std::uint32_t options);
     KTCode loadChildren(bool discardSavedData);
 
-    // --- Saving. The flags tell success.
-    virtual bool saveToFile(const KTString& path, std::uint32_t options) { return onSaveDocument(path, options); }
-    bool onSaveDocument(const KTString& path, std::uint32_t options);
-    KTCode doSaveCopyAs(const KTString& path, std::uint32_t options); // the document stays as it is
-    KTCode SaveToStorage(plat::Ref<plat::IStorage>, std::uint32_t options = 0);
-    virtual bool onSaveModified(); // saves a changed document
-    virtual bool DoFileSave(); // onto its own path
+    // --- Saving
+    KTCode onSaveDocument(const KTString& path, std::uint32_t options = 0); // the document then lives in that file
+    KTCode doSaveCopyAs(const KTString& path, std::uint32_t options = 0); // the document is left unchanged
+    KTCode SaveToStorage(plat::Ref<plat::IStorage>, std::uint32_t options = 0); // `remember` says whether it is a copy
 
-    // For containers that own the storage: save, then tell where the document reads on.
+    // For containers that own the storage. After SaveToStorage they name the storage that the document continues with.
     KTCode createEmpty(plat::Ref<plat::IStorage>);
-    KTCode save(plat::Ref<plat::IStorage>, bool sameAsLoad);
-    void saveCompleted(plat::Ref<plat::IStorage>); // none: the old one
+    void saveCompleted(plat::Ref<plat::IStorage>); // null: the previous one
 
     // --- State
     const KTString& getPathName() const { return m_path; }
@@ -136,7 +133,8 @@ public:
     virtual void SetTitle(const KTString& title) { m_title = title; }
     KTString getDocumentComments() const;
     virtual bool IsModified() const; // a child's change is one of its parent too
-    virtual void SetModifiedFlag(bool modified = true, bool withChildren = false);
+    enum class Children { excluded, included };
+    virtual void SetModifiedFlag(bool modified = true, Children = Children::excluded);
     void UpdateModifiedFlag() { } // No object server runs, so embedded objects never change by themselves.
 
     void initSummInfo(); // of a main document
@@ -147,9 +145,9 @@ public:
     KTCipherKey getEncryptionKey() const { return getEncipheringKey(); }
 
     // --- Around the document
-    void updateOleLinks(); // has linked objects read their sources again
-    virtual bool recordError(KTCode, bool& handled); // true when nobody else need show the error
-    // Tells what changed to whoever shows the document. The hint is valid during the call only.
+    void updateOleLinks(); // makes linked objects reread their sources
+    virtual bool recordError(KTCode, bool& handled); // true when the error needn't be shown elsewhere
+    // Notifies the document's views of a change. The hint is valid during the call only.
     virtual void notify(KTObject* sender, std::uint32_t code, KTObject* hint);
     void notifyChildViews(KTObject* sender, std::uint32_t code, KTObject* hint) { notify(sender, code, hint); }
     void purgeUndoStack() { } // Documents without views keep nothing for undoing.
@@ -161,7 +159,7 @@ protected:
 private:
     friend class KTDocItem;
 
-    // What a save puts back when it fails or only wrote a copy.
+    // The state that is restored when a save fails or only wrote a copy.
     struct BeforeSave {
         plat::Ref<plat::IStorage> storage;
         KTDate date;
@@ -174,7 +172,6 @@ private:
     void setStoredFields(const StoredFields&);
     void passOverUsedStreamIDs();
 
-    KTCode writeFile(const KTString& path, std::uint32_t options);
     KTCode writeInto(plat::Ref<plat::IStorage>, std::uint32_t options);
     KTCode endSave(KTCode);
     void takeOver(bool newStorage);
@@ -208,7 +205,7 @@ public:
     KTDoc* getDocument() const { return m_document; }
     void setDocument(KTDoc*); // null: none
 
-    virtual bool updateLink() { return false; } // reads the source again; whether that changed the object
+    virtual bool updateLink() { return false; } // rereads the source; true when the object changed
 
 private:
     friend class KTDoc;

@@ -104,7 +104,7 @@ KTCode KTDoc::endSave(KTCode code)
     return code;
 }
 
-// Lets go of the old storage, or goes back to it.
+// Releases the old storage, or returns to it.
 void KTDoc::takeOver(bool newStorage)
 {
     for (const auto& child : m_children)
@@ -124,7 +124,7 @@ KTCode KTDoc::SaveToStorage(plat::Ref<plat::IStorage> target, std::uint32_t opti
     return endSave(writeInto(std::move(target), options));
 }
 
-KTCode KTDoc::writeFile(const KTString& path, std::uint32_t options)
+KTCode KTDoc::onSaveDocument(const KTString& path, std::uint32_t options)
 {
     if (path.isEmpty())
         return KTRStoreError(codes::badPath);
@@ -135,19 +135,13 @@ KTCode KTDoc::writeFile(const KTString& path, std::uint32_t options)
     return SaveToStorage(std::move(target), options);
 }
 
-bool KTDoc::onSaveDocument(const KTString& path, std::uint32_t options) { return writeFile(path, options).succeeded(); }
-
 KTCode KTDoc::doSaveCopyAs(const KTString& path, std::uint32_t options)
 {
     bool before = std::exchange(remember, false);
-    KTCode code = writeFile(path, options);
+    KTCode code = onSaveDocument(path, options);
     remember = before;
     return code;
 }
-
-bool KTDoc::onSaveModified() { return !IsModified() || DoFileSave(); }
-
-bool KTDoc::DoFileSave() { return saveToFile(m_path, 0); }
 
 // --- For containers
 
@@ -160,19 +154,10 @@ KTCode KTDoc::createEmpty(plat::Ref<plat::IStorage> storage)
     return success;
 }
 
-KTCode KTDoc::save(plat::Ref<plat::IStorage> storage, bool isOwn)
-{
-    sameAsLoad = isOwn;
-    bool before = std::exchange(remember, isOwn);
-    KTCode code = SaveToStorage(std::move(storage), 0);
-    remember = before;
-    return code;
-}
-
 void KTDoc::saveCompleted(plat::Ref<plat::IStorage> storage)
 {
     if (storage)
         m_storage = std::move(storage);
     handsOnStorage();
-    SetModifiedFlag(false, true);
+    SetModifiedFlag(false, Children::included);
 }

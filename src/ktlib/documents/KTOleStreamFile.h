@@ -6,7 +6,7 @@
 // A stream of a storage. Modes are made of the bits in platform/files/Access.h.
 class KTOleStreamFile final : public KTFileBase {
 public:
-    // fileNotFound for a missing stream, which is ordinary: nothing is recorded for it.
+    // Returns fileNotFound for a missing stream, without recording an error.
     KTCode openStream(plat::IStorage&, const KTString& name, std::uint32_t mode);
     KTCode createStream(plat::IStorage&, const KTString& name, std::uint32_t mode); // replaces an existing one
 
@@ -30,8 +30,8 @@ private:
     KTString m_name;
 };
 
-// The code of a storage's answer; failures are recorded.
+// Converts the result of a storage call into a code, and records a failure.
 KTCode codeOfStorage(plat::HResult, std::source_location = std::source_location::current());
 
-// The opening of a storage file, for callers that tell its results apart.
+// For callers that need to distinguish the results of opening a storage file.
 plat::HResult KTStgOpenStorage(const KTString& path, std::uint32_t mode, plat::Ref<plat::IStorage>& out);

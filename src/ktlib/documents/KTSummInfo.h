@@ -6,8 +6,8 @@
 
 #include <span>
 
-// What a document says about itself. It is kept in the standard property set, where other programs find it too.
-// Absent information reads as empty texts.
+// A document's title, author and similar information. It is kept in the standard property set, where other programs
+// find it too. Absent information reads as empty texts.
 class KTSummInfo {
 public:
     KTSummInfo(); // created now
@@ -20,7 +20,7 @@ public:
     KTString GetTemplate() const { return getText(templateName); }
     KTString GetAppName() const { return getText(application); }
 
-    // Each answers whether the text was taken.
+    // Each returns whether the text was accepted.
     bool SetTitle(const KTString& text) { return setText(title, text); }
     bool SetSubject(const KTString& text) { return setText(subject, text); }
     bool SetAuthor(const KTString& text) { return setText(author, text); }

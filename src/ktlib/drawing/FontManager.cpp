@@ -1,13 +1,14 @@
 #include "ktlib/drawing/FontManager.h"
 
 #include "ktlib/archive/KTRecordLayout.h"
+#include "ktlib/archive/RecordType.h"
 #include "ktlib/base/KTNumber.h"
 #include "ktlib/base/KTResult.h"
 #include "platform/drawing/StandardFont.h"
 
 namespace {
 
-// A record with no attribute in its mask stands for no font.
+// A record with no attribute in its mask means no font.
 constexpr KTRecordField fontFields[] = {
     stored<&KTFontDesc::mask>("mask"),
     stored<&KTFontDesc::face>("face"),
@@ -18,7 +19,7 @@ constexpr KTRecordField fontFields[] = {
     stored<&KTFontDesc::style>("style"),
     stored<&KTFontDesc::weight>("weight"),
 };
-constexpr KTRecordLayout fontLayout {.type = 0x7001, .version = 0x0700, .level = 1, .fields = fontFields};
+constexpr KTRecordLayout fontLayout {.type = RecordType::font, .version = 0x0700, .level = 1, .fields = fontFields};
 
 } // namespace
 

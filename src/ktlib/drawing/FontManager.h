@@ -13,16 +13,16 @@ public:
     static constexpr std::u16string_view defaultFace = u"Arial";
     static constexpr Twips defaultSize = 200;
 
-    // What the description doesn't give comes from the current font, else from the default one. The face is kept as it
-    // was asked for, even when another one stands in for it.
+    // Attributes that the description lacks come from the current font, or else from the default font. The requested
+    // face name is kept even when a substitute is used.
     LogicalFont* findFont(const KTFontDesc&, const LogicalFont* current = nullptr);
     LogicalFont* findFont(const plat::FontDescription&, std::int32_t dpi = KTFontDesc::screenDpi);
-    // As old files describe fonts. The value is carried along.
+    // Finds a font as old files describe it. `value` is only carried along.
     LogicalFont* findFont(const KTString& face, std::uint16_t family, std::uint16_t pitch, Twips size, bool bold,
         bool italic, bool underline, std::uint32_t value = 0);
-    LogicalFont* findFont(plat::IFont&); // null when the object doesn't tell
+    LogicalFont* findFont(plat::IFont&); // returns null when the object's properties can't be read
 
-    // A record of its own between the caller's records. No font is stored too.
+    // A font is a separate record between the caller's records. A null font can be stored too.
     KTCode storeFont(KTRecordArchive&, const LogicalFont*);
     KTCode loadFont(KTRecordArchive&, LogicalFont*& out);
 
@@ -37,5 +37,5 @@ private:
     std::unordered_map<KTFontDesc, std::unique_ptr<LogicalFont>, Hash> m_fonts;
 };
 
-// The faces that can be asked for, each once.
+// Returns each installed face once.
 std::vector<KTFontDesc> listFontFaces();

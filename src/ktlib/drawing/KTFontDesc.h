@@ -6,10 +6,10 @@
 
 #include <cstdint>
 
-// A font that may be described only in part. What the mask doesn't name has no meaning.
+// A complete or partial description of a font. Only the attributes named by the mask are meaningful.
 struct KTFontDesc {
     // Bits of the mask. The first four are bits of the style too.
-    static constexpr std::uint32_t bold = 1; // stands for the weight
+    static constexpr std::uint32_t bold = 1; // selects the weight
     static constexpr std::uint32_t italic = 2;
     static constexpr std::uint32_t underline = 4;
     static constexpr std::uint32_t strikeOut = 8;
@@ -26,7 +26,7 @@ struct KTFontDesc {
     KTString face;
     std::uint8_t characterSet = plat::defaultCharacterSet;
     std::uint8_t pitchAndFamily = 0;
-    std::uint32_t value = 0; // carried along: a font list keeps the font's type here. No part of the description
+    std::uint32_t value = 0; // not part of the description; font lists keep the font's type here
     Twips size = 0;
     std::uint32_t style = 0;
     std::int32_t weight = normalWeight;
@@ -34,7 +34,7 @@ struct KTFontDesc {
     KTFontDesc() = default;
     KTFontDesc(std::uint32_t mask, KTString face, std::uint8_t pitchAndFamily, std::uint32_t value);
 
-    // Everything is given, at a resolution that heights are counted in.
+    // These convert complete descriptions. `dpi` is the resolution in which the height is counted.
     static constexpr std::int32_t screenDpi = 96;
     static KTFontDesc fromLogFont(const plat::FontDescription&, std::int32_t dpi = screenDpi);
     plat::FontDescription toLogFont(std::int32_t dpi = screenDpi) const;
@@ -42,11 +42,11 @@ struct KTFontDesc {
     bool isBold() const { return weight > normalWeight; }
     bool isVertical() const { return face.startsWith(u"@", KTCase::exact); }
 
-    // The same attributes are given, with the same values.
+    // Descriptions are equal when they give the same attributes with the same values.
     bool operator==(const KTFontDesc& other) const;
 
-    void merge(const KTFontDesc& other, std::uint32_t which = everything); // takes what is given there
-    void intersectWith(const KTFontDesc& other); // drops what differs
+    void merge(const KTFontDesc& other, std::uint32_t which = everything); // copies the attributes that `other` gives
+    void intersectWith(const KTFontDesc& other); // drops the attributes that differ
 
 private:
     std::uint32_t differences(const KTFontDesc& other) const; // bits of the mask

@@ -15,7 +15,7 @@ class KTPort {
 public:
     // An empty port draws nothing and maps as a printer does.
     KTPort();
-    // What is drawn on must outlive the port.
+    // The surface must outlive the port.
     explicit KTPort(plat::Surface&, KTRatio magnification = {});
     explicit KTPort(plat::Pages&);
     KTPort(const KTPort&) = delete;
@@ -25,15 +25,15 @@ public:
     void detach();
     plat::Surface& getSurface() const { return *m_surface; }
 
-    // For measuring without a window.
+    // Returns a surface for measuring without a window.
     static std::unique_ptr<plat::Surface> CreateDisplayIC() { return plat::createScreenInformation(); }
 
-    // The device that tells the size of the page, such as the printer when a picture is drawn. Null: the port's own.
+    // Sets the port that provides the page size, such as the printer's while drawing a picture. Null selects this port.
     void setAttributePort(const KTPort* port) { m_attributePort = port; }
-    // Whether measured widths are the device units of this port, so that they need no mapping.
+    // Returns whether measured widths are already in this port's device units.
     bool isMeasuringDevice() const;
 
-    // --- Mapping. Sizes know no offset.
+    // --- Mapping. The offset doesn't apply to sizes.
     plat::Point docPtToViewPt(TwipPoint) const;
     plat::Rect docRectToViewRect(const TwipRect&) const;
     plat::Size docSizeToViewSize(TwipSize) const;
@@ -46,7 +46,7 @@ public:
     TwipSize getTwipsPerPixel() const { return viewSizeToDocSize({1, 1}); }
 
     // --- Limits
-    TwipPoint limitPoint(TwipPoint) const; // brings it to where the surface can draw
+    TwipPoint limitPoint(TwipPoint) const; // clamps it to the range that the surface can draw
     TwipRect limitRect(const TwipRect&) const;
     TwipRect getVisibleRect() const;
     plat::Region getClipRgn() const { return m_surface->getClip(); }
@@ -58,23 +58,23 @@ public:
     void save() { m_surface->save(); }
     void restore() { m_surface->restore(); }
     void fillRect(const TwipRect&, const plat::Brush&);
-    plat::Pen selectPen(const plat::Pen&); // answers the one before; its width is in device units
+    plat::Pen selectPen(const plat::Pen&); // returns the previous pen; widths are in device units
     void moveTo(TwipPoint);
     void lineTo(TwipPoint);
     void setTextColor(plat::Colour colour) { m_surface->setTextColour(colour); }
-    // Rotated by 0, 90 or 270 degrees. Answers 0 without a font.
+    // The angle is 0, 90 or 270 degrees. Returns 0 without a font.
     std::int16_t selectFont(LogicalFont*, std::int32_t angle = 0);
-    // One line from or up to a point on its upper edge; without a clip rectangle it is drawn whole.
+    // Draws one line that starts or ends at a point on its upper edge. The clip rectangle is optional.
     void drawText(
         TwipPoint, std::u16string_view, const TwipRect* clip = nullptr, plat::TextAlign = plat::TextAlign::left);
 
     // --- Measuring with the selected font
     TwipSize getTextExtent(std::u16string_view) const;
     std::size_t getNumFittingCharacters(std::u16string_view, Twips width) const;
-    // 0 when no line ends there, 2 for carriage return and line feed, else 1.
+    // Returns the length of the line break at the start of the text: 0 for none, 2 for CR LF, otherwise 1.
     static std::size_t getLineBreakLength(std::u16string_view text);
 
-    // --- Pages. Ports without pages answer 0.
+    // --- Pages. These return 0 for ports without pages.
     std::int16_t startDoc(std::u16string_view name, std::u16string_view file = {});
     std::int16_t startPage();
     std::int16_t endPage();

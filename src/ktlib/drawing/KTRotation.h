@@ -2,14 +2,14 @@
 
 #include "ktlib/base/Geometry.h"
 
-// A turn about a point, counter-clockwise in degrees, as texts are rotated. Quarter turns are exact.
+// A counter-clockwise rotation about a point, in degrees. Quarter turns are exact.
 class KTRotation {
 public:
     KTRotation(TwipPoint centre, std::int32_t angle);
 
     TwipPoint apply(TwipPoint) const;
     TwipPoint invert(TwipPoint) const;
-    // The rectangle around the turned one.
+    // These return the bounding rectangle of the rotated one.
     TwipRect apply(const TwipRect&) const;
     TwipRect invert(const TwipRect&) const;
 

@@ -15,7 +15,7 @@ struct KTRatio {
     std::int32_t invert(std::int32_t value) const { return plat::mulDiv(value, denominator, numerator); }
 };
 
-// From twips to device units, to the nearest, halves away from zero.
+// Maps twips to device units. Results are rounded to the nearest unit, halves away from zero.
 class KTTransform {
 public:
     KTTransform() = default;
@@ -34,12 +34,11 @@ public:
     Twips unmapXNoOffset(std::int32_t x) const { return m_horizontal.invert(x); }
     Twips unmapYNoOffset(std::int32_t y) const { return m_vertical.invert(y); }
 
-    // Device units for a twip.
+    // Device units per twip.
     KTRatio getHorizontalRatio() const { return m_horizontal; }
-    KTRatio getVerticalRatio() const { return m_vertical; }
 
 private:
-    // Sums that don't fit stay at the limit.
+    // Adds with saturation.
     static Twips sum(Twips a, std::int64_t b)
     {
         return static_cast<Twips>(std::clamp<std::int64_t>(a + b, INT32_MIN, INT32_MAX));

@@ -6,8 +6,8 @@
 #include <memory>
 #include <vector>
 
-// A font that texts of one report share. It comes from the report's FontManager, which keeps it, and is compared by its
-// address. All lengths are twips and are the same whatever is drawn on.
+// A font shared by the texts of one report. The report's FontManager owns it, and it is compared by address. All
+// lengths are in twips and don't depend on the output device.
 class LogicalFont {
 public:
     static constexpr std::int32_t measuringDpi = 600;
@@ -17,38 +17,36 @@ public:
     LogicalFont& operator=(const LogicalFont&) = delete;
 
     const KTFontDesc& getFontDesc() const { return m_description; }
-    // With its height counted at that resolution; 0 is the screen's.
+    // Returns the description with its height counted at that resolution; 0 selects the screen's.
     plat::FontDescription getLogFont(std::int32_t dpi) const;
 
-    // A new font object with these values, for a host that may change it.
+    // Returns a new font object with these values, which a host may change.
     plat::Ref<plat::IFont> getIFont() const;
 
     Twips getAscent() const { return toTwips(m_font->getMetrics().ascent); }
     Twips getDescent() const { return toTwips(m_font->getMetrics().descent); }
     Twips getHeight() const { return getAscent() + getDescent(); }
-    Twips getLeading() const { return toTwips(m_font->getMetrics().externalLeading); }
-    Twips getLineSpacing() const { return getLeading(); }
+    Twips getLineSpacing() const { return toTwips(m_font->getMetrics().externalLeading); }
     Twips getAverageWidth() const { return toTwips(m_font->getMetrics().averageWidth); }
-    Twips getCharacterWidth(char16_t character) const { return getWidth({&character, 1}); }
     Twips getWidth(std::u16string_view text) const { return toTwips(m_font->getWidth(text)); }
     std::uint8_t getCharacterSet() const { return m_description.characterSet; }
     Twips getSizeValue() const { return m_description.size; }
 
-    // What all text is measured with, also by a line layout that shapes its text itself. Its units are 1/600 inch.
+    // The font with which all text is measured, also by line layout. Its units are 1/600 inch.
     const plat::Font& getMeasuringFont() const { return *m_font; }
     static Twips toTwips(std::int32_t measured) { return plat::mulDiv(measured, 1440, measuringDpi); }
     static std::int32_t toMeasured(Twips length) { return plat::mulDiv(length, measuringDpi, 1440); }
 
-    // The same face for drawing: the character height in device units, the rotation counter-clockwise in degrees.
+    // Returns the same face for drawing. The height is in device units, the angle in degrees counter-clockwise.
     std::shared_ptr<plat::Font> getDeviceFont(std::int32_t height, std::int32_t angle);
 
-    // Puts a font, or none, into a place that held another and counts the users of both.
+    // Replaces the font in `slot`, which may be null, and updates the user counts of both fonts.
     static void SetFont(LogicalFont*& slot, LogicalFont*);
     std::uint32_t getUserCount() const { return m_users; }
 
 private:
     KTFontDesc m_description;
     std::shared_ptr<plat::Font> m_font;
-    std::vector<std::shared_ptr<plat::Font>> m_deviceFonts; // the latest last
+    std::vector<std::shared_ptr<plat::Font>> m_deviceFonts; // the most recently used is last
     std::uint32_t m_users = 0;
 };

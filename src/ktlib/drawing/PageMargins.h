@@ -3,7 +3,7 @@
 #include "ktlib/archive/KTRecordArchive.h"
 #include "ktlib/base/Geometry.h"
 
-// Margins of a page. One that is not set is left to somebody else, such as the printer.
+// The margins of a page. A margin that is not set comes from elsewhere, such as the printer.
 struct PageMargins {
     Twips left = notSet;
     Twips right = notSet;
@@ -11,9 +11,9 @@ struct PageMargins {
     Twips bottom = notSet;
     bool operator==(const PageMargins&) const = default;
 
-    void deferTo(const PageMargins& other); // takes over what is set there
+    void deferTo(const PageMargins& other); // copies the margins that are set in `other`
 
-    // Inside a record of the caller.
+    // The values are part of the caller's record.
     KTCode store(KTRecordArchive&) const;
     KTCode load(KTRecordArchive&);
 };

@@ -11,8 +11,9 @@ struct VariantDate;
 class KTFile final : public KTFileBase {
 public:
     KTCode open(const KTString& path, std::uint32_t flags);
-    KTCode open(plat::File&&); // goes on with an open file
-    // A new, empty file of a new name, in the user's temporary folder unless one is given. The caller removes it.
+    KTCode open(plat::File&&); // takes over an open file
+    // Creates an empty file with a unique name, in the user's temporary folder unless one is given. The caller removes
+    // it.
     KTCode makeTempFile(const KTString& folder, std::uint32_t flags, const KTString& prefix = {});
 
     using KTFileBase::read;
@@ -29,14 +30,14 @@ public:
 
     static bool Exists(const KTString& path);
     static KTCode Remove(const KTString& path);
-    // In local time. The values stay as they are when it fails.
+    // In local time. A failure leaves the values unchanged.
     static KTCode GetTimes(
         const KTString& path, plat::VariantDate& created, plat::VariantDate& accessed, plat::VariantDate& modified);
     static KTString GetAbsolutePathFromRelativePath(const KTString& path, const KTString& folder);
 
     // Copies to a new name beside the file. An empty backup name means that there is no backup.
     static KTCode BackupFile(const KTString& path, KTString& backupName);
-    static KTCode RestoreFile(const KTString& path, const KTString& backupName); // in one step; the backup is gone
+    static KTCode RestoreFile(const KTString& path, const KTString& backupName); // in one step; the backup is removed
 
 private:
     plat::File m_file;

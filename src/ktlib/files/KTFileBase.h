@@ -15,8 +15,8 @@ public:
     KTFileBase& operator=(const KTFileBase&) = delete;
     virtual ~KTFileBase() = default;
 
-    // endOfFile when fewer bytes were left; `done` tells how many came in every case.
-    // Being at the end is ordinary, so nothing is recorded for it.
+    // Returns endOfFile when fewer bytes were left; `done` always receives the number read.
+    // Reaching the end is normal, so no error is recorded.
     virtual KTCode read(void* buffer, std::size_t count, std::size_t& done) = 0;
     KTCode read(void* buffer, std::size_t count)
     {
@@ -29,11 +29,11 @@ public:
     virtual std::uint64_t getPosition() const = 0;
     virtual std::uint64_t getLength() const = 0;
     virtual KTCode setLength(std::uint64_t) = 0;
-    KTResult<std::uint64_t> seekToEnd(); // the length
+    KTResult<std::uint64_t> seekToEnd(); // returns the length
 
     virtual KTCode flush() { return success; }
     virtual KTCode close() = 0;
-    virtual void abort() = 0; // closes whatever happens and reports nothing
+    virtual void abort() = 0; // closes the stream and ignores errors
     virtual KTString getFileName() const { return {}; }
 
     KTCode copyTo(KTFileBase& target, std::uint64_t length); // from the current position

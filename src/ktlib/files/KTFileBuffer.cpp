@@ -14,7 +14,7 @@ KTFileBuffer::KTFileBuffer(KTFileBase& file, std::size_t size)
 
 KTFileBuffer::~KTFileBuffer()
 {
-    // Nobody is left to hear of a failure; who must know flushes first.
+    // A destructor can't report a failure; callers that need to know flush first.
     if (writeChanges().failed())
         KTRIgnoreError();
 }

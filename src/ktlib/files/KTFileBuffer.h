@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <memory>
 
-// Reads and writes another stream through a window of up to 64 KB, which begins where the stream stands. It
+// Reads and writes another stream through a window of up to 64 KB, starting at the stream's position. It
 // doesn't own the stream, and takes its lock for each transfer, so that several buffers can share one.
 // Writing through one buffer and reading through another needs a flush of both between.
 class KTFileBuffer final : public KTFileBase {
@@ -13,7 +13,7 @@ public:
     static constexpr std::size_t maxSize = 65536;
 
     explicit KTFileBuffer(KTFileBase&, std::size_t size = maxSize);
-    ~KTFileBuffer() override; // writes what is left
+    ~KTFileBuffer() override; // writes pending bytes
 
     std::size_t getBufferSize() const { return m_size; }
 
@@ -24,12 +24,12 @@ public:
     std::uint64_t getPosition() const override { return m_start + m_next; }
     std::uint64_t getLength() const override;
     KTCode setLength(std::uint64_t) override;
-    KTCode flush() override; // hands over what is left, forgets the window, and puts the stream where this one stands
+    KTCode flush() override; // writes pending bytes, drops the window and moves the stream to this position
     KTCode close() override { return flush(); } // the stream stays open
-    void abort() override; // drops what is left
+    void abort() override; // drops pending bytes
     KTString getFileName() const override { return m_file.getFileName(); }
 
-    // The quick way for small values: false when the window doesn't reach, and then nothing was done.
+    // The fast path for small values. It returns false, and does nothing, when the bytes aren't inside the window.
     bool readInWindow(void* buffer, std::size_t count)
     {
         if (m_filled - m_next < count)
@@ -73,6 +73,6 @@ private:
     std::uint64_t m_start; // where the window lies in the stream
     std::size_t m_next = 0; // the position in the window
     std::size_t m_filled = 0; // bytes of the window that are known
-    std::size_t m_changedFrom; // what must still be written; behind m_changedTo when there is nothing
+    std::size_t m_changedFrom; // start of the pending bytes; above m_changedTo when there are none
     std::size_t m_changedTo = 0;
 };

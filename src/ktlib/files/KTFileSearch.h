@@ -11,7 +11,7 @@ public:
     // Folders are separated by ";"; the further one comes last. Patterns of libraries ("vxxf_*.dll") find those of
     // this system.
     void open(const KTString& folders, const KTString& pattern, const KTString& furtherFolder = {});
-    // The full paths: folder by folder, by name within one. At the end it records noMoreFiles.
+    // Returns the full paths folder by folder, by name within one. At the end it records noMoreFiles.
     KTCode next(KTString& path);
 
 private:

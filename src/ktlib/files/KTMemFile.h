@@ -27,7 +27,7 @@ public:
     std::uint64_t getPosition() const override { return m_position; }
     std::uint64_t getLength() const override { return m_content.size(); }
     KTCode setLength(std::uint64_t) override;
-    KTCode close() override { return success; } // the content stays until the object goes
+    KTCode close() override { return success; } // the content stays until the object is destroyed
     void abort() override { }
 
 private:

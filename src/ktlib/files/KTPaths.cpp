@@ -26,5 +26,3 @@ bool EquivalentFilePaths(const KTString& a, const KTString& b) { return plat::sa
 KTString GetCurModuleDirectory() { return plat::moduleFolder(); }
 
 KTString GetPersonalFolder() { return plat::documentsFolder(); }
-
-KTString GetCommonFilesFolder() { return plat::commonFilesFolder(); }

@@ -12,4 +12,3 @@ bool EquivalentFilePaths(const KTString& a, const KTString& b); // both name one
 
 KTString GetCurModuleDirectory(); // the folder of the engine's library, with its last separator
 KTString GetPersonalFolder(); // the user's documents; empty when the user has no home folder
-KTString GetCommonFilesFolder(); // plug-ins and helpers of the installation; empty when it isn't set

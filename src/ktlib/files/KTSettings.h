@@ -4,13 +4,13 @@
 
 #include <cstdint>
 
-// Settings of the installation, then those of the user, which callers read with the first as default. Each call reads
-// what the files hold now. Values outside of sections are read through platform/files/Settings.h.
+// Settings of the installation and of the user. Callers pass the installation's value as the default for the user's.
+// Each call reads what the files hold now. Values outside of sections are read through platform/files/Settings.h.
 std::int32_t GetAppDefaultInt(const KTString& section, const KTString& name, std::int32_t fallback);
 KTString GetAppDefaultString(const KTString& section, const KTString& name, const KTString& fallback);
 std::int32_t GetAppProfileInt(const KTString& section, const KTString& name, std::int32_t fallback);
 KTString GetAppProfileString(const KTString& section, const KTString& name, const KTString& fallback);
 
-// To the user's settings, at once. False when they can't be written, as without a home folder.
+// Writes to the user's settings immediately. Returns false when they can't be written, as without a home folder.
 bool WriteAppProfileInt(const KTString& section, const KTString& name, std::int32_t value);
 bool WriteAppProfileString(const KTString& section, const KTString& name, const KTString& text);

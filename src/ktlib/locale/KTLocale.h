@@ -7,15 +7,15 @@
 
 #include <cstdint>
 
-// The locale that the engine works in, with the items that formats are made of.
+// Access to the locale that the engine works in, and to the locale items from which formats are built.
 
 plat::LocaleId GetLocaleID();
-KTString GetLocaleString(plat::LocaleId); // name and version of its order of texts, kept with saved data
-plat::LocaleId GetGlobalLangID(); // 0 when nobody has set one
+KTString GetLocaleString(plat::LocaleId); // the name and version of its collation, stored with saved data
+plat::LocaleId GetGlobalLangID(); // 0 if it was never set
 void SetGlobalLangID(plat::LocaleId);
 KTString GetLangName(plat::LocaleId); // "de"; empty when unknown
 
-// False, and an empty text, for unknown items and locales.
+// Returns false and an empty text if the item or the locale is unknown.
 bool GetLocaleInfoW(plat::LocaleItem, KTString& text, plat::LocaleId = plat::userDefaultLocale);
 
 // The calendars that dates are shown in. The numbers are stored in reports.
@@ -37,6 +37,6 @@ bool KTIsCalendarTypeAvailable(KTCalendarType);
 bool KTIsEraCalendar(KTCalendarType);
 
 KTString GetMachineTimeZoneString();
-// The minutes to add to local time to get UTC. 0 when all went well; else what is wrong, by plat::ZoneStatus: 1 the
-// text, 2 the year, 3 month, 4 week of the month, 5 weekday, 6 hour, 7 minute. A missing time is midnight.
+// Computes the minutes to add to local time to get UTC. A null time means midnight. Returns the number of a
+// plat::ZoneStatus, which is 0 on success.
 std::uint32_t GetOffsetToUTC(const KTString& timeZone, KTDate, KTTime, std::int32_t& minutes);

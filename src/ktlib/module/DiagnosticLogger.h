@@ -6,8 +6,8 @@
 #include <string>
 #include <string_view>
 
-// What a piece of work finds out, for people who look into a problem. Made always, it does nothing until it gets a
-// title, which callers give only while logging is on:
+// Collects diagnostic lines about one operation. A logger does nothing until it is given a title, which callers do only
+// while logging is enabled:
 //
 //   DiagnosticLogger log;
 //   if (log.isLoggingEnabled()) {
@@ -15,7 +15,7 @@
 //       log.addInformation(u"Document name", path);
 //   }
 //
-// The lines of work within other work are indented. All of them are written together when the outermost is done.
+// The lines of nested operations are indented. All lines are written together when the outermost logger is destroyed.
 class DiagnosticLogger {
 public:
     DiagnosticLogger() = default;
@@ -39,6 +39,7 @@ private:
     std::string m_lines;
 };
 
-// For the whole process: turns logging on when the settings say so ("Diagnostics = Yes" below "Logging"), and off.
+// These start and stop logging for the whole process. It starts only if the section "Logging" of the settings has
+// "Diagnostics = Yes".
 void InitDiagnosticLogging(std::string_view moduleName);
 void ExitDiagnosticLogging();

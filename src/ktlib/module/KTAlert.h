@@ -5,7 +5,7 @@
 
 #include <source_location>
 
-// A title or a text: either words, or the number of a message.
+// The title or text of an alert, given either as a string or as a message number.
 class KTAlertText {
 public:
     KTAlertText(KTString text)
@@ -24,14 +24,14 @@ private:
     KTString m_text;
 };
 
-// Shows a text and answers the button. In a silent module, or without anybody to ask, the text goes to the log and the
-// unattended answer is given: name the one that loses nothing and starts nothing long.
+// Shows a message box and returns the button that was pressed. If the module is silent or there is no user interface,
+// the text is logged and `unattended` is returned, so pass the button that loses no data and starts no long operation.
 plat::Answer KTAlert(const KTAlertText& title, const KTAlertText& text, plat::Icon = plat::Icon::warning,
     plat::Buttons = plat::Buttons::ok, plat::Answer unattended = plat::Answer::ok, plat::WindowNumber parent = 0);
 
-// Shows the newest text of the thread's errors. Without one nothing happens.
+// Shows the newest text in the thread's error chain. Does nothing if there is none.
 void DisplayErrorChain(plat::WindowNumber parent);
 
-// A fault of the program itself, which nobody at the screen can mend: it goes to the log.
+// Logs a programming error. It is not shown, because the user could do nothing about it.
 void InternalError(
     std::u16string_view label, std::u16string_view text, std::source_location = std::source_location::current());

@@ -4,11 +4,11 @@
 #include "ktlib/objects/KTObject.h"
 #include "platform/system/Library.h"
 
-// A library that is loaded when it is first needed. A derived class binds its functions in initializeDLL, and calls
-// unloadDLL in its destructor: later, its uninitializeDLL is out of reach.
+// A shared library that is loaded on first use. A derived class binds its functions in initializeDLL. It must call
+// unloadDLL in its own destructor, because its uninitializeDLL can't be called from the base's.
 class KTDLL : public KTObject {
 public:
-    // The folder is taken as it is; within it the file is found as stored names are, so "/opt/bin/eqfpdf.dll" is fine.
+    // The folder is used as given. The file is looked up in it by plat::findLibrary, so "/opt/bin/eqfpdf.dll" works.
     explicit KTDLL(KTString path)
         : m_path(std::move(path))
     {
@@ -16,7 +16,7 @@ public:
     KTDLL(const KTDLL&) = delete;
     KTDLL& operator=(const KTDLL&) = delete;
 
-    virtual KTCode loadDLL(); // once; a loaded library succeeds at once
+    virtual KTCode loadDLL(); // succeeds immediately if it is already loaded
     virtual void unloadDLL();
     bool isLoaded() const { return m_library.isLoaded(); }
 
@@ -25,7 +25,7 @@ public:
 
 protected:
     virtual KTCode initializeDLL() { return success; } // a failure unloads the library again
-    virtual void uninitializeDLL() { } // before a library is unloaded that was initialised
+    virtual void uninitializeDLL() { } // called before an initialised library is unloaded
 
 private:
     const KTString m_path;

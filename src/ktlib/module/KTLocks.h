@@ -6,10 +6,10 @@
 #include <thread>
 #include <vector>
 
-// Whether locks must lock: in thread-safe mode, and while there is no module to ask.
+// Returns true in thread-safe mode, and also while no module exists.
 bool needsLocks();
 
-// Locks for its own life where locks must lock, else does nothing.
+// Holds the mutex for its lifetime if needsLocks() is true, and otherwise does nothing.
 class KTThreadSafeLock {
 public:
     explicit KTThreadSafeLock(std::recursive_mutex& mutex)
@@ -25,12 +25,12 @@ private:
 
 enum class KTLockType : std::uint16_t { none = 0, read = 1, write = 2 };
 
-// Many readers or one writer. The lock knows its threads: who has it gets it again, and lets it go as often as it
-// took it.
+// A recursive lock for many readers or one writer. A thread that holds it may take it again, and must unlock it as
+// often as it locked it.
 class KTRWLock {
 public:
     void lockRead();
-    // False for a thread that only reads: two such threads would wait for each other for ever.
+    // Returns false if the thread holds only a read lock, because two such threads would deadlock.
     [[nodiscard]] bool lockWrite();
     void unlock();
 
@@ -43,9 +43,9 @@ private:
     };
     std::vector<Holder>::iterator findReader(std::thread::id);
 
-    mutable std::mutex m_lock; // guards what follows
+    mutable std::mutex m_lock; // guards the members below
     std::condition_variable m_released;
-    Holder m_writer; // count 0: nobody writes
+    Holder m_writer; // its count is 0 while there is no writer
     std::vector<Holder> m_readers;
-    std::size_t m_waitingWriters = 0; // New readers let them go first.
+    std::size_t m_waitingWriters = 0; // Waiting writers have priority over new readers.
 };

@@ -11,19 +11,19 @@
 // A value of a log line, for %s or for %d, %i, %u and %x (also with l).
 using KTLogValue = std::variant<std::u16string_view, std::int64_t>;
 
-// A log of lines with columns. Derived classes say how a line looks. It is off until the settings turn it on, so that
-// testing isLoggingEnabled first costs nothing.
+// A log whose lines have columns. Derived classes define the line format. The log is disabled until the settings enable
+// it, and testing isLoggingEnabled is cheap.
 //
 //   [Logging]
 //   Methods = Yes        the log of that name, here "methods"
-//   Folder = /var/log    of all logs; without it they lie in the folder of temporary files
+//   Folder = /var/log    of all logs; the default is the folder for temporary files
 //   ErrorsOnly = No
 //   AtStart = Yes        a line when an operation begins
 //   AtEnd = Yes          and one when it ends
 //   Verbose = No         the second form of lines
 class KTLog {
 public:
-    // Logs are made while the library is being loaded, when nothing else may be touched.
+    // The constructor is constexpr because logs are static objects, constructed while the library is being loaded.
     constexpr KTLog(const char* moduleName, const char* logName)
         : m_moduleName(moduleName)
         , m_logName(logName)
@@ -35,7 +35,7 @@ public:
 
     void loadLoggingOptions(std::u16string_view settingsKey);
 
-    // Categories go from 0 to 31.
+    // Categories range from 0 to 31.
     bool isLoggingEnabled(std::uint16_t category) const { return m_categories >> category & 1; }
     void setLoggingEnabled(std::uint16_t category, bool);
     void setLoggingDir(std::u16string_view folder);
@@ -44,7 +44,7 @@ public:
     bool logAtStart() const { return m_atStart; }
     bool logAtEnd() const { return m_atEnd; }
 
-    void writeLogEntry(std::initializer_list<KTLogValue> values); // in the order of the line's form
+    void writeLogEntry(std::initializer_list<KTLogValue> values); // in the order of the line format
 
 protected:
     virtual const char* getHeader() const = 0;
@@ -62,5 +62,5 @@ private:
     plat::LogFile m_file;
 };
 
-// Where logs lie: the folder of the settings, else that of temporary files.
+// Returns the folder for logs: the one named in the settings, or else the folder for temporary files.
 std::u16string getLoggingFolder(std::u16string_view settingsKey);

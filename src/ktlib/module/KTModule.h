@@ -7,7 +7,7 @@
 #include <functional>
 #include <memory>
 
-// What a module keeps for a thread. Deleting it deletes what hangs on it, on that same thread.
+// The module's data for one thread. It is destroyed on that thread, together with everything it owns.
 class KTThreadState {
 public:
     KTThreadState();
@@ -21,11 +21,11 @@ private:
     const std::uint32_t m_threadId;
 };
 
-// The calling thread's state, or none.
+// Returns the calling thread's state, or null.
 KTThreadState* KtGetThreadState();
 
-// The engine's one module object; the engine derives its own. What begins with the first client and ends with the last
-// one begins again with the next.
+// The single object that represents the module; the engine derives its own class from it. State that is set up for the
+// first client and released after the last one is set up again for the next client.
 class KTModule {
 public:
     KTModule() = default;
@@ -33,32 +33,33 @@ public:
     KTModule& operator=(const KTModule&) = delete;
     virtual ~KTModule();
 
-    virtual bool InitInstance(); // makes this the module that GetModule answers
+    virtual bool InitInstance(); // makes this the module that GetModule returns
     virtual void ExitInstance();
 
-    // In thread-safe mode many threads use the engine: locks lock, and libraries get threads of their own. The first
-    // client that asks for it turns it on; it goes off only after the last one has gone.
+    // In thread-safe mode several threads may use the engine: locks are active, and loaded libraries get their own
+    // threads. The first client that requests the mode enables it, and it stays enabled until the last client is
+    // released.
     bool inThreadSafeMode() const { return m_isThreadSafe; }
     void setThreadSafeMode(bool on) { m_isThreadSafe = on; }
 
-    // After the last client has gone: ends thread-safe mode, unloads the engines that were found apart from ours, and
-    // forgets what was read of the user's locale.
+    // Call this after the last client is released. It leaves thread-safe mode, unloads the optional engines, and
+    // discards the cached data of the user's locale.
     void releaseSharedState();
 
-    // Gives the calling thread its state: the one given, else a new one of the module's kind. A thread that has one
-    // keeps it. Worker threads do this at their start, and the opposite at their end, also when they fail.
+    // Gives the calling thread the state passed in, or else a new one of the module's kind. A thread that already has a
+    // state keeps it. Worker threads call this when they start, and uninitThreadState when they end, even on failure.
     virtual bool initThreadState(std::unique_ptr<KTThreadState> state = nullptr);
     void uninitThreadState();
 
-    // A silent module shows no alerts. They go to the log and answer for themselves.
+    // A silent module shows no alerts. They are logged, and return their unattended answers.
     bool isSilent() const { return m_isSilent; }
     void SetSilent(bool silent) { m_isSilent = silent; }
 
-    // Handles one waiting event of the calling thread; false when there was none.
+    // Handles one pending event of the calling thread. Returns false if there was none.
     bool pumpOneMessage() { return plat::pumpOne(); }
     void pumpWaitingMessages() { plat::pumpAll(); }
 
-    // Every request to the thread of a library goes through here, on that thread.
+    // Every request to a library's own thread is run through this function, on that thread.
     virtual void runServerRequest(const std::function<void()>& request) { request(); }
 
 private:
@@ -66,11 +67,11 @@ private:
     std::atomic<bool> m_isSilent = false;
 };
 
-// The module, or none before its start and after its end.
+// Returns the module, or null before InitInstance and after ExitInstance.
 KTModule* GetModule();
 
-// Waits for an event, or the end of a thread, while the calling thread's events go on being handled. False when the
-// time is over.
+// Waits for an event or for the end of a thread, and handles the calling thread's events meanwhile. Returns false on
+// timeout.
 inline bool WaitWithMessageLoop(plat::Event& event, plat::Milliseconds timeout = plat::forever)
 {
     return plat::waitDispatching(event, timeout);

@@ -12,7 +12,7 @@ namespace {
 constexpr std::uint32_t loadLibrary = 0;
 constexpr std::uint32_t unloadLibrary = 1;
 
-// Removes from this thread the error chains that are newer than the one given, and answers them, newest first.
+// Removes this thread's error chains that are newer than the given one, and returns them, newest first.
 std::vector<KTErrorChain> takeErrorsSince(const std::shared_ptr<const KTErrorInfo>& known)
 {
     std::vector<KTErrorChain> taken;

@@ -10,14 +10,14 @@
 
 // One operation for a library's own thread. Arguments and result are widened to machine words.
 struct KTServerThreadMessage {
-    std::uint32_t number; // 0 loads and 1 unloads the library; derived classes own the others
+    std::uint32_t number; // 0 loads and 1 unloads the library; derived classes define the others
     std::span<const std::uintptr_t> arguments = {};
     std::uintptr_t result = 0;
-    std::int32_t resultType = -1; // what kind of result it is, where the caller wants to know
+    std::int32_t resultType = -1; // the kind of result, for callers that need to know it
 };
 
-// In thread-safe mode each library gets a thread of its own on first use and keeps it for its life. All its calls run
-// there, in the order of their arrival; whoever waits for one goes on handling the events of its own thread, so the
+// A library that, in thread-safe mode, gets its own thread on first use and keeps it until it is destroyed. All calls
+// run on that thread in order of arrival. A caller keeps handling its own thread's events while it waits, so the
 // library may call back.
 class KTThreadSafeDLL : public KTDLL {
 public:
@@ -28,20 +28,20 @@ public:
     void unloadDLL() override;
 
     bool IsInServerThread() const;
-    // Whether a call belongs on the library's thread. `startThread` says that the call needs the library, so that a
-    // missing thread is started. A library that may be called on any thread answers false.
+    // Returns whether a call must be sent to the library's thread. If `startThread` is true, the call needs the library
+    // and the thread is started if necessary. A library that may be called on any thread returns false.
     virtual bool needMarshaling(bool startThread);
-    // Runs the operation on the library's thread and answers whether it was known. Errors recorded there are handed to
-    // the calling thread, as if it had run here.
+    // Runs the operation on the library's thread and returns whether it was recognised. Errors recorded there are moved
+    // to the calling thread's error chain.
     bool SendServerThreadMessage(KTServerThreadMessage&);
 
 protected:
-    // Derived classes ask this one first.
+    // Overrides call this implementation first.
     virtual bool onServerThreadMsg(KTServerThreadMessage&);
 
 private:
     plat::ServerThread* getThread() const;
 
-    mutable std::mutex m_threadLock; // guards the pointer, which stays as it is once it is set
+    mutable std::mutex m_threadLock; // guards the pointer, which never changes once it is set
     std::unique_ptr<plat::ServerThread> m_thread;
 };

@@ -3,6 +3,7 @@
 class KTArchive;
 class KTAssociationItem;
 class KTBitArray;
+class KTChange;
 class KTIndexMapStringToOb;
 class KTObArray;
 class KTObject;

@@ -22,7 +22,7 @@ namespace KTLib210 {
 inline constexpr std::array<std::uint8_t, 8> masks {0x01, 0x02, 0x04, 0x08, 0x10, 0x20, 0x40, 0x80};
 }
 
-// Bit i stands in byte i / 8 under masks[i % 8]. Stored as its count and its bytes.
+// Bit i is in byte i / 8 under masks[i % 8]. The array is stored as its count and its bytes.
 class KTBitArray {
 public:
     KTBitArray() = default;
@@ -41,10 +41,10 @@ public:
 
 private:
     std::size_t m_count = 0;
-    std::vector<std::uint8_t> m_bytes; // bits behind the last are clear
+    std::vector<std::uint8_t> m_bytes; // bits past the last are clear
 };
 
-// Rows by columns of objects that somebody else owns. It grows when a cell outside is set.
+// A table of objects that it does not own. It grows when a cell outside it is set.
 class KTObjectGrid {
 public:
     std::size_t getRowCount() const { return m_rows.size(); }

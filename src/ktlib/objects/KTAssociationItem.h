@@ -20,7 +20,7 @@ public:
     virtual bool isKey(const KTAssociationKey&) const = 0;
 };
 
-// The first item that answers to the key, or null.
+// Returns the first item that matches the key, or null.
 template <typename Items>
 auto findByKey(const Items& items, const KTAssociationKey& key) -> decltype(&**std::begin(items))
 {

@@ -7,8 +7,8 @@
 #include <list>
 #include <unordered_map>
 
-// A map that is walked in the order in which its keys came. Maps are written to files as they are walked, and the
-// same report must give the same file.
+// A map that iterates in the order of insertion. Maps are written to files in that order, and the same report must give
+// the same file.
 //
 //   for (const auto& [name, table] : tablesByName)
 //
@@ -42,14 +42,14 @@ public:
     std::size_t getCount() const { return m_entries.size(); }
     bool isEmpty() const { return m_entries.empty(); }
 
-    // The value of the key, or null. It stays where it is until the key is removed.
+    // Returns the key's value, or null. The pointer is valid until the key is removed.
     Value* find(KeyView key)
     {
         auto found = m_places.find(key);
         return found == m_places.end() ? nullptr : &found->second->second;
     }
     const Value* find(KeyView key) const { return const_cast<KTOrderedMap*>(this)->find(key); }
-    // The value, made when it is missing.
+    // Returns the key's value, which is created if it is missing.
     Value& operator[](KeyView key)
     {
         if (Value* known = find(key))
@@ -72,7 +72,7 @@ public:
         m_entries.erase(place);
         return true;
     }
-    Iterator remove(Iterator place) // the entry behind it
+    Iterator remove(Iterator place) // returns the next entry
     {
         m_places.erase(place->first);
         return m_entries.erase(place);
@@ -99,10 +99,10 @@ using KTMapWordToOb = KTOrderedMap<std::uint16_t, KTObject*>;
 using KTMapPtrToPtr = KTOrderedMap<void*, void*>;
 using KTMapPtrToWord = KTOrderedMap<void*, std::uint16_t>;
 
-// Objects by text that are also kept in an order of their own.
+// A map from text to object that also keeps the objects sorted.
 class KTIndexMapStringToOb {
 public:
-    // True when the first comes after the second. Null leaves the order of insertion.
+    // Returns true when the first sorts after the second. Null keeps the order of insertion.
     using ComesAfter = bool (*)(const KTObject* first, const KTObject* second);
 
     explicit KTIndexMapStringToOb(ComesAfter comesAfter = nullptr)
@@ -112,11 +112,11 @@ public:
     KTIndexMapStringToOb(const KTIndexMapStringToOb&) = delete;
     KTIndexMapStringToOb& operator=(const KTIndexMapStringToOb&) = delete;
 
-    void setOrder(ComesAfter); // sorts anew
+    void setOrder(ComesAfter); // sorts again
 
     std::size_t getCount() const { return m_sorted.size(); }
     KTObject* find(std::u16string_view key) const;
-    void set(std::u16string_view key, KTObject*); // an object with the same key goes
+    void set(std::u16string_view key, KTObject*); // replaces an object with the same key
     bool remove(std::u16string_view key);
     void removeAll();
 
@@ -124,7 +124,7 @@ public:
         const KTString* key;
         KTObject* object;
     };
-    // By the order installed; equals in the order in which they came.
+    // Returns the entries in sort order; equal ones are in the order of insertion.
     std::span<const Entry> getSorted() const { return m_sorted; }
 
 private:

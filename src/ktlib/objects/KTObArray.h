@@ -28,7 +28,7 @@ public:
     std::int32_t indexOf(const KTObject*) const; // -1 when absent
     bool hasMember(const KTObject* element) const { return indexOf(element) >= 0; }
 
-    // False when the array is full or the index lies outside.
+    // These return false when the array is full or the index is out of range.
     virtual bool add(KTObject*);
     virtual bool insert(std::size_t index, KTObject*);
     virtual bool setAt(std::size_t index, KTObject*); // the old element is forgotten
@@ -37,7 +37,7 @@ public:
     virtual void removeAt(std::size_t index);
     bool remove(const KTObject*); // the first occurrence
     void removeAll();
-    KTObject* detach(std::size_t index); // hands the element out with the use that the array has of it
+    KTObject* detach(std::size_t index); // returns the element together with the array's use of it
     void deleteAt(std::size_t index);
     void deleteAll();
 
@@ -76,7 +76,7 @@ public:
     Iterator end() const { return Iterator(getElements().data() + getElements().size()); }
 };
 
-// Ascending by KTSortableObject::compare; equals stay in the order in which they came.
+// An array in ascending order by KTSortableObject::compare. Equal elements stay in the order of insertion.
 class KTSortedObArray : public KTObArray {
 public:
     using KTObArray::KTObArray;
@@ -84,10 +84,10 @@ public:
     KTSortableObject* getAt(std::size_t index) const { return static_cast<KTSortableObject*>(KTObArray::getAt(index)); }
 
     bool insertSorted(KTSortableObject&); // false when the array is full
-    // The element that is equal already, else the new one, which is inserted. Null when the array is full.
+    // Returns an equal element if there is one, else inserts and returns the new one. Null when the array is full.
     KTSortableObject* insertUnique(KTSortableObject&);
 
-    // The element that isEqual to the probe, or null. `position` is where it stands or would stand.
+    // Returns the element that isEqual to the probe, or null. `position` is where it is, or would be inserted.
     KTSortableObject* find(const KTSortableObject& probe, std::size_t& position) const;
     // The same for arrays whose order is that of getKey.
     KTSortableObject* findByKey(std::uint32_t key, std::size_t& position) const;

@@ -16,7 +16,7 @@ const KTRuntimeClass KTAssociationItem::runtimeClass {
 const KTRuntimeClass KTStatusSink::runtimeClass {
     "KTStatusSink", sizeof(KTStatusSink), KTRuntimeClass::notArchived, &KTObject::runtimeClass, nullptr};
 
-void KTObject::dependeeChanged(KTObject&, std::uint16_t, void*) { }
+void KTObject::dependeeChanged(KTObject&, const KTChange&) { }
 
 KTCode KTObject::serialize(KTArchive&) { return success; }
 

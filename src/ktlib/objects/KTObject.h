@@ -2,13 +2,14 @@
 
 #include "ktlib/base/KTCode.h"
 #include "ktlib/objects/Forward.h"
+#include "ktlib/objects/KTChange.h"
 #include "ktlib/objects/KTRuntimeClass.h"
 
 #include <cstdint>
 #include <memory>
 
-// The senders that an object has been registered with, so that it leaves their lists when it dies.
-// They belong to the one object: a copy of it listens to nobody.
+// The senders that an object is registered with, so that it leaves their lists when it is destroyed. A copy of the
+// object has no registrations.
 class KTSenders {
 public:
     KTSenders() = default;
@@ -22,7 +23,7 @@ private:
         void operator()(Registrations*) const;
     };
 
-    std::unique_ptr<Registrations, LeaveAll> m_registrations; // made for the first sender, as most objects have none
+    std::unique_ptr<Registrations, LeaveAll> m_registrations; // created for the first sender, as most objects have none
 };
 
 // The base of nearly everything.
@@ -37,12 +38,12 @@ public:
 
     virtual const KTRuntimeClass& GetRuntimeClass() const { return runtimeClass; }
 
-    // An object that this one depends on has changed. `data` is valid only during the call.
-    virtual void dependeeChanged(KTObject& sender, std::uint16_t code, void* data);
+    // An object that this one depends on has changed.
+    virtual void dependeeChanged(KTObject& sender, const KTChange&);
     virtual bool isSortable() const { return false; }
     virtual bool isEqual(const KTObject& other) const { return this == &other; }
     virtual KTCode serialize(KTArchive&);
-    virtual KTCode store(KTRecordArchive&); // may draw stream numbers and take over storages on the way
+    virtual KTCode store(KTRecordArchive&); // may allocate stream numbers and take over storages
 
 private:
     friend class KTObjectWithDependencies;
@@ -50,7 +51,7 @@ private:
     KTSenders m_senders;
 };
 
-// The object as T when its run-time class says so, else null.
+// Returns the object as T if it is of that run-time class, else null.
 template <typename T>
 T* castTo(KTObject* object)
 {

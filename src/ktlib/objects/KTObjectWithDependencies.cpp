@@ -6,7 +6,7 @@
 const KTRuntimeClass KTObjectWithDependencies::runtimeClass {"KTObjectWithDependencies",
     sizeof(KTObjectWithDependencies), KTRuntimeClass::notArchived, &KTObject::runtimeClass, nullptr};
 
-// Where a dependent stands in its senders' lists.
+// The places of a dependent in its senders' lists.
 struct KTSenders::Registrations {
     struct Registration {
         KTObjectWithDependencies* sender;
@@ -29,7 +29,7 @@ void KTSenders::LeaveAll::operator()(Registrations* registrations) const
     delete registrations;
 }
 
-// One run of `changed`. The sender knows it, so that it goes on past dependents that are dropped meanwhile.
+// One run of `changed`. The sender knows it, so that it can continue past dependents that are dropped meanwhile.
 class KTObjectWithDependencies::Walk {
 public:
     explicit Walk(KTObjectWithDependencies& sender)
@@ -85,7 +85,7 @@ KTObjectWithDependencies::~KTObjectWithDependencies()
         Walk walk(*this);
         while (Dependent* dependent = walk.next()) {
             if (!dependent->knowsOfEnd)
-                dependent->object->dependeeChanged(*this, goingAway, nullptr);
+                dependent->object->dependeeChanged(*this, KTChange::goingAway);
         }
     }
     for (Walk* walk = m_walk; walk; walk = walk->outer())
@@ -130,11 +130,11 @@ void KTObjectWithDependencies::drop(Place place)
     m_dependents.erase(place);
 }
 
-void KTObjectWithDependencies::changed(std::uint16_t code, void* data)
+void KTObjectWithDependencies::changed(const KTChange& change)
 {
     Walk walk(*this);
     while (Dependent* dependent = walk.next()) {
-        dependent->knowsOfEnd |= code == goingAway;
-        dependent->object->dependeeChanged(*this, code, data);
+        dependent->knowsOfEnd |= change.code == KTChange::goingAway;
+        dependent->object->dependeeChanged(*this, change);
     }
 }

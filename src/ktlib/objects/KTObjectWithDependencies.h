@@ -4,29 +4,26 @@
 
 #include <list>
 
-// Tells other objects when it changes. The library itself gives meaning to one code only.
+// An object that notifies other objects, its dependents, when it changes.
 class KTObjectWithDependencies : public KTObject {
 public:
     static const KTRuntimeClass runtimeClass;
-    // "The sender is going away." A class whose dependents ask for the sender's class sends this from its own
-    // destructor, where the object is still whole.
-    static constexpr std::uint16_t goingAway = 2;
 
     KTObjectWithDependencies() = default;
     KTObjectWithDependencies(const KTObjectWithDependencies&); // dependents belong to the original alone
     KTObjectWithDependencies& operator=(const KTObjectWithDependencies&);
-    ~KTObjectWithDependencies() override; // tells `goingAway` to those that have not been told
+    ~KTObjectWithDependencies() override; // sends goingAway to dependents that have not had it yet
 
     const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
 
-    // Registrations are counted: a dependent is told once for each change, until it was removed as often as added.
+    // Registrations are counted. A dependent is notified once per change, until it was removed as often as added.
     void addDependent(KTObject&);
     void removeDependent(KTObject&); // nothing happens when it isn't registered
     bool hasDependents() const { return !m_dependents.empty(); }
 
-    // Calls dependeeChanged of every dependent, in the order of their registration. Meanwhile dependents may come,
-    // leave, and destroy themselves, others or the sender. Who comes meanwhile isn't called.
-    void changed(std::uint16_t code, void* data = nullptr);
+    // Calls dependeeChanged of every dependent, in the order of registration. During the call dependents may register,
+    // unregister, and destroy themselves, others or the sender. New dependents are not called.
+    void changed(const KTChange&);
 
 private:
     friend class KTSenders;

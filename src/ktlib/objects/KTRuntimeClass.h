@@ -8,7 +8,7 @@
 #include <span>
 #include <string_view>
 
-// What is known of a class while the program runs. Its name stands in old files and is shown to hosts.
+// The run-time description of a class. Its name is stored in old files and is shown to hosts.
 struct KTRuntimeClass {
     static constexpr std::uint16_t notArchived = 0xFFFF;
 
@@ -16,7 +16,7 @@ struct KTRuntimeClass {
     std::uint32_t size;
     std::uint16_t schema;
     const KTRuntimeClass* base;
-    std::unique_ptr<KTObject> (*create)(); // null: can't be made by name
+    std::unique_ptr<KTObject> (*create)(); // null when the class can't be created by name
 
     bool isKindOf(const KTRuntimeClass& other) const
     {
@@ -35,10 +35,10 @@ std::unique_ptr<KTObject> createObject()
     return std::make_unique<T>();
 }
 
-// Makes classes known by name. Each module calls this once at its start with the list of its own; a class that
-// is known already keeps its place.
+// Makes classes known by name. Each module calls this once at its start. A class that is already registered is not
+// replaced.
 void registerRuntimeClasses(std::span<const KTRuntimeClass* const>);
-// Null when no module has registered the name.
+// Returns null when no module has registered the name.
 const KTRuntimeClass* findRuntimeClass(std::string_view name);
-// notSupported for a class that is unknown or has no factory.
+// Fails with notSupported for a class that is unknown or has no factory.
 KTResult<std::unique_ptr<KTObject>> createObjectByClassName(std::string_view name);

@@ -10,7 +10,7 @@ public:
     const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
     bool isSortable() const override { return true; }
 
-    // True when this object comes before the other.
+    // Returns true when this object sorts before the other.
     virtual bool compare(const KTSortableObject& other) const = 0;
     virtual std::uint32_t getKey() const { return 0; }
 };

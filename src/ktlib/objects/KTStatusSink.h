@@ -2,9 +2,9 @@
 
 #include "ktlib/objects/KTObject.h"
 
-// Where long operations tell how far they are. Every holder announces itself with usingStatusSink; sinks that
-// give up their uses again are derived and destroy themselves with the last one.
-// Reading loops call these for every record, so a sink allocates nothing while nothing changes.
+// Receives the progress of long operations. Every holder registers with usingStatusSink; derived sinks release these
+// uses and destroy themselves with the last one. Reading loops call a sink for every record, so it must not allocate
+// while nothing changes.
 class KTStatusSink : public KTObject {
 public:
     static const KTRuntimeClass runtimeClass;

@@ -14,10 +14,10 @@ namespace plat {
 class Picture;
 }
 
-// A picture whose format is told by its content, never by a name. Formatted pages share it.
+// A picture whose format is detected from its content, never from a name. Formatted pages share it.
 class KTImage {
 public:
-    // A damaged picture is no image.
+    // Returns false for a damaged picture.
     static bool IsImage(std::span<const std::byte>);
     static std::shared_ptr<const KTImage> CreateImage(std::span<const std::byte>); // null: no image
 
@@ -28,7 +28,7 @@ public:
     std::optional<KTDIB> getDIB() const;
     const plat::Picture& getPicture() const { return *m_picture; }
 
-    // Scaled to the rectangle. False when its pixels turn out to be damaged.
+    // Draws the picture scaled to the rectangle. Returns false when its pixels are damaged.
     bool draw(KTPort&, const TwipRect&) const;
 
 private:

@@ -9,8 +9,8 @@
 
 class KTPort;
 
-// An object embedded in a document, linked to a picture file, or a placed picture. Engines derive from it to learn
-// of its changes.
+// An object embedded in a document, a link to a picture file, or a placed picture. Derived classes are notified of its
+// changes.
 class KTOleItem : public KTObject, public KTDocItem {
 public:
     static const KTRuntimeClass runtimeClass;
@@ -21,17 +21,17 @@ public:
 
     const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
 
-    // Each takes the place of what the item showed before; after a failure it still shows that.
+    // Each of these replaces the item's content. After a failure the content is unchanged.
     KTCode createFromDIB(const KTDIB&);
     KTCode createFromIStorage(plat::IStorage&);
     KTCode createFromImageFile(const KTString& path);
 
     const plat::OleObject* getObject() const { return m_object ? &*m_object : nullptr; } // null: an empty item
     std::optional<TwipSize> getNaturalSize() const;
-    KTCode getLinkSource(KTString&) const; // only of linked items
+    KTCode getLinkSource(KTString&) const; // fails unless the item is linked
     bool draw(KTPort&, const TwipRect&) const;
 
-    // Values inside a record of the caller. An item that can't be loaded stays as it was.
+    // The values are part of the caller's record. If loading fails, the item is unchanged.
     KTCode store(KTRecordArchive&) override;
     KTCode load(KTRecordArchive&);
     KTCode serialize(KTArchive&) override;

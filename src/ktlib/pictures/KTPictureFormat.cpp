@@ -2,6 +2,7 @@
 
 #include "ktlib/archive/KTArchive.h"
 #include "ktlib/archive/KTRecordLayout.h"
+#include "ktlib/archive/RecordType.h"
 #include "ktlib/base/KTError.h"
 #include "ktlib/base/KTResult.h"
 #include "messages/ktlib.h"
@@ -69,7 +70,8 @@ const KTRecordLayout& KTPictureFormat::layout()
         stored<&KTPictureFormat::scaleX>("scaleX"),
         stored<&KTPictureFormat::scaleY>("scaleY"),
     };
-    static constexpr KTRecordLayout layout {.type = 0x7002, .version = 0x0700, .level = 1, .fields = fields};
+    static constexpr KTRecordLayout layout {
+        .type = RecordType::pictureFormat, .version = 0x0700, .level = 1, .fields = fields};
     return layout;
 }
 

@@ -6,11 +6,11 @@
 class KTArchive;
 struct KTRecordLayout;
 
-// How a picture is shown: what is cut from its edges, and how large the rest becomes. Negative crops add white edges.
+// How a picture is cropped and scaled. Negative crops add white edges.
 struct KTPictureFormat {
     static constexpr std::int32_t naturalScale = 1000;
 
-    Twips cropLeft = 0; // of the picture in its own size, as the other three
+    Twips cropLeft = 0; // all four crops are measured at the picture's natural size
     Twips cropTop = 0;
     Twips cropRight = 0;
     Twips cropBottom = 0;
@@ -18,11 +18,11 @@ struct KTPictureFormat {
     std::int32_t scaleY = naturalScale;
     bool operator==(const KTPictureFormat&) const = default;
 
-    void correctCropping(TwipSize natural); // so that something of the picture remains
-    void calcScaling(TwipSize natural, TwipSize target); // so that the cropped picture fills the target
-    void apply(TwipSize& size) const; // from the natural size to the one that is shown
+    void correctCropping(TwipSize natural); // reduces the crops until some of the picture remains
+    void calcScaling(TwipSize natural, TwipSize target); // sets the scales so that the cropped picture fills the target
+    void apply(TwipSize& size) const; // converts the natural size to the displayed size
 
-    // A record of its own, between the caller's records.
+    // The format is a separate record between the caller's records.
     static const KTRecordLayout& layout();
     KTCode store(KTRecordArchive&) const;
     KTCode load(KTRecordArchive&);

@@ -5,7 +5,7 @@
 #include <cstdint>
 #include <vector>
 
-// Finds the few colours that show a picture best.
+// Chooses a small palette for a picture.
 class KTQuantizer {
 public:
     explicit KTQuantizer(std::size_t maxColours = 236, int bitsPerChannel = 6)
@@ -14,10 +14,10 @@ public:
     {
     }
 
-    // 0x00RRGGBB. No more than asked for, and none that the picture doesn't need.
+    // Returns at most maxColours colours as 0x00RRGGBB, and only those that the picture needs.
     std::vector<std::uint32_t> findColours(const plat::Bitmap&) const;
 
 private:
     std::size_t m_maxColours;
-    int m_bitsPerChannel; // colours that are alike to so many bits count as one
+    int m_bitsPerChannel; // colours that agree in this many bits count as one
 };

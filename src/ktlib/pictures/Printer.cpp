@@ -2,6 +2,7 @@
 
 #include "ktlib/archive/KTArchive.h"
 #include "ktlib/archive/KTRecordLayout.h"
+#include "ktlib/archive/RecordType.h"
 
 namespace {
 
@@ -22,7 +23,8 @@ struct StoredPrinter {
             stored<&StoredPrinter::settings, std::uint32_t>("settings"),
             stored<&StoredPrinter::isNoPrinter>("isNoPrinter"),
         };
-        static constexpr KTRecordLayout layout {.type = 0x7003, .version = 0x0700, .level = 1, .fields = fields};
+        static constexpr KTRecordLayout layout {
+            .type = RecordType::printer, .version = 0x0700, .level = 1, .fields = fields};
         return layout;
     }
 };

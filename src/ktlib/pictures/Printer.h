@@ -12,48 +12,48 @@
 
 class KTArchive;
 
-// The printer of a report with its settings, or the placeholder for layout without one. It never changes: other
-// settings are another object. One that isn't here keeps its names and settings, and its pages keep their size.
+// A report's printer with its settings, or the placeholder for layout without a printer. It is immutable: other
+// settings mean another object. A printer that isn't installed keeps its names, settings and page size.
 class Printer {
 public:
     using Settings = std::optional<plat::DeviceMode>;
 
-    // The same names and settings give the same object as long as anybody holds it. An unknown name gives a printer
-    // that isn't valid.
+    // Returns the same object for the same names and settings while anybody holds it. An unknown name gives an invalid
+    // printer.
     static std::shared_ptr<Printer> GetPrinter(
         const KTString& driver, const KTString& name, const KTString& port, const Settings&, std::uint32_t = 0);
     static std::shared_ptr<Printer> GetDefaultPrinter(const Settings& = {}, std::uint32_t = 0); // null: there is none
     static std::shared_ptr<Printer> GetNoPrinter(const Settings& = {});
 
     enum class Kind : bool { device, none };
-    Printer(Kind, plat::PrinterNames, Settings); // for the operations above
+    Printer(Kind, plat::PrinterNames, Settings); // use the functions above instead
 
-    bool isValid() const { return m_isValid; } // the placeholder is
+    bool isValid() const { return m_isValid; } // true for the placeholder
     bool isNoPrinter() const { return m_kind == Kind::none; }
     KTString getDriver() const { return m_names.driver; }
     KTString getName() const { return m_names.device; }
     KTString getPort() const { return m_names.port; }
     const plat::PrinterNames& getNames() const { return m_names; }
-    // Where none were given, those that the printer has by itself; none only when it isn't here.
+    // Returns the printer's defaults if no settings were given. Empty only when the printer isn't installed.
     const Settings& getSettings() const { return m_settings; }
 
     TwipSize getPageSize() const; // landscape pages are wider than high
-    bool getMargins(PageMargins&) const; // which can't be printed on; false when the printer can't tell
+    bool getMargins(PageMargins&) const; // the unprintable edges; returns false when they are unknown
     TwipPoint getPrintableOffset() const;
 
-    // For measuring text as it will be printed, without any printer too.
+    // Returns a port that measures text as it will be printed. It also works without a printer.
     KTPort& getICPort();
     std::unique_ptr<plat::Surface> createIC() const;
     std::unique_ptr<plat::Pages> createDC() const;
 
-    bool makesCopies() const { return true; } // by itself, so that a document is sent once
+    bool makesCopies() const { return true; } // so a document is sent only once
     std::int32_t getMaxCopies() const; // at least 1
     static bool setCopies(plat::Pages& pages, std::int32_t copies, bool collate)
     {
         return pages.setCopies(copies, collate);
     }
 
-    // A record of its own, between the caller's records.
+    // The printer is a separate record between the caller's records.
     KTCode store(KTRecordArchive&) const;
     static KTResult<std::shared_ptr<Printer>> load(KTRecordArchive&);
     static KTResult<std::shared_ptr<Printer>> load(KTArchive&); // the older form
@@ -61,7 +61,7 @@ public:
 private:
     static std::shared_ptr<Printer> share(Kind, plat::PrinterNames, const Settings&);
     plat::DeviceMode getMode() const { return m_settings.value_or(plat::DeviceMode()); }
-    const std::optional<plat::SheetMargins>& findMargins() const; // asked of the printer once
+    const std::optional<plat::SheetMargins>& findMargins() const; // queries the printer only once
     plat::SurfaceInfo describePage() const;
 
     const Kind m_kind;

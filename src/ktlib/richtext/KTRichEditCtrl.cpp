@@ -50,7 +50,7 @@ std::vector<KTRichEditCtrl::Run> KTRichEditCtrl::getRuns(KTTextRange range) cons
     return runs;
 }
 
-// Makes a run begin at the position and answers its index.
+// Makes a run begin at the position and returns its index.
 std::size_t KTRichEditCtrl::splitRuns(std::size_t position)
 {
     if (position == m_text.size())
@@ -87,7 +87,7 @@ void KTRichEditCtrl::replace(KTTextRange range, std::u16string_view text, const 
     if (!text.empty())
         m_runs.insert(runPlace, {range.start, format});
 
-    // A paragraph goes when the mark before it goes.
+    // A paragraph is removed together with the mark before it.
     auto paragraph = findSpan(m_paragraphs, range.start);
     auto lastParagraph = findSpan(m_paragraphs, range.end);
     auto paragraphPlace = m_paragraphs.erase(m_paragraphs.begin() + static_cast<std::ptrdiff_t>(paragraph) + 1,

@@ -9,7 +9,7 @@
 #include <string_view>
 #include <vector>
 
-// From one position to before another, in code units.
+// A half-open range of code units.
 struct KTTextRange {
     std::size_t start = 0;
     std::size_t end = 0;
@@ -18,15 +18,16 @@ struct KTTextRange {
     bool operator==(const KTTextRange&) const = default;
 };
 
-// Formatted text that reads and writes RTF. It is the text of an edit control without the control: there is no window,
-// and it works wherever the engine does.
+// Formatted text that can be read from and written to RTF. It is the text model of an edit control, and needs no
+// window.
 //
-// A paragraph ends with "\r", the last one with the text. So there is always a paragraph, if an empty one. Line breaks
-// within a paragraph are "\v", page breaks "\f". Ranges are cut to the text.
+// Each paragraph but the last ends with "\r", so there is always at least one, which may be empty. A line break within
+// a paragraph is "\v", a page break "\f". Ranges are clamped to the text.
 class KTRichEditCtrl {
 public:
-    // Replace everything. In the first form characters above 127 are what they are, in the second they are bytes of the
-    // document's code pages. Text that is no RTF answers versionMismatch; of a damaged one everything readable stays.
+    // These replace the whole content. The first form takes characters above 127 as Unicode, the second as bytes in the
+    // document's code pages. Input that is not RTF returns versionMismatch. From damaged RTF, everything readable is
+    // kept.
     KTCode readRtf(std::u16string_view);
     KTCode readRtf(std::string_view);
     std::string writeRtf() const; // plain ASCII
@@ -40,9 +41,9 @@ public:
     };
     std::size_t getParagraphCount() const { return m_paragraphs.size(); }
     Paragraph getParagraph(std::size_t index) const;
-    std::size_t findParagraph(std::size_t position) const; // its index
+    std::size_t findParagraph(std::size_t position) const; // returns its index
 
-    // The pieces of one format that make up the range. An empty range has one, with the format that holds there.
+    // A run is a stretch of text in one format. An empty range has one run, with the format at that position.
     struct Run {
         KTTextRange range;
         const KTCharFormat& format;
@@ -50,9 +51,9 @@ public:
     std::vector<Run> getRuns(KTTextRange) const;
     const KTCharFormat& getCharFormat(std::size_t position) const;
 
-    // New paragraphs look like the one in which they are made; a joined one looks like its first part.
+    // A new paragraph copies the format of the one it is split from. Joined paragraphs keep the format of the first.
     void replace(KTTextRange, std::u16string_view text, const KTCharFormat&);
-    // With the formats of the other text, also of the paragraphs that end in its range.
+    // Copies text with its character formats, and with the formats of the paragraphs that end within the source range.
     void replaceWith(KTTextRange, const KTRichEditCtrl& source, KTTextRange sourceRange);
     void append(std::u16string_view text, const KTCharFormat& format)
     {
@@ -61,9 +62,9 @@ public:
     void clear() { *this = {}; }
 
     void changeCharFormat(KTTextRange, const std::function<void(KTCharFormat&)>&);
-    // Of every paragraph that the range touches.
+    // Changes every paragraph that the range touches.
     void changeParagraphFormat(KTTextRange, const std::function<void(KTParagraphFormat&)>&);
-    void setEndFormat(const KTCharFormat& format) { m_endFormat = format; } // what an empty last paragraph shows
+    void setEndFormat(const KTCharFormat& format) { m_endFormat = format; } // the format of an empty last paragraph
 
 private:
     template <typename Format>
@@ -78,7 +79,7 @@ private:
     KTCode readRtf(std::u16string_view units, bool areBytes);
 
     std::u16string m_text;
-    std::vector<Span<KTCharFormat>> m_runs; // each to the start of the next one; neighbours differ
+    std::vector<Span<KTCharFormat>> m_runs; // each extends to the start of the next; neighbours differ
     std::vector<Span<KTParagraphFormat>> m_paragraphs {{0, {}}};
     KTCharFormat m_endFormat;
 };

@@ -6,7 +6,7 @@
 #include <optional>
 #include <vector>
 
-// How characters and paragraphs of rich text look. Lengths are points unless told otherwise.
+// The character and paragraph formats of rich text. Lengths are in points unless noted otherwise.
 struct KTCharFormat {
     KTString face = u"Arial";
     double size = 10;
@@ -15,7 +15,7 @@ struct KTCharFormat {
     bool underline = false;
     bool strikeout = false;
     bool hidden = false;
-    std::optional<std::uint32_t> colour; // 0x00BBGGRR; none: that of the surroundings
+    std::optional<std::uint32_t> colour; // 0x00BBGGRR; if empty, the surrounding colour is used
     std::int32_t spacing = 0; // twips added between characters
 
     bool operator==(const KTCharFormat&) const = default;
@@ -25,7 +25,7 @@ enum class KTTextAlignment : std::uint16_t { left = 1, centre = 2, right = 3, ju
 
 struct KTRichTabStop {
     double position = 0;
-    KTTextAlignment alignment = KTTextAlignment::left; // justified is none for tab stops, decimal none for paragraphs
+    KTTextAlignment alignment = KTTextAlignment::left; // never `justified`; only tab stops can be `decimal`
 
     bool operator==(const KTRichTabStop&) const = default;
 };
@@ -42,7 +42,7 @@ struct KTLineSpacing {
 struct KTParagraphFormat {
     KTTextAlignment alignment = KTTextAlignment::left;
     bool rightToLeft = false;
-    double firstLineIndent = 0; // from the left indent
+    double firstLineIndent = 0; // relative to the left indent
     double leftIndent = 0;
     double rightIndent = 0;
     KTLineSpacing lineSpacing;

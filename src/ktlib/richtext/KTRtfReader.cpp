@@ -14,7 +14,7 @@ constexpr std::size_t maxDepth = 500; // of groups; writers need a dozen
 constexpr std::size_t maxTabStops = 32; // as edit controls have; every paragraph holds its own
 constexpr plat::CodePage symbolPage = 42; // Each byte is a sign of the font, and its own character.
 
-// Where text goes.
+// The destination of the text being read.
 enum class Destination { body, fontTable, colourTable, skipped };
 
 struct Font {
@@ -73,7 +73,7 @@ public:
 
     void add(char16_t);
     void addUnicode(int unit);
-    // Whether what was just read stands for a character that came as \u before.
+    // Returns whether the token just read is the fallback for a preceding \u character.
     bool isFallback() { return m_fallbackLeft > 0 && m_fallbackLeft--; }
     void skipUnits(int count) { m_position += std::min<std::size_t>(std::max(count, 0), m_rtf.size() - m_position); }
 
@@ -189,7 +189,7 @@ void addTab(Reader& reader, Argument argument)
     group.nextTab = KTTextAlignment::left;
 }
 
-// A line height of 240 is one line; \slmult tells whether it counts lines or is a length, negative for an exact one.
+// A line height of 240 is one line. \slmult selects between lines and a length, which is negative if it is exact.
 void setLineSpacing(Reader& reader, Argument argument)
 {
     KTLineSpacing& spacing = reader.group().paragraph.lineSpacing;
@@ -428,7 +428,7 @@ void Reader::readWord()
         changeDestination(Destination::skipped);
 }
 
-// {\upr{text for older readers}{\*\ud{the same in Unicode}}} stands where its group stands.
+// {\upr{text for older readers}{\*\ud{the same in Unicode}}} inherits the destination of its group.
 void Reader::changeToUnicodePart()
 {
     if (m_groups.size() >= 3)
@@ -520,7 +520,7 @@ KTCharFormat Reader::format() const
     return format;
 }
 
-// Hands on the text that was read, before something changes how it looks or where it goes.
+// Flushes the text read so far, before its format or destination changes.
 void Reader::flush()
 {
     decodeBytes();

@@ -11,8 +11,8 @@
 
 namespace plat {
 
-// A text that an interface hands over: counted UTF-16 units and a terminating zero, preceded in memory by their
-// number of bytes. Null reads as the empty text.
+// A string as interfaces pass it: UTF-16 code units and a terminating zero, preceded in memory by their length in
+// bytes. A null string reads as empty.
 class Bstr {
 public:
     Bstr() = default;
@@ -36,13 +36,13 @@ public:
     }
     ~Bstr();
 
-    // Some callers carry bytes in a text. An odd last byte is dropped.
+    // Some callers pass bytes in a string. An odd last byte is dropped.
     static Bstr fromBytes(std::span<const std::byte> bytes);
-    // With the terminator: two bytes more than the text has, and two for null.
+    // The bytes include the terminator, so there are two more than the text has, and two for a null string.
     std::span<const std::byte> toBytes() const;
 
     bool isNull() const { return m_text == nullptr; }
-    std::u16string_view view() const; // without data for null
+    std::u16string_view view() const; // its data() is null for a null string
     operator std::u16string_view() const { return view(); }
     const char16_t* c_str() const { return m_text ? m_text : u""; }
 

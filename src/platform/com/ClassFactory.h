@@ -4,11 +4,11 @@
 
 namespace plat {
 
-// Makes objects of one class. DllGetClassObject gives it.
+// Creates objects of one class. DllGetClassObject returns it.
 struct IClassFactory : IUnknown {
     static constexpr Guid iid {"{00000001-0000-0000-C000-000000000046}"};
 
-    // An outer object may ask for IUnknown only, the identity by which it keeps its part.
+    // An aggregating (outer) object may only ask for IUnknown, through which it owns the inner object.
     virtual HResult createInstance(IUnknown* outer, const Guid& interfaceId, void** out) = 0;
     virtual HResult lockServer(bool lock) = 0;
 

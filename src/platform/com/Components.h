@@ -7,7 +7,7 @@
 #include <span>
 #include <string_view>
 
-// Objects made by the id of their class: those of this module and those of components beside it.
+// Creation of objects by class id, for the classes of this module and of the component libraries installed with it.
 namespace plat {
 
 using ComponentCreator = HResult (*)(IUnknown* outer, const Guid& interfaceId, void** out);
@@ -17,7 +17,7 @@ struct Component {
     ComponentCreator create;
 };
 
-// Makes an object of class T, which derives from Object, and asks it for the interface.
+// Creates an object of class T, which derives from Object, and queries it for the interface.
 enum class Aggregation { refused, allowed };
 template <typename T, Aggregation aggregation = Aggregation::refused>
 HResult createComponent(IUnknown* outer, const Guid& interfaceId, void** out)
@@ -33,18 +33,19 @@ HResult createComponent(IUnknown* outer, const Guid& interfaceId, void** out)
     }
 }
 
-// Once, at the start of a module. A class that is there already is replaced.
+// Call this once when the module starts. A class that is already registered is replaced.
 void registerComponents(std::span<const Component> components);
 
-// A library of components exports this function by the name "registerComponents". False when it can't be loaded.
+// A component library exports this function as "registerComponents". loadComponentLibrary returns false if the library
+// can't be loaded.
 using RegisterComponentsFunction = void (*)(void (*add)(std::span<const Component>));
 bool loadComponentLibrary(std::u16string_view path);
 
-// What the module answers from its entry points DllGetClassObject and DllCanUnloadNow.
+// These implement the module's entry points DllGetClassObject and DllCanUnloadNow.
 HResult getClassObject(const Guid& classId, const Guid& interfaceId, void** out);
 HResult canUnloadModule();
 
-// REGDB_E_CLASSNOTREG when no component has the class, and no other module was registered for it.
+// Returns REGDB_E_CLASSNOTREG if no component has the class and no other module is registered for it.
 HResult createInstance(const Guid& classId, IUnknown* outer, const Guid& interfaceId, void** out);
 template <typename Interface>
 Ref<Interface> createInstance(const Guid& classId)

@@ -91,7 +91,7 @@ void ConnectionPoint::fire(std::int32_t member, std::span<const Variant> argumen
     Walk walk(*this);
     while (Ref<IUnknown> sink = walk.next()) {
         try {
-            // Dispatch events have no typed form, so whatever a sink answered to is an IDispatch.
+            // Dispatch events have no typed form, so the interface that a sink returned is an IDispatch.
             (void)callMember(static_cast<IDispatch&>(*sink), member, CallKind::method, arguments);
         } catch (...) {
         }

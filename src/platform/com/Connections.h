@@ -12,14 +12,14 @@ struct IConnectionPoint;
 struct IConnectionPointContainer : IUnknown {
     static constexpr Guid iid {"{B196B284-BAB4-101A-B69C-00AA00341D07}"};
 
-    // CONNECT_E_NOCONNECTION when the object raises no such events.
+    // Returns CONNECT_E_NOCONNECTION if the object raises no such events.
     virtual HResult findConnectionPoint(const Guid& events, Ref<IConnectionPoint>& out) = 0;
 
 protected:
     ~IConnectionPointContainer() = default;
 };
 
-// Where sinks for one kind of event connect.
+// The point at which sinks (event receivers) connect for one event interface.
 struct IConnectionPoint : IUnknown {
     static constexpr Guid iid {"{B196B286-BAB4-101A-B69C-00AA00341D07}"};
 
@@ -31,7 +31,7 @@ protected:
     ~IConnectionPoint() = default;
 };
 
-// Told when a property of the object has changed.
+// A sink that is notified when a property of the object has changed.
 struct IPropertyNotifySink : IUnknown {
     static constexpr Guid iid {"{9BFBBC02-EFF1-101A-84ED-00AA00341D07}"};
 
@@ -41,12 +41,13 @@ protected:
     ~IPropertyNotifySink() = default;
 };
 
-// A member of the object that raises the events. Its owner answers IConnectionPointContainer from then on.
+// A connection point, held as a member by the object that raises the events. Constructing it makes the owner support
+// IConnectionPointContainer.
 class ConnectionPoint : private IConnectionPoint {
 public:
     enum class Sinks {
-        typed, // must have the event interface
-        dispatch, // IDispatch will do too
+        typed, // a sink must implement the event interface
+        dispatch, // a sink may implement just IDispatch
     };
     ConnectionPoint(Object& owner, const Guid& events, Sinks sinks = Sinks::typed);
     virtual ~ConnectionPoint() = default;
@@ -55,8 +56,8 @@ public:
 
     bool hasSinks() const { return !m_connections.empty(); }
 
-    // Goes through the sinks in the order of their connection. Those that leave meanwhile are passed over, those that
-    // come aren't called.
+    // Iterates over the sinks in the order in which they connected. Sinks that connect or disconnect during the
+    // iteration are skipped.
     class Walk {
     public:
         explicit Walk(const ConnectionPoint& point)
@@ -64,7 +65,7 @@ public:
             , m_end(point.m_nextCookie)
         {
         }
-        Ref<IUnknown> next(); // none at the end; it is of the event interface, or IDispatch
+        Ref<IUnknown> next(); // returns the sink's event interface or IDispatch, or null at the end
 
     private:
         const ConnectionPoint& m_point;
@@ -72,8 +73,8 @@ public:
         std::uint32_t m_end;
     };
 
-    // Calls a method of every dispatch sink with the arguments in their natural order. What a sink answers or throws
-    // doesn't keep the next one from being called. Arguments by reference are how sinks answer.
+    // Calls a method of every dispatch sink, with the arguments in their natural order. A sink that fails or throws
+    // doesn't stop the others from being called. Sinks return values through reference arguments.
     void fire(std::int32_t member, std::span<const Variant> arguments) const;
 
 private:
@@ -92,12 +93,12 @@ private:
         Object& owner;
     };
     struct Connection {
-        std::uint32_t cookie; // rises with each connection
+        std::uint32_t cookie; // increases with each connection
         Ref<IUnknown> sink;
     };
 
     HResult queryInterface(const Guid& id, void** out) override;
-    std::uint32_t addRef() override; // counts on the owner
+    std::uint32_t addRef() override; // uses the owner's reference count
     std::uint32_t release() override;
     Guid getConnectionInterface() override { return m_events; }
     HResult advise(IUnknown* sink, std::uint32_t& cookie) override;

@@ -22,35 +22,35 @@ constexpr bool includes(CallKind kinds, CallKind kind)
 
 // Ids of members with a meaning of their own.
 namespace dispid {
-inline constexpr std::int32_t value = 0; // the member meant when none is named
+inline constexpr std::int32_t value = 0; // the default member
 inline constexpr std::int32_t unknown = -1;
-inline constexpr std::int32_t putValue = -3; // names the value among the arguments of a put
+inline constexpr std::int32_t putValue = -3; // identifies the new value among the arguments of a put
 inline constexpr std::int32_t newEnum = -4;
 inline constexpr std::int32_t name = -800;
 } // namespace dispid
 
-// Arguments stand last first. Those with a name come before the others; their names are the ids that getIDsOfNames
-// gives for parameters, or dispid::putValue.
+// The arguments are in reverse order, and named ones come before the others. A name is an id that getIDsOfNames
+// returned for a parameter, or dispid::putValue.
 struct DispatchArguments {
     std::span<Variant> values;
     std::span<const std::int32_t> names;
 };
 
-// What went wrong inside a member.
+// Describes a failure inside a member.
 struct ExceptionInfo {
     HResult code = S_OK;
     Bstr source;
     Bstr description;
 };
 
-// Members called by name and number.
+// An object whose members can be called by name or id (late binding).
 struct IDispatch : IUnknown {
     static constexpr Guid iid {"{00020400-0000-0000-C000-000000000046}"};
 
-    virtual std::uint32_t getTypeInfoCount() { return 0; } // 1 when getTypeInfo gives one
+    virtual std::uint32_t getTypeInfoCount() { return 0; } // 1 if getTypeInfo returns a type
     virtual HResult getTypeInfo(Ref<ITypeInfo>& out);
-    // The first name is a member's, without regard to case; the others are parameters of it. What isn't found gets
-    // dispid::unknown, and the answer is DISP_E_UNKNOWNNAME.
+    // The first name is that of a member, and the others are its parameters; case is ignored. A name that isn't found
+    // gets dispid::unknown, and the result is DISP_E_UNKNOWNNAME.
     virtual HResult getIDsOfNames(std::span<const std::u16string_view> names, std::int32_t* ids) = 0;
     // `result`, `exception` and `badArgument`, the position of an argument of the wrong type, may be null.
     virtual HResult invoke(std::int32_t id, CallKind kind, const DispatchArguments& arguments, Variant* result,
@@ -60,7 +60,7 @@ protected:
     ~IDispatch() = default;
 };
 
-// Calls with the arguments in their natural order. The value of a put comes last.
+// These call a member with the arguments in their natural order. The value of a put comes last.
 HResult callMember(IDispatch& object, std::int32_t id, CallKind kind, std::span<const Variant> arguments = {},
     Variant* result = nullptr, ExceptionInfo* exception = nullptr);
 HResult callByName(IDispatch& object, std::u16string_view name, CallKind kind, std::span<const Variant> arguments = {},

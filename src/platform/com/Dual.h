@@ -4,8 +4,8 @@
 
 namespace plat {
 
-// Adds interfaces of the object model, which are made from the tables in interfaces/. The class overrides their
-// typed members, and late callers reach the same members of the first one by name and number.
+// Adds interfaces of the object model, which are generated from the tables in interfaces/. The class overrides their
+// typed members. Late-bound callers reach the members of the first interface by name or id.
 //
 //   class Clock final : public Dual<Object, IClock> { HResult get_Hour(std::int32_t& result) override; … };
 template <typename Base, typename Interface, typename... More>

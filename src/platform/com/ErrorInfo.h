@@ -5,7 +5,7 @@
 
 namespace plat {
 
-// What the last failed interface method has to say. The query engine's objects answer further interfaces.
+// Describes the last failure of an interface method. The query engine's error objects implement further interfaces.
 struct IErrorInfo : IUnknown {
     static constexpr Guid iid {"{1CF2B120-547D-101B-8E65-08002B2BD119}"};
 
@@ -17,7 +17,7 @@ protected:
     ~IErrorInfo() = default;
 };
 
-// Tells for which of its interfaces an object leaves error information: S_OK or S_FALSE.
+// Reports whether an object sets error information for an interface, by returning S_OK or S_FALSE.
 struct ISupportErrorInfo : IUnknown {
     static constexpr Guid iid {"{DF0B3D60-548F-101B-8E65-08002B2BD119}"};
 
@@ -27,13 +27,13 @@ protected:
     ~ISupportErrorInfo() = default;
 };
 
-// Each thread keeps one error object. Taking it empties the place.
+// Each thread has one current error object. getErrorInfo returns and clears it.
 void setErrorInfo(Ref<IErrorInfo> info);
 Ref<IErrorInfo> getErrorInfo();
-Bstr takeErrorDescription(); // of the error object that is there; empty without one
+Bstr takeErrorDescription(); // clears the current error object; empty if there is none
 
-// An error object whose source is the application's name.
+// Creates an error object whose source is the application's name.
 Ref<IErrorInfo> makeErrorInfo(const Guid& interfaceId, std::u16string_view description);
-void setErrorSource(std::u16string_view applicationName); // once, at the start of the module
+void setErrorSource(std::u16string_view applicationName); // called once when the module starts
 
 } // namespace plat

@@ -6,7 +6,7 @@
 #include <exception>
 #include <string>
 
-// The exceptions of this layer. Memory that runs out is std::bad_alloc. None of them leaves an interface method.
+// The exceptions of this layer, which also uses std::bad_alloc. No exception may propagate out of an interface method.
 namespace plat {
 
 class OleException : public std::exception {
@@ -36,7 +36,7 @@ public:
     std::u16string fileName;
 };
 
-// The result of the exception being handled, for the edge of an interface method.
+// Converts the exception that is being handled to a result, in the outermost catch block of an interface method.
 HResult resultOfException();
 
 } // namespace plat

@@ -17,8 +17,8 @@ struct Guid {
 
     constexpr Guid() = default;
 
-    // For identifiers written in the code: "{00000000-0000-0000-C000-000000000046}".
-    // A wrong text is an error of the compiler.
+    // This constructor is for literals such as "{00000000-0000-0000-C000-000000000046}". A malformed one doesn't
+    // compile.
     explicit consteval Guid(const char (&text)[39])
         : data1(static_cast<std::uint32_t>(digits(text + 1, 8)))
         , data2(static_cast<std::uint16_t>(digits(text + 10, 4)))
@@ -34,7 +34,7 @@ struct Guid {
     std::u16string toText() const; // with braces and upper-case digits
     static bool fromText(std::u16string_view text, Guid& out); // braces may be missing
 
-    // Little-endian, as in files and property sets.
+    // The byte order is little-endian, as in files and property sets.
     std::array<std::uint8_t, 16> toBytes() const;
     static Guid fromBytes(const std::array<std::uint8_t, 16>& bytes);
 

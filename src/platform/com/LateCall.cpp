@@ -179,7 +179,7 @@ private:
     std::vector<Variant*> m_passed;
 };
 
-// The member's own answer. What an earlier failure left as error information has nothing to do with this call.
+// Returns the member's result. Error information left by an earlier failure doesn't belong to this call.
 HResult callTyped(const FunctionDescription& function, IDispatch& object, const PreparedArguments& arguments)
 {
     setErrorInfo(nullptr);

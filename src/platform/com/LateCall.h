@@ -4,21 +4,21 @@
 
 #include <utility>
 
-// Late calls: a member is named by its number, and its arguments come as Variants. `invokeMember` finds the row,
-// turns each argument into the row's type and hands them to the row's decoder, which calls the typed member. There
-// is one decoder for each distinct signature; only the sources made from interfaces/ need them.
+// Late-bound calls identify a member by its id and pass the arguments as Variants. `invokeMember` finds the member's
+// description, converts each argument to the declared type, and passes them to the decoder, which calls the typed
+// member. There is one decoder for each distinct signature. Only the sources generated from interfaces/ need them.
 namespace plat {
 
-// The ids of a member and of its parameters, as IDispatch::getIDsOfNames gives them.
+// Finds the ids of a member and its parameters, for IDispatch::getIDsOfNames.
 HResult findMemberIds(
     std::span<const FunctionDescription> functions, std::span<const std::u16string_view> names, std::int32_t* ids);
 
-// What IDispatch::invoke answers. `object` must be the interface that the rows describe.
+// Implements IDispatch::invoke. `object` must be the interface that `functions` describes.
 HResult invokeMember(std::span<const FunctionDescription> functions, IDispatch& object, std::int32_t id, CallKind kind,
     const DispatchArguments& arguments, Variant* result, ExceptionInfo* exception, std::uint32_t* badArgument);
 
-// One argument between its Variant, which is of the right type already, and a parameter of type P. Objects are held
-// as Ref<IUnknown> whatever their interface is.
+// Passes one argument from its Variant, which already has the right type, to a parameter of type P. Objects are held as
+// Ref<IUnknown>, whatever their interface is.
 template <typename P>
 struct PassedArgument {
     Variant& value;
@@ -80,7 +80,7 @@ struct PassedArgument<Interface*> {
     void finish() { }
 };
 
-// What a member writes as a type that no Variant holds goes through a place of its own.
+// An output of a type that no Variant can hold is written to a temporary and copied back afterwards.
 template <>
 struct PassedArgument<bool&> {
     Variant& value;
@@ -112,7 +112,7 @@ struct PassedArgument<Ref<Interface>&> {
     void finish() { *value.getIf<Ref<IUnknown>>() = Ref<IUnknown>::adopt(reinterpret_cast<IUnknown*>(get().detach())); }
 
     Variant& value;
-    // The interface may be known by name only. Then its reference can be moved on, but not released.
+    // The interface may be an incomplete type. Its reference can then be moved, but not released.
     alignas(Ref<Interface>) std::byte place[sizeof(Ref<Interface>)];
 };
 
@@ -141,7 +141,7 @@ private:
     }
 };
 
-// What a row holds of its typed member: LateMember<&IReport::get_Areas>.
+// Provides the decoder and the member pointer for a FunctionDescription: LateMember<&IReport::get_Areas>.
 template <auto member>
 struct LateMember;
 template <typename Interface, typename... P, HResult (Interface::*member)(P...)>

@@ -5,13 +5,13 @@
 
 namespace plat {
 
-// What a host needs of the module besides its objects: the module's error information and tokens are its own, and
-// the host sees none of its symbols. DllGetClassObject gives this one object for its class id.
+// Gives a host access to the module's error information and tokens, since the module exports none of its internal
+// symbols. DllGetClassObject returns this single object for its class id.
 struct IModuleServices : IUnknown {
     static constexpr Guid iid {"{0E5B9D52-7C3A-4A1E-9F4B-61C8D07E2A95}"};
     static constexpr Guid classId {"{0E5B9D53-7C3A-4A1E-9F4B-61C8D07E2A95}"};
 
-    // What the last failed call of this thread left behind; none when it said nothing.
+    // Returns and clears the error object of this thread's last failed call, or null if it left none.
     virtual Ref<IErrorInfo> takeErrorInfo() = 0;
 
     virtual std::uint32_t tokenOf(void* pointer, tokens::Kind kind) = 0;

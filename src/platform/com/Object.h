@@ -9,8 +9,8 @@ namespace plat {
 
 class ConnectionPoint;
 
-// Marks objects that any thread may call. All others belong to the thread that made them, which builds with
-// assertions check.
+// Marks objects that any thread may call. All other objects belong to the thread that created them; builds with
+// assertions check this.
 struct FreeThreaded : IUnknown {
     static constexpr Guid iid {"{5E2F6C1A-9B0D-4C63-8E57-2D1A7F94B3C0}"};
 
@@ -18,35 +18,36 @@ protected:
     ~FreeThreaded() = default;
 };
 
-// The base of what answers interfaces. All interfaces of an object share one count and one identity: two pointers
-// name the same object when their IUnknown pointers are equal. Derive through `Implements`, which adds interfaces.
+// The base class of objects that implement interfaces. All interfaces of an object share one reference count and one
+// identity: two pointers refer to the same object if their IUnknown pointers are equal. Derive through `Implements`,
+// which adds the interfaces.
 //
-// The count begins at 0. Whoever gets the object's first reference destroys it with the last; makeObject() does the
-// first step.
+// The count starts at 0, and the object is destroyed when its last reference is released. makeObject() creates an
+// object and takes the first reference.
 class Object {
 public:
     Object(const Object&) = delete;
     Object& operator=(const Object&) = delete;
 
-    // What the interfaces call. A class may route them elsewhere, or count on another object too.
+    // The interfaces forward to these methods. A class may redirect them, or also count references on another object.
     virtual std::uint32_t externalAddRef();
     virtual std::uint32_t externalRelease();
     virtual HResult externalQueryInterface(const Guid& id, void** out);
 
     Ref<IUnknown> getIdentity() { return &m_identity; }
-    // Makes the object a part of another one, which from now on answers for it. The part is kept by the identity
-    // that this gives, the only interface that still counts on the part itself.
+    // Aggregates this object into another one, which from now on handles its queries and reference counting. The outer
+    // object owns it through the returned identity, the only interface that still uses the inner count.
     Ref<IUnknown> joinOuter(IUnknown& outer);
 
 protected:
     Object();
     virtual ~Object();
 
-    // Stops a program with assertions when a thread calls an object of another one.
+    // Asserts that the calling thread is the one that created the object.
     void checkThread() const;
-    // The interface without a reference, or null.
+    // Returns the interface without adding a reference, or null.
     virtual void* findInterface(const Guid& id);
-    // The last reference is gone. Objects that somebody else owns override this.
+    // Called when the last reference is released. Objects that have another owner override this.
     virtual void onFinalRelease();
 
 private:
@@ -69,10 +70,11 @@ private:
     HResult queryOwnInterface(const Guid& id, void** out);
 
     Identity m_identity {*this};
-    IUnknown* m_outer = nullptr; // not counted: it holds this object
+    IUnknown* m_outer = nullptr; // not counted, because it owns this object
     ConnectionPoint* m_firstPoint = nullptr;
     std::atomic<std::uint32_t> m_references = 0;
-    std::thread::id m_thread = std::this_thread::get_id(); // there in all builds, as a host's may differ from ours
+    // Present in all builds, as a host's build may differ from ours.
+    std::thread::id m_thread = std::this_thread::get_id();
 };
 
 // Adds interfaces to a class that derives from Object:
@@ -96,7 +98,7 @@ protected:
     }
 };
 
-// A new object and its first reference.
+// Creates an object and returns its first reference.
 template <typename T, typename... Arguments>
 Ref<T> makeObject(Arguments&&... arguments)
 {
@@ -108,7 +110,7 @@ void lockModule();
 void unlockModule();
 bool isModuleInUse();
 
-// Each thread that uses objects is inside an apartment meanwhile. Leaving the last one drops what the thread kept.
+// A thread enters an apartment before it uses objects. Calls nest, and the last leave releases the thread's data.
 void enterApartment();
 void leaveApartment();
 

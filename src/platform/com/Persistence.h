@@ -4,7 +4,7 @@
 
 #include <cstdint>
 
-// Interfaces by which containers and script hosts know an object. They are declared here and answered above.
+// The interfaces through which containers and script hosts use an object. Upper layers implement them.
 namespace plat {
 
 struct IStorage;
@@ -24,7 +24,7 @@ struct IPersistStorage : IPersist {
     static constexpr Guid iid {"{0000010A-0000-0000-C000-000000000046}"};
 
     virtual HResult isDirty() = 0; // S_OK or S_FALSE
-    // Either of these once; later CO_E_ALREADYINITIALIZED.
+    // Only one of these may be called, once. Further calls return CO_E_ALREADYINITIALIZED.
     virtual HResult initNew(IStorage* storage) = 0;
     virtual HResult load(IStorage* storage) = 0;
     virtual HResult save(IStorage* storage, bool sameAsLoad) = 0;
@@ -47,7 +47,7 @@ protected:
     ~IPersistStreamInit() = default;
 };
 
-// The place in a container that shows an object. Nothing is asked of it; the object keeps it for the container.
+// The site in a container that shows an object. It has no methods; the object only stores it for the container.
 struct IOleClientSite : IUnknown {
     static constexpr Guid iid {"{00000118-0000-0000-C000-000000000046}"};
 
@@ -75,7 +75,7 @@ protected:
     ~IProvideClassInfo() = default;
 };
 
-// The class of an object whose members change while the program runs.
+// Describes the class of an object whose members change at run time.
 struct IProvideDynamicClassInfo : IProvideClassInfo {
     static constexpr Guid iid {"{468CFB80-B4F9-11CF-80DD-00AA00614895}"};
 

@@ -7,7 +7,7 @@ namespace plat {
 
 namespace {
 
-// One key and what stands below it.
+// One key with everything below it.
 class ClassesKey {
 public:
     explicit ClassesKey(std::u16string path)

@@ -6,7 +6,8 @@
 #include <span>
 #include <string_view>
 
-// The entries by which others find the classes of a module. They stand in the settings, root "classes".
+// The entries through which other programs find a module's classes. They are stored in the settings, under the root
+// "classes".
 namespace plat {
 
 // "VortaneRuntime.Report.11" names version 11 of a class, "VortaneRuntime.Report" the newest one.
@@ -17,12 +18,13 @@ struct ServerClass {
     Guid id;
 };
 
-// False at the first entry that can't be written; what was written stays. An earlier registration is replaced.
+// Replaces an earlier registration. Returns false at the first entry that can't be written, and keeps those written so
+// far.
 bool registerServerClass(const ServerClass& serverClass, const Guid& typeLibrary);
-// A class that another kind of server is registered for too keeps all but this module's entry.
+// If another kind of server is also registered for the class, only this module's entry is removed.
 bool unregisterServerClass(const ServerClass& serverClass);
 
-// What the module answers from its entry points DllRegisterServer and DllUnregisterServer.
+// Describes the module for its entry points DllRegisterServer and DllUnregisterServer.
 struct ServerDescription {
     std::span<const ServerClass> classes; // registered in this order
     Guid embeddable; // the class that containers may embed

@@ -5,8 +5,8 @@
 
 namespace plat {
 
-// The result of an interface method. Any 32-bit value may occur; the top bit tells a failure.
-// The names below are those that callers make or test for.
+// The result of an interface method. Any 32-bit value may occur, and the top bit indicates failure. The constants below
+// are those that our code returns or tests for.
 enum class HResult : std::uint32_t {};
 
 constexpr bool failed(HResult result) { return (static_cast<std::uint32_t>(result) & 0x80000000) != 0; }
@@ -51,7 +51,7 @@ inline constexpr HResult STG_E_INVALIDNAME {0x800300FC};
 inline constexpr HResult STG_E_NOTCURRENT {0x80030101};
 inline constexpr HResult STG_E_DOCFILECORRUPT {0x80030109};
 
-// A short English sentence, for viewers that get a failure without error information.
+// Returns a short English description, for viewers that receive a failure without error information.
 std::u16string messageText(HResult result);
 
 } // namespace plat

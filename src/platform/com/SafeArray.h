@@ -7,8 +7,8 @@
 
 namespace plat {
 
-// An array of one or two dimensions, as it travels in a Variant. The first index varies fastest. Arrays made here
-// begin at 0; those of others may begin anywhere, and are read from lower to upper bound.
+// An array of one or two dimensions, as passed in a Variant. The first index varies fastest. Our own arrays start at
+// index 0; a host's may have any lower bound.
 class SafeArray {
 public:
     struct Dimension {
@@ -18,7 +18,7 @@ public:
         std::int32_t upper() const { return lower + static_cast<std::int32_t>(count) - 1; }
     };
 
-    // SafeArray::of<Bstr>(2, n): two columns of n texts.
+    // For example, SafeArray::of<Bstr>(2, n) creates two columns of n strings.
     template <typename T>
     static SafeArray of(std::uint32_t count)
     {
@@ -29,7 +29,7 @@ public:
     {
         return SafeArray(std::vector<T>(std::size_t {first} * second), {{first}, {second}});
     }
-    // One dimension from values that are there already.
+    // Creates a one-dimensional array from existing values.
     template <typename T>
     SafeArray(std::vector<T> values, std::int32_t lower = 0)
         : m_elements(std::move(values))
@@ -40,7 +40,7 @@ public:
     VariantType getElementType() const;
     std::span<const Dimension> getDimensions() const { return m_dimensions; }
 
-    // All elements in storage order, for direct access; null when they are of another type.
+    // Returns all elements in storage order, or null if they have another type.
     template <typename T>
     std::vector<T>* getIf()
     {
@@ -52,8 +52,8 @@ public:
         return std::get_if<std::vector<T>>(&m_elements);
     }
 
-    // One element by its indexes, counted from the lower bounds. DISP_E_BADINDEX outside them, DISP_E_TYPEMISMATCH for
-    // a value of another type.
+    // These access one element by its indexes, which start at the lower bounds. They return DISP_E_BADINDEX for an
+    // index out of bounds, and DISP_E_TYPEMISMATCH for a value of another type.
     HResult getElement(std::initializer_list<std::int32_t> indexes, Variant& out) const;
     HResult putElement(std::initializer_list<std::int32_t> indexes, const Variant& value);
 

@@ -2,14 +2,14 @@
 
 #include <cstdint>
 
-// Numbers that stand for pointers where an interface has room for 32 bits only: a viewer names its sink by one, a
-// host its window. A number means its pointer until that is forgotten, and is not given out again soon.
+// Tokens are numbers that represent pointers where an interface allows only 32 bits, such as a viewer's sink or a
+// host's window. A token is valid until forget() is called, and its number is not reused soon.
 namespace plat::tokens {
 
 enum class Kind : std::uint8_t { viewerSink, window, connection, dataObject, job };
 
-std::uint32_t of(void* pointer, Kind kind); // the same number each time; 0 for null
+std::uint32_t of(void* pointer, Kind kind); // returns the same number each time, and 0 for null
 void* find(std::uint32_t number, Kind kind); // null for unknown numbers
-void forget(void* pointer, Kind kind); // by the pointer's owner, before it goes
+void forget(void* pointer, Kind kind); // the owner calls this before the object is destroyed
 
 } // namespace plat::tokens

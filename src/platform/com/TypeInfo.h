@@ -6,8 +6,8 @@
 #include <memory>
 #include <vector>
 
-// What late callers and script hosts learn of interfaces, classes and enumerations. The tables in interfaces/ become
-// constant rows of these structs.
+// Descriptions of interfaces, classes and enumerations for late-bound callers and script hosts. The tables in
+// interfaces/ are generated into constant arrays of these structs.
 namespace plat {
 
 struct TypeDescription;
@@ -26,10 +26,10 @@ struct ParameterDescription {
     bool isReference = false; // the member changes it
 };
 
-// How a late call reaches a typed member, see LateCall.h.
+// Calls a typed member for a late-bound call; see LateCall.h.
 using LateDecoder = HResult (*)(IDispatch& object, const void* member, Variant* const* arguments);
 
-// One slot: a method, or the getter or one of the setters of a property.
+// Describes a method, or the getter or one of the setters of a property.
 struct FunctionDescription {
     std::int32_t id = dispid::unknown;
     CallKind kind = CallKind::method;
@@ -37,8 +37,8 @@ struct FunctionDescription {
     std::span<const ParameterDescription> parameters;
     TypeReference result; // empty for none
     bool isHidden = false;
-    bool isSource = false; // gives an object that raises events
-    LateDecoder decoder = nullptr; // none for members that were added while the program runs
+    bool isSource = false; // it returns an object that raises events
+    LateDecoder decoder = nullptr; // null for members that were added at run time
     const void* member = nullptr; // what the decoder calls
 };
 
@@ -49,7 +49,7 @@ struct ConstantDescription {
 
 struct ImplementedInterface {
     const TypeDescription* type;
-    bool isSource; // its events
+    bool isSource; // it is an event interface
 };
 
 enum class TypeKind { enumeration, interface, object };
@@ -73,7 +73,7 @@ struct TypeAttributes {
     std::uint32_t interfaces = 0;
 };
 
-// What getters hand out by pointer is valid until the type is changed or released.
+// Pointers returned by the getters are valid until the type is changed or released.
 struct ITypeInfo : IUnknown {
     static constexpr Guid iid {"{00020401-0000-0000-C000-000000000046}"};
 
@@ -87,13 +87,13 @@ protected:
     ~ITypeInfo() = default;
 };
 
-// A type that can be read, and changed while the program runs. It begins as a copy of a constant description or empty.
+// A type description that can be changed at run time. It starts empty or as a copy of a constant description.
 class TypeInfo final : public Implements<Object, ITypeInfo> {
 public:
     explicit TypeInfo(const TypeDescription&, const Guid& library = {});
     TypeInfo(TypeKind, std::u16string_view name, const Guid& id, const Guid& library);
 
-    // The members of a type come over with their order and ids.
+    // Copies the members of a type, keeping their order and ids.
     void copyMembers(const TypeDescription&);
     // The name is copied; parameters must be constant.
     void addFunction(std::size_t index, FunctionDescription);
@@ -123,10 +123,10 @@ private:
     std::vector<std::unique_ptr<const std::u16string>> m_addedNames;
 };
 
-// By the id of an interface or class, in a library's getTypes(). Null when it isn't there.
+// Finds an interface or class by its id in a library's getTypes(). Returns null if it isn't there.
 const TypeDescription* findType(std::span<const TypeDescription* const> types, const Guid& id);
 
-// What IDispatch::getTypeInfo answers.
+// Implements IDispatch::getTypeInfo.
 HResult describeType(const TypeDescription&, Ref<ITypeInfo>& out);
 
 } // namespace plat

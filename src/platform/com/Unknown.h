@@ -8,14 +8,14 @@
 
 namespace plat {
 
-// The base of every interface. Each interface names itself by a static member `iid`.
-// Who receives an interface through an out parameter releases it; `Ref` does.
+// The base of every interface. Each interface has its id in a static member `iid`. A caller that receives an interface
+// through an output parameter must release it, which `Ref` does.
 struct IUnknown {
     static constexpr Guid iid {"{00000000-0000-0000-C000-000000000046}"};
 
     virtual HResult queryInterface(const Guid& id, void** out) = 0;
     virtual std::uint32_t addRef() = 0;
-    virtual std::uint32_t release() = 0; // Objects of fixed life answer 1 for ever.
+    virtual std::uint32_t release() = 0; // Objects with a fixed lifetime always return 1.
 
 protected:
     ~IUnknown() = default;
@@ -69,10 +69,10 @@ public:
     T& operator*() const { return *m_object; }
     explicit operator bool() const { return m_object != nullptr; }
 
-    // Hands the reference to the caller.
+    // Transfers the reference to the caller.
     [[nodiscard]] T* detach() { return std::exchange(m_object, nullptr); }
 
-    // For out parameters: lets go of the old object and gives the place for the new one.
+    // Releases the current object and returns the address of the pointer, for use as an output parameter.
     T** out()
     {
         *this = nullptr;
@@ -90,7 +90,7 @@ bool operator==(const Ref<T>& a, const Ref<U>& b)
     return a.get() == b.get();
 }
 
-// The object's interface T, or none.
+// Returns the object's interface T, or null.
 template <typename T>
 Ref<T> query(IUnknown* object)
 {

@@ -10,7 +10,7 @@ namespace plat {
 
 namespace {
 
-// What a Variant holds by value and must copy or let go of. Everything else is plain bits.
+// These are the types that a Variant must copy and destroy. All others are plain bits.
 enum class Held { bits, text, object, array };
 
 Held heldBy(VariantType type)

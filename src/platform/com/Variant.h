@@ -15,7 +15,8 @@ struct IDispatch;
 class SafeArray;
 class Variant;
 
-// The type numbers of a Variant. Hosts and stored forms know them as numbers, and two of them combine by "|".
+// The type numbers of a Variant. Hosts and stored files rely on the values. `array` and `byRef` are flags that are
+// combined with a type.
 using VariantType = std::uint16_t;
 namespace vt {
 inline constexpr VariantType empty = 0;
@@ -41,7 +42,7 @@ inline constexpr VariantType i8 = 20;
 inline constexpr VariantType ui8 = 21;
 inline constexpr VariantType machineInt = 22; // these two come from hosts and are only compared
 inline constexpr VariantType machineUint = 23;
-inline constexpr VariantType pointer = 26; // these two stand in type descriptions only
+inline constexpr VariantType pointer = 26; // these two occur in type descriptions only
 inline constexpr VariantType userDefined = 29;
 
 inline constexpr VariantType array = 0x2000;
@@ -49,7 +50,7 @@ inline constexpr VariantType byRef = 0x4000;
 inline constexpr VariantType codeMask = 0x0FFF;
 } // namespace vt
 
-// True is -1 where a host may look at the bits.
+// A boolean as hosts expect it in memory, where true is -1.
 struct VariantBool {
     constexpr VariantBool(bool isTrue = false)
         : value(isTrue ? -1 : 0)
@@ -122,8 +123,8 @@ inline constexpr bool isVariantValue = variantTypeOf<T> != vt::empty;
 template <typename T>
 concept VariantValue = isVariantValue<T>;
 
-// A value whose type is known only while the program runs, as late callers pass it. It owns what it holds: copies
-// are deep, but for values held by reference, whose owner must outlive the Variant.
+// A value whose type is known only at run time, as late-bound callers pass it. It owns its content and copies are deep,
+// except for values held by reference, which must outlive the Variant.
 class Variant {
 public:
     Variant() = default; // empty
@@ -160,7 +161,7 @@ public:
     ~Variant();
 
     static Variant null();
-    static Variant missing() { return DISP_E_PARAMNOTFOUND; } // stands for an omitted optional argument
+    static Variant missing() { return DISP_E_PARAMNOTFOUND; } // represents an omitted optional argument
     template <VariantValue T>
     static Variant reference(T& target)
     {
@@ -170,7 +171,7 @@ public:
     VariantType getType() const { return m_type; }
     bool isMissing() const { return m_type == vt::empty || m_type == vt::error; }
 
-    // The value when it is of exactly this type, held here or by reference; else null.
+    // Returns the value if it has exactly this type, whether held directly or by reference, and otherwise null.
     template <VariantValue T>
     T* getIf()
     {
@@ -189,11 +190,11 @@ public:
     }
 
     std::optional<Decimal> getDecimal() const;
-    // The array held here, or by the Variant that this one refers to; else null.
+    // Returns the array held by this Variant or by the one it refers to, or null.
     const SafeArray* getArray() const;
-    SafeArray detachArray(); // there must be one held here; the Variant is empty afterwards
+    SafeArray detachArray(); // requires an array held directly; leaves the Variant empty
 
-    // The value itself in place of a reference to it.
+    // Returns a copy in which a reference is replaced by the value it refers to.
     Variant dereferenced() const;
 
 private:
@@ -212,13 +213,13 @@ private:
 
 static_assert(sizeof(Variant) == 16);
 
-// Values of different types are unequal. Numbers, dates and flags compare by value, objects by pointer, texts and
-// the rest bytewise. Arrays and references have no rule: OleException with E_INVALIDARG.
+// Values of different types are unequal. Numbers, dates and booleans compare by value, objects by pointer, and
+// everything else bytewise. Arrays and references can't be compared and throw OleException with E_INVALIDARG.
 bool equal(const Variant& a, const Variant& b);
 
-// Converts in place; on a failure the value stays as it was. DISP_E_OVERFLOW: out of range. DISP_E_TYPEMISMATCH: no
-// such conversion, or a text that doesn't read as the type. Numbers and dates are written as the user's locale has it,
-// flags as -1 and 0. Halves are rounded to the even neighbour.
+// Converts the value in place, and leaves it unchanged on failure. Returns DISP_E_OVERFLOW if it is out of range, and
+// DISP_E_TYPEMISMATCH if there is no such conversion or a text can't be parsed. Numbers and dates are written in the
+// user's locale, booleans as -1 and 0. Halves are rounded to even.
 HResult changeType(Variant& value, VariantType type);
 
 } // namespace plat

@@ -17,7 +17,7 @@ std::u16string localeText(LocaleItem item, std::u16string_view fallback)
     return getLocaleItem(userDefaultLocale, item).value_or(std::u16string(fallback));
 }
 
-// The text as the C library would write the number; nothing when it is none. A sign may stand on either side, and
+// The text as the C library would write the number; nothing if it is not one. A sign may be on either side, and
 // brackets mean a negative number.
 std::optional<std::string> normaliseNumber(std::u16string_view text)
 {
@@ -107,7 +107,7 @@ HResult toNumber(const Variant& value, long double& out)
 
 std::u16string fromAscii(std::string_view text) { return std::u16string(text.begin(), text.end()); }
 
-// Digits that stand for a whole number, with the decimal sign put in and zeros behind it dropped.
+// Inserts the decimal separator into the digits of a whole number and drops trailing zeros after it.
 std::u16string placeDecimalSign(std::string digits, std::size_t places, bool negative)
 {
     if (digits.size() <= places)

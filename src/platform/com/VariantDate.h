@@ -11,8 +11,8 @@ struct VariantDate {
     auto operator<=>(const VariantDate&) const = default;
 };
 
-// Years 100 to 9999 of the Gregorian calendar, also before its time; false or nothing outside and for impossible
-// days. Seconds are rounded to the nearest.
+// These convert for the years 100 to 9999 of the proleptic Gregorian calendar, and fail for other years and for invalid
+// days. The time is rounded to the nearest second.
 bool toCalendar(VariantDate value, Date& date, TimeOfDay& time);
 std::optional<VariantDate> fromCalendar(const Date& date, const TimeOfDay& time = {});
 

@@ -4,8 +4,8 @@
 
 namespace plat {
 
-// Calls `visitor(std::type_identity<T>())` with the C++ type behind a type number, for values that a Variant holds by
-// value as one object. False for other numbers.
+// Calls `visitor(std::type_identity<T>())` with the C++ type for a type number, if a Variant holds that type directly
+// as one object. Returns false for other type numbers.
 template <typename Visitor>
 bool visitVariantType(VariantType type, Visitor&& visitor)
 {

@@ -19,7 +19,8 @@ struct Bitmap {
     double verticalDpi = 96;
     bool hasOpacity = false; // colours are not multiplied by it
     std::vector<std::uint32_t> pixels; // 0xAARRGGBB
-    // The file that the pixels came from, for documents that can hold it as it is. Whoever changes pixels drops it.
+    // The file that the pixels came from, for documents that can embed it unchanged. Code that changes the pixels must
+    // reset it.
     std::shared_ptr<const std::vector<std::byte>> jpeg;
 
     bool isEmpty() const { return pixels.empty(); }

@@ -22,7 +22,7 @@ template <typename Visitor>
 void visitRuns(
     const Font& font, std::u16string_view text, const std::vector<ScriptItem>& items, std::size_t item, Visitor visit)
 {
-    thread_local ShapedText shaped; // keeps its room
+    thread_local ShapedText shaped; // keeps its capacity
     std::size_t itemEnd = item + 1 < items.size() ? items[item + 1].start : text.size();
     for (std::size_t start = items[item].start, end = 0; start < itemEnd; start = end) {
         end = std::min(start + longestRun, itemEnd);
@@ -100,7 +100,7 @@ Font::Font(const FontDescription& description)
 double Font::getEmWidth() const { return m_horizontalScale * designUnits; }
 double Font::getEmHeight() const { return m_verticalScale * designUnits; }
 
-// Calls visit(start, end, width) for each cluster in reading order until it answers false.
+// Calls visit(start, end, width) for each cluster in reading order until it returns false.
 template <typename Visitor>
 void Font::visitClusters(std::u16string_view text, Visitor visit) const
 {

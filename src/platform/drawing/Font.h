@@ -17,7 +17,7 @@ namespace plat {
 inline constexpr std::uint8_t defaultCharacterSet = 1;
 inline constexpr std::uint8_t symbolCharacterSet = 2;
 
-// What a font is asked for by. In stored form it has 92 bytes.
+// The properties by which a font is requested. The stored form has 92 bytes.
 struct FontDescription {
     std::int32_t height = 0; // device units; negative: of the characters, positive: of the cell; 0: 16 units
     std::int32_t width = 0; // average character; 0 is the natural one
@@ -57,7 +57,7 @@ struct GlyphOffset {
     std::int32_t y = 0; // upwards
 };
 
-// Glyphs in the order in which they stand on the page from the left.
+// Glyphs in visual order, from left to right.
 struct GlyphLine {
     std::vector<std::uint16_t> glyphs;
     std::vector<std::int32_t> advances;
@@ -66,7 +66,7 @@ struct GlyphLine {
 
 // A font at one size in device units. Every advance is a whole device unit, in measuring and in drawing alike, and
 // hinting is off: the same text has the same width on every device of the same resolution.
-// Letters of simple scripts stand at their own advances, without kerning, so that digits keep their columns.
+// Letters of simple scripts are placed at their own advances, without kerning, so that digits keep their columns.
 class Font {
 public:
     explicit Font(const FontDescription&);
@@ -74,24 +74,24 @@ public:
     const FontDescription& getDescription() const { return m_description; } // with the face that was asked for
     const FontMetrics& getMetrics() const { return m_metrics; }
 
-    // Plain text in one line, as Surface::drawText draws it.
+    // Returns the width of one line of plain text, as Surface::drawText draws it.
     std::int32_t getWidth(std::u16string_view text) const;
-    // Where each code unit of the text ends, counted from the beginning in reading order. The units of a cluster
-    // share its width.
+    // Writes the position at which each code unit of the text ends, counted from the beginning in reading order. The
+    // units of a cluster share its width.
     void getExtents(std::u16string_view text, std::span<std::int32_t> ends) const;
-    // How many code units fit; never a part of a cluster.
+    // Returns how many code units fit into the width, without splitting a cluster.
     std::size_t getFittingCount(std::u16string_view text, std::int32_t width) const;
     GlyphLine shapeLine(std::u16string_view text) const;
 
-    // Glyph numbers are the same in all sizes of a face, but mean something only while the program runs: what is
-    // kept longer must hold the character that the glyph shows by itself (0: there is none) or its outline.
+    // Glyph numbers are the same in all sizes of a face, but are valid only within this process: stored data must hold
+    // the character that the glyph shows by itself (0: there is none) or its outline.
     char32_t getCharacter(std::uint16_t glyph) const;
-    // In device units from the start of the baseline, downwards, in a line that isn't rotated.
+    // Returns the outline in device units, relative to the start of an unrotated baseline, with y downwards.
     Path getOutline(std::uint16_t glyph) const;
-    // Where a glyph lies that stands upright in vertical text: its own origin, from the start of the baseline.
+    // Returns the origin of a glyph that is upright in vertical text, relative to the start of the baseline.
     PathPoint getTurnedPlace(std::uint16_t glyph) const;
 
-    // Lengths of the face's design in device units, halves away from zero.
+    // These convert design units to device units, rounding halves away from zero.
     std::int32_t toDeviceWidth(std::int32_t designed) const { return rounded(designed * m_horizontalScale); }
     std::int32_t toDeviceHeight(std::int32_t designed) const { return rounded(designed * m_verticalScale); }
     double getEmWidth() const;
@@ -110,11 +110,11 @@ private:
     double m_verticalScale = 1;
 };
 
-// The same description gives the same object as long as anybody holds it. There is always a font: without the face
-// a metric-compatible one stands in, without any face boxes do. Fonts may be used by several threads at once.
+// Returns the same object for the same description while it is in use. It never fails: a missing face is replaced by a
+// metric-compatible one, and without any face glyphs are drawn as boxes. Fonts may be used by several threads at once.
 std::shared_ptr<Font> findFont(const FontDescription& description);
 
-// A face that can be asked for: installed, or with a metric-compatible one in its place.
+// A face that can be requested: it is installed, or has a metric-compatible substitute.
 struct FontFace {
     std::u16string name;
     std::uint8_t characterSet = defaultCharacterSet;

@@ -16,7 +16,7 @@
 #include <fontconfig/fontconfig.h>
 #include <hb.h>
 
-// The installed fonts, for the sources of this folder only: it brings the headers of outside packages.
+// The installed fonts. This header is internal to the drawing libraries, because it includes third-party headers.
 namespace plat {
 
 // All faces are shaped at this size, whatever the units of their files, so that one text may mix them.
@@ -46,7 +46,7 @@ public:
     // Where upright glyphs hang in vertical text: the middle of their width and their top, in ems.
     PathPoint getVerticalOrigin(std::uint16_t glyph) const;
 
-    // What files are sorted by, so that equal choices fall the same way on every run.
+    // Faces are sorted by file and index, so that ties are resolved the same way on every run.
     const std::string& getFile() const { return m_file; }
     std::int32_t getIndex() const { return m_index; }
 
@@ -82,8 +82,8 @@ struct FontStyle {
     bool operator==(const FontStyle&) const = default;
 };
 
-// What fontconfig knows, asked once. Everything after that is our own choice among these faces: it needs no lock
-// and gives the same on every run.
+// The faces that fontconfig lists, read once. Matching is then done here, so it needs no lock and has the same result
+// on every run.
 class FontDirectory {
 public:
     static const FontDirectory& get();
@@ -94,7 +94,7 @@ public:
     // Another face that has the character, or null.
     const InstalledFace* findFor(char32_t character, const FontStyle&) const;
 
-    // All names that find a face of their own: installed families and those that a compatible one stands in for.
+    // All names that resolve to a specific face: installed families and those with a metric-compatible substitute.
     const std::map<std::u16string, const InstalledFace*>& getNames() const { return m_names; }
 
 private:

@@ -38,8 +38,8 @@ constexpr Colour colourOf(std::uint8_t red, std::uint8_t green, std::uint8_t blu
     return static_cast<Colour>(red) | static_cast<Colour>(green) << 8 | static_cast<Colour>(blue) << 16;
 }
 
-// a * b / c through 64 bits, rounded to nearest with halves away from zero. A divisor of 0 and a result
-// that doesn't fit answer -1.
+// a * b / c through 64 bits, rounded to nearest with halves away from zero. Returns -1 for a divisor of 0 and for a
+// result that doesn't fit.
 constexpr std::int32_t mulDiv(std::int32_t a, std::int32_t b, std::int32_t c)
 {
     if (c == 0)

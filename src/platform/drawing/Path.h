@@ -23,7 +23,7 @@ public:
     void curveTo(PathPoint control1, PathPoint control2, PathPoint end);
     void close();
 
-    // The part of the ellipse from one angle to another, in radians from the right end clockwise as seen on the
+    // Adds the part of the ellipse from one angle to another, in radians from the right end clockwise as seen on the
     // page; backwards when `to` is the smaller. A figure that is open is joined with it by a line.
     void addArc(PathPoint centre, PathPoint radius, double from, double to);
     void addRectangle(double left, double top, double right, double bottom);
@@ -33,7 +33,7 @@ public:
 
     std::vector<Step> steps;
     std::vector<PathPoint> points;
-    bool winding = false; // fills what the figures go round, else what lies inside an odd number of them
+    bool winding = false; // the fill rule: non-zero winding, otherwise even-odd
 };
 
 } // namespace plat

@@ -100,7 +100,7 @@ Justification justificationOf(char16_t c, const ScriptAnalysis& analysis, bool c
     return clusterStart ? Justification::character : Justification::none;
 }
 
-// Characters in place of glyphs: one for each code unit; the second of a pair takes no room.
+// Characters in place of glyphs: one for each code unit; the second of a pair has no width.
 void shapeCharacters(const Font& font, std::u16string_view text, const ScriptAnalysis& analysis, ShapedText& out)
 {
     for (std::size_t i = 0; i < text.size(); ++i) {
@@ -376,7 +376,7 @@ void drawScriptText(Surface& surface, Point position, const Rect* clip, const Sc
             shift = 0;
         shift += extra;
         if (analysis.rightToLeft)
-            offset.x += shift; // the room lies behind the letter as it is read
+            offset.x += shift; // the added space lies behind the letter as it is read
         shownGlyphs.push_back(glyphs[i]);
         shownAdvances.push_back(width);
         shownOffsets.push_back(offset);

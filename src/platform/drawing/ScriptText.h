@@ -39,7 +39,7 @@ struct ScriptItem {
     ScriptAnalysis analysis;
 };
 
-// Cuts a paragraph where script or direction change. Each tab and control character is an item of its own.
+// Splits a paragraph where script or direction change. Each tab and control character is an item of its own.
 std::vector<ScriptItem> itemise(std::u16string_view paragraph, std::uint8_t baseLevel, const DigitSubstitution&);
 
 struct ScriptProperties {
@@ -53,7 +53,7 @@ struct CharacterBreak {
     bool whiteSpace = false;
     bool characterStop = false; // a cluster begins here
 };
-// Give whole paragraphs: a break between two runs depends on both.
+// Pass whole paragraphs: a break between two runs depends on both.
 std::vector<CharacterBreak> findBreaks(std::u16string_view paragraph);
 
 enum class Justification : std::uint8_t { none, character, blank, arabicBlank, kashida };
@@ -65,7 +65,7 @@ struct GlyphAttributes {
     Justification justification = Justification::none;
 };
 
-// Glyphs stand in the order of the text, also from right to left.
+// Glyphs are in logical order, also for right-to-left text.
 struct ShapedText {
     std::vector<std::uint16_t> glyphs; // or characters, see ScriptAnalysis
     std::vector<GlyphAttributes> attributes; // for each glyph, as advances and offsets
@@ -83,14 +83,14 @@ HResult shape(const Font&, std::u16string_view text, const ScriptAnalysis&, Shap
 std::vector<std::int32_t> getLogicalWidths(
     std::span<const std::uint16_t> clusters, std::span<const std::int32_t> advances);
 
-// The order in which runs of these levels stand on the page from the left.
+// The left-to-right order on the page of runs with the given bidirectional levels.
 struct VisualOrder {
     std::vector<std::int32_t> visualToLogical;
     std::vector<std::int32_t> logicalToVisual;
 };
 VisualOrder layoutRuns(std::span<const std::uint8_t> levels);
 
-// New advances that are wider by `extra` altogether: at blanks and kashidas, else between characters.
+// Returns advances that are wider by `extra` altogether: at blanks and kashidas, else between characters.
 std::vector<std::int32_t> justify(
     std::span<const GlyphAttributes>, std::span<const std::int32_t> advances, std::int32_t extra);
 

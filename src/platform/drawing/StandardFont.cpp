@@ -57,7 +57,7 @@ private:
     HResult put(std::int32_t member, T& place, U value)
     {
         place = value;
-        Ref<IUnknown> alive = getIdentity(); // a sink may let go of the font
+        Ref<IUnknown> alive = getIdentity(); // a sink may release the font
         ConnectionPoint::Walk sinks(m_sinks);
         while (Ref<IUnknown> sink = sinks.next())
             static_cast<IPropertyNotifySink*>(sink.get())->onChanged(member);

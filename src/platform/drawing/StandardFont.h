@@ -18,8 +18,8 @@ struct StandardFontValues {
     bool operator==(const StandardFontValues&) const = default;
 };
 
-// The engine's side of a font that a host holds and changes through IFontDisp. After each change the object tells its
-// IPropertyNotifySinks the member's id.
+// The engine's side of a font that a host holds and changes through IFontDisp. After each change the object notifies
+// its IPropertyNotifySinks with the member's id.
 struct IFont : IUnknown {
     static constexpr Guid iid {"{BEF6E002-A874-101A-8BBA-00AA00300CAB}"};
 

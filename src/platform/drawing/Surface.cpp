@@ -17,7 +17,7 @@ std::int32_t toPixel(double value) { return static_cast<std::int32_t>(std::clamp
 
 PathPoint toPathPoint(Point point) { return {static_cast<double>(point.x), static_cast<double>(point.y)}; }
 
-// Measures and draws nothing.
+// Returns a surface that only measures text and draws nothing.
 class Information final : public Surface {
 public:
     using Surface::Surface;

@@ -38,10 +38,10 @@ struct Brush {
 enum class TextAlign : std::uint8_t { left, right }; // where the text lies from its reference point
 enum class Smooth : bool { no, yes };
 
-// How what is drawn joins what is there. Masks of black and white need the two in the middle.
+// How new drawing combines with what is already on the surface. Black-and-white masks use darken and lighten.
 enum class Mix : std::uint8_t { replace, darken, lighten, difference };
 
-// Glyphs of one font in the order in which they stand on the page from the left, each with its advance.
+// Glyphs of one font in visual order, from left to right, each with its advance.
 struct GlyphRun {
     std::span<const std::uint16_t> glyphs;
     std::span<const std::int32_t> advances;
@@ -85,7 +85,7 @@ struct Transform {
     bool operator==(const Transform&) const = default;
 };
 
-// All that drawing depends on.
+// The complete state that drawing operations depend on.
 struct DrawingState {
     Transform world; // applied before the window is mapped
     Point windowOrigin;
@@ -105,11 +105,11 @@ struct DrawingState {
     PathPoint position;
 };
 
-// What is drawn on: a page, a picture in memory, a metafile, or nothing when only measuring.
+// A drawing target: a page, a picture in memory, a metafile, or nothing when only measuring.
 // Coordinates are logical units, which the origins and extents map to device units.
 //
-// A kind of surface must draw paths, bitmaps and glyphs; everything else comes down to these. It may override more,
-// and then calls the operation here to keep the state.
+// A subclass must draw paths, bitmaps and glyphs; all other drawing is built on these three. If it overrides a setter,
+// it calls the base version to keep the state up to date.
 class Surface {
 public:
     explicit Surface(const SurfaceInfo&);
@@ -118,7 +118,7 @@ public:
     const SurfaceInfo& getInfo() const { return m_info; }
     const DrawingState& getState() const { return m_state; }
 
-    // The whole state, nested to any depth. Without a saved one nothing happens.
+    // These push and pop the whole state, to any depth. restore() does nothing when no state was saved.
     virtual void save();
     virtual void restore();
 
@@ -155,12 +155,12 @@ public:
     // Fills, then draws the outline; a null pen or brush leaves that out.
     virtual void drawPath(const Path&, const Pen*, const Brush*) = 0;
 
-    // The target may be turned over by a negative width or height.
+    // The target is mirrored by a negative width or height.
     virtual void drawBitmap(const Bitmap&, const Rect& source, const Rect& target, Smooth) = 0;
 
     // The reference point is on the upper edge of the text's cell. The clip rectangle has logical units.
     virtual void drawGlyphs(Point, const GlyphRun&, const Rect* clip) = 0;
-    // One line in visual order, shaped as Font measures it.
+    // Draws one line in visual order, shaped the same way as Font measures it.
     virtual void drawText(Point, std::u16string_view, const Rect* clip = nullptr);
 
 protected:
@@ -180,13 +180,12 @@ private:
     std::vector<DrawingState> m_saved;
 };
 
-// Text centred in a rectangle and wrapped between words, as short notices are shown, with the font that is selected.
-// Answers the height that it takes.
+// Draws a short notice in the selected font, centred in a rectangle and wrapped between words. Returns its height.
 std::int32_t drawWrappedText(Surface&, const Rect&, std::u16string_view);
 
-// Measures and draws nothing.
+// Returns a surface that only measures text and draws nothing.
 std::unique_ptr<Surface> createInformation(const SurfaceInfo&);
-// Measures at 600 units an inch, as every printed page does, whatever printer is there or none.
+// Measures at 600 units an inch, as every printed page does, regardless of the installed printers.
 std::unique_ptr<Surface> createPrinterInformation();
 // Measures at 96 units an inch.
 std::unique_ptr<Surface> createScreenInformation();

@@ -86,7 +86,7 @@ private:
     std::span<const std::uint8_t> m_bytes;
 };
 
-// How often each letter stands in a thousand characters of English text; the blank is the rest.
+// How often each letter occurs in a thousand characters of English text; the blank is the rest.
 constexpr std::array<std::uint8_t, 26> letterShares = {
     64, 14, 27, 35, 100, 20, 14, 42, 63, 3, 6, 35, 20, 56, 56, 17, 4, 49, 56, 71, 31, 10, 18, 3, 18, 2};
 constexpr int blankShare = 166;

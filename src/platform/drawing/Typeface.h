@@ -16,14 +16,14 @@
 #include <unordered_map>
 #include <vector>
 
-// Shaping at no particular size, for the sources of this folder only.
+// Size-independent text shaping. This header is internal to the drawing libraries.
 namespace plat {
 
 struct FontDescription;
 
 struct ShapedGlyph {
     std::uint16_t glyph = 0;
-    std::uint16_t cluster = 0; // the first code unit that it stands for
+    std::uint16_t cluster = 0; // the first code unit that it represents
     std::int32_t advance = 0; // design units, as the offsets
     std::int32_t x = 0;
     std::int32_t y = 0; // upwards
@@ -41,8 +41,8 @@ struct WordKey {
     bool operator==(const WordKey&) const = default;
 };
 
-// What was shaped lately. When the young half is full it becomes the old one, and the old one is dropped: what is
-// asked for again in time stays.
+// A cache of recently shaped words in two generations. When the young one is full it replaces the old one, so words
+// that are requested again in time survive.
 class WordCache {
 public:
     std::shared_ptr<const ShapedWord> find(const WordKey&);
@@ -57,7 +57,7 @@ private:
             return std::hash<std::u16string_view>()(key.text) * 31 + key.script * 2U + key.rightToLeft;
         }
     };
-    using Words = std::unordered_map<WordKey, std::shared_ptr<const ShapedWord>, Hash>; // keys lie in the words
+    using Words = std::unordered_map<WordKey, std::shared_ptr<const ShapedWord>, Hash>; // keys point into the words
 
     std::mutex m_lock;
     Words m_young;
@@ -65,7 +65,7 @@ private:
     std::size_t m_youngUnits = 0;
 };
 
-// Whether the character is drawn the same whatever stands beside it, from left to right: no marks, no joining.
+// Whether the character is drawn the same regardless of its neighbours, from left to right: no marks, no joining.
 constexpr bool standsAlone(char16_t c)
 {
     return c < 0x0300 || (c >= 0x0370 && c < 0x0483) || (c >= 0x048A && c < 0x0590) || (c >= 0x10A0 && c < 0x1100)
@@ -75,14 +75,14 @@ constexpr bool standsAlone(char16_t c)
         || (c >= 0xE000 && c < 0xFB00) || (c >= 0xFE30 && c < 0xFE70) || (c >= 0xFF00 && c < 0xFFF0);
 }
 
-// A face in one style together with the faces that stand in for characters that it lacks. Its glyph numbers run over
+// A face in one style together with the fallback faces for characters that it lacks. Its glyph numbers run over
 // all of them, in the order in which glyphs were first needed; fonts of every size share them.
 class Typeface {
 public:
     struct Glyph {
         const InstalledFace* face = nullptr; // null: a box
         std::uint16_t index = 0;
-        bool turned = false; // stands upright in vertical text
+        bool turned = false; // is upright in vertical text
         auto operator<=>(const Glyph&) const = default;
     };
     struct Character {
@@ -99,7 +99,7 @@ public:
         std::int32_t strokeHeight = designUnits / 20;
     };
 
-    // Typefaces live as long as the program. There are no more than faces, styles and regions.
+    // Typefaces live as long as the program. There is at most one for each face, style and region.
     static Typeface& find(const FontDescription&);
 
     Typeface(const InstalledFace*, const FontStyle&, bool vertical);
@@ -107,7 +107,7 @@ public:
     const Metrics& getMetrics() const { return m_metrics; }
     const FontStyle& getStyle() const { return m_style; }
 
-    // A character by itself. The glyph of what no face has is 0.
+    // Returns the glyph of an isolated character, or glyph 0 when no face has it.
     Character getCharacter(char16_t unit)
     {
         const Page* page = m_pages[unit >> 8].load(std::memory_order_acquire);
@@ -115,10 +115,10 @@ public:
         return entry ? unpack(entry) : addCharacter(unit);
     }
 
-    // The character at a place in text; the second half of a pair has no width.
+    // Returns the character at a position in text. The second half of a surrogate pair has no width.
     Character getCharacter(std::span<const std::uint16_t> text, std::size_t position);
 
-    // In the order of the text, also from right to left.
+    // Returns the glyphs in logical order, also for right-to-left text.
     std::shared_ptr<const ShapedWord> shapeWord(const WordKey&);
 
     Glyph getGlyph(std::uint16_t number) const;
@@ -159,7 +159,7 @@ private:
     std::mutex m_lock; // guards everything below, and the adding of pages and glyphs
     std::unordered_map<char32_t, const InstalledFace*> m_standIns;
     std::map<Glyph, std::uint16_t> m_numbers;
-    std::vector<Glyph> m_glyphs; // has room for all from the beginning, so that readers need no lock
+    std::vector<Glyph> m_glyphs; // is allocated in full at the start, so that readers need no lock
     std::atomic<std::uint32_t> m_glyphCount = 0;
 };
 

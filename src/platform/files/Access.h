@@ -10,7 +10,7 @@ inline constexpr std::uint32_t read = 0;
 inline constexpr std::uint32_t write = 0x1;
 inline constexpr std::uint32_t readWrite = 0x2;
 
-// What others may do meanwhile. Without any of these bits they may do everything.
+// What other users of the file may do while it is open. Without any of these bits nothing is denied.
 inline constexpr std::uint32_t exclusive = 0x10;
 inline constexpr std::uint32_t denyWrite = 0x20;
 inline constexpr std::uint32_t denyRead = 0x30;

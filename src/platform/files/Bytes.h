@@ -10,7 +10,7 @@
 #include <type_traits>
 #include <vector>
 
-// Stored forms of fixed layout, value after value, lowest byte first.
+// Reading and writing of little-endian binary data with a fixed layout.
 namespace plat {
 
 static_assert(std::endian::native == std::endian::little);
@@ -18,7 +18,7 @@ static_assert(std::endian::native == std::endian::little);
 template <typename T>
 concept StoredNumber = std::is_arithmetic_v<T> || std::is_enum_v<T>;
 
-// Beyond the end values are 0, and the reader has failed from then on: a caller reads everything and checks once.
+// A read beyond the end returns 0 and marks the reader as failed, so a caller can read everything and check once.
 class ByteReader {
 public:
     explicit ByteReader(std::span<const std::byte> bytes)
@@ -34,7 +34,7 @@ public:
             std::memcpy(&value, bytes.data(), sizeof value);
         return value;
     }
-    // Nothing when fewer are left.
+    // Returns an empty span when fewer bytes are left.
     std::span<const std::byte> readBytes(std::size_t count)
     {
         if (count > getRemaining()) {

@@ -11,7 +11,7 @@
 
 namespace plat {
 
-// A file on disk. Modes are made of the bits in Access.h; what they deny others is told by the locks of ShareLocks.h.
+// A file on disk. Modes are made of the bits in Access.h; share modes are enforced by the locks of ShareLocks.h.
 class File {
 public:
     File() = default;
@@ -28,25 +28,26 @@ public:
     }
     ~File() { (void)close(); }
 
-    // The path may be one of another system, see Path.h. A conflict with others answers sharingViolation.
+    // The path may be one of another system, see Path.h. Returns sharingViolation when the mode conflicts with another
+    // user's.
     FileError open(std::u16string_view path, std::uint32_t mode);
-    // A new, empty file of a new name that only this user may open. Without a folder it is made in tempFolder().
-    // Whoever makes it removes it.
+    // Creates an empty file with a unique name that only this user may open. Without a folder it is made in
+    // tempFolder(). The caller must remove it.
     FileError openTemporary(std::u16string_view folder, std::u16string_view prefix, std::uint32_t mode);
-    // The same without a name: it vanishes when it is closed.
+    // Creates a temporary file without a name, which disappears when it is closed.
     FileError openScratch();
 
     bool isOpen() const { return m_descriptor >= 0; }
     int getDescriptor() const { return m_descriptor; }
     const std::u16string& getPath() const { return m_path; } // as this system writes it
 
-    // Fewer bytes than asked for are left at the end; that is no failure. `done` is always set.
+    // A short read at the end of the data is not a failure. `done` is always set.
     FileError read(void* buffer, std::size_t count, std::size_t& done);
     FileError write(const void* bytes, std::size_t count);
     FileError seek(std::uint64_t position); // also behind the end
     std::uint64_t getPosition() const;
 
-    // At a place of their own: they neither use nor move the position, so threads can share the file.
+    // These take an explicit offset. They neither use nor move the position, so threads can share the file.
     FileError readAt(std::uint64_t position, void* buffer, std::size_t count, std::size_t& done) const;
     FileError writeAt(std::uint64_t position, const void* bytes, std::size_t count);
 
@@ -76,20 +77,20 @@ struct FileStatus {
 bool fileExists(std::u16string_view path); // a folder is no file
 bool folderExists(std::u16string_view path);
 FileError getFileStatus(std::u16string_view path, FileStatus& out);
-// Permissions and times of access and modification; the rest can't be set.
+// Sets the permissions and the times of access and modification; the rest can't be set.
 FileError setFileStatus(std::u16string_view path, const FileStatus& status);
 FileError removeFile(std::u16string_view path);
 FileError renameFile(std::u16string_view from, std::u16string_view to); // replaces an existing file
 FileError copyFile(std::u16string_view from, std::u16string_view to);
 FileError createFolders(std::u16string_view path); // with those above it; existing ones are fine
 
-// Two names of one file. For missing files the normalised texts are compared.
+// Returns whether both paths name the same file. For missing files the normalised texts are compared.
 bool sameFile(std::u16string_view a, std::u16string_view b);
 
-// Writes a file anew without ever endangering the old one: the new content goes into a file beside it, which takes
+// Replaces a file atomically: the new content is written to a file beside it, which takes
 // over owner and permissions and then the name. Readers of the old file keep it. Without commit() nothing changes.
 //
-// begin(), write to `file`, commit(): the first failure is the answer.
+// Call begin(), write to `file`, then call commit().
 class FileReplacement {
 public:
     FileReplacement() = default;

@@ -4,7 +4,7 @@
 
 namespace plat {
 
-// How a file operation went: no cause means that it succeeded.
+// The result of a file operation: no cause means that it succeeded.
 struct [[nodiscard]] FileError {
     FileCause cause = FileCause::none;
     int systemError = 0; // errno, 0 when the system had no part in it

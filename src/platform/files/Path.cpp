@@ -72,7 +72,7 @@ static std::optional<std::string> findNameIgnoringCase(const std::string& folder
     return found;
 }
 
-// Goes down folder by folder. Only where a name isn't there as it stands does its letter case give way.
+// Resolves the path folder by folder. Letter case is ignored only where no exact match exists.
 static std::string findIgnoringCase(const std::string& path)
 {
     std::size_t start = std::min(path.find_first_not_of('/'), path.size());

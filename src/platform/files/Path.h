@@ -14,9 +14,9 @@ enum class PathUse {
     write,
 };
 
-// A name that exists as it stands is that file. Otherwise "\" becomes "/", "C:\…" is looked up in the settings
-// section "Drives" (C = /srv/reports) and "\\server\share\…" in "Shares" (server/share = /mnt/share); without an
-// entry the answer is badPath.
+// A path that exists exactly as given is used unchanged. Otherwise "\" becomes "/", "C:\…" is looked up in the settings
+// section "Drives" (C = /srv/reports) and "\\server\share\…" in "Shares" (server/share = /mnt/share); without an entry
+// the result is badPath.
 FileError nativePath(std::u16string_view path, PathUse use, std::string& out);
 
 // The folder ends with its separator, the extension begins with its point. Together they are the path again.
@@ -35,7 +35,7 @@ bool isAbsolutePath(std::u16string_view path); // begins with "/", "\\" or "C:\"
 std::u16string appendToPath(std::u16string_view folder, std::u16string_view name); // one separator between them
 // A relative path becomes one in that folder, without "." and ".." steps. An absolute one stays as it is.
 std::u16string makeAbsolutePath(std::u16string_view path, std::u16string_view folder);
-// Seen from every folder: absolute and in this system's form.
+// Returns the path in absolute and native form, so that it is valid from any working folder.
 std::u16string networkPath(std::u16string_view path);
 
 std::u16string tempFolder(); // ends with a separator, because callers append names to it

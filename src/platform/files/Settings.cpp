@@ -23,7 +23,7 @@ static std::u16string_view trimmed(std::u16string_view text)
 
 static bool needsEscape(char16_t unit) { return unit < 0x20 || (unit >= 0xD800 && unit < 0xE000); }
 
-// A text that a line can't hold as it stands is written in quotes, in which \uXXXX is a unit. Names also may not hold
+// A text that a line can't hold literally is written in quotes, in which \uXXXX is a unit. Names also may not hold
 // "=" or begin like another kind of line.
 static std::u16string encode(std::u16string_view text, bool isName)
 {
@@ -77,7 +77,7 @@ public:
 
     struct Line {
         enum Kind { section, value, other } kind;
-        std::u16string key; // the section that it begins or stands in
+        std::u16string key; // the section that it begins or belongs to
         std::u16string name;
         std::u16string text; // of `other`: the line as it is
     };
@@ -195,7 +195,7 @@ void SettingsFile::remove(std::u16string_view key, std::u16string_view name)
     index();
 }
 
-// Whether the key is the other one or stands below it.
+// Whether the key is the other one or one of its descendants.
 static bool isWithin(std::u16string_view key, std::u16string_view ancestor)
 {
     return equalsIgnoreCase(key.substr(0, ancestor.size()), ancestor)

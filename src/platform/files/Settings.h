@@ -8,7 +8,7 @@
 #include <string_view>
 #include <vector>
 
-// Settings stand in two text files of sections and values, one of the user and one of the machine:
+// Settings are kept in two text files of sections and values, one of the user and one of the machine:
 //
 //   ; Where drive letters of stored paths lead
 //   [Drives]
@@ -27,7 +27,7 @@ enum class SettingsRoot {
     classes, // component classes: read from the user's file, then from the machine's; written to the user's
 };
 
-// Once, at the start of the program. The names are "mobelux" and "settings" until then.
+// Call this once, at the start of the program. The names are "mobelux" and "settings" until then.
 void setSettingsLocation(std::u16string_view product, std::u16string_view profile);
 
 // A key is a section; keys below it are named with "\" between. The text of a key itself has an empty name.
@@ -45,7 +45,8 @@ std::vector<Setting> getSettings(SettingsRoot root, std::u16string_view key);
 FileError createSettingsKey(SettingsRoot root, std::u16string_view key);
 FileError removeSettingsTree(SettingsRoot root, std::u16string_view key); // with all keys below
 
-// The user's value, else the machine's. One that has no room in `capacity` units, with its end mark, counts as absent.
+// The user's value, else the machine's. A value that doesn't fit into `capacity` units with its terminator counts as
+// absent.
 std::optional<std::u16string> readUserThenMachine(
     std::u16string_view key, std::u16string_view name, std::size_t capacity = SIZE_MAX);
 

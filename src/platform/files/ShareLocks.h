@@ -4,14 +4,14 @@
 
 #include <cstdint>
 
-// What a file is open for, and what it denies others, is told by locks on four single bytes far behind the end of the
-// file. They belong to the open file description, so they also hold between two opens of one process, and go when
-// its last descriptor is closed. On file systems without locks nothing is denied and nothing fails.
+// What a file is open for, and what it denies others, is recorded by locks on four single bytes far behind the end of
+// the file. They belong to the open file description, so they also hold between two opens of one process, and are
+// released when its last descriptor is closed. On file systems without locks nothing is denied and nothing fails.
 namespace plat {
 
-// The mode is made of the bits in Access.h. When others object, the answer is sharingViolation and nothing is held.
+// The mode is made of the bits in Access.h. On a conflict it returns sharingViolation and holds no lock.
 FileError takeShareLocks(int descriptor, std::uint32_t mode);
-// The question alone. Locks of the same open file description don't count.
+// Tests for a conflict without taking locks. Locks of the same open file description don't count.
 bool conflictsWithOthers(int descriptor, std::uint32_t mode);
 
 } // namespace plat

@@ -5,8 +5,8 @@
 #include <string>
 #include <string_view>
 
-// Text whatever the locale: conversion, exact comparison and the kinds of single units. Texts that people read are
-// sorted by the one order of the engine, which stands above; the two must not be mixed within one sorted list.
+// Locale-independent text operations: conversion, exact comparison and character classes. Texts for people are sorted
+// by the collation in ktlib/base/KTText.h; the two orders must not be mixed within one sorted list.
 namespace plat {
 
 // Damaged sequences and lone surrogates become U+FFFD.

@@ -7,11 +7,11 @@
 
 namespace plat {
 
-// Values that are made when they are first asked for and then stay, so that what is handed out needs no lock.
+// A map whose values are created on first use and never removed, so the references it returns need no lock.
 template <typename Key, typename Value>
 class Cache {
 public:
-    // Two threads may both make a value; the first one counts.
+    // Two threads may both create a value; the first one stored is kept.
     template <typename Make>
     const Value& get(const Key& key, Make make)
     {

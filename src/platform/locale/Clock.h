@@ -19,7 +19,8 @@ LocalTime getLocalTime();
 LocalTime toLocalTime(std::chrono::sys_time<std::chrono::milliseconds>);
 std::u16string getLogTimeText(); // "2024.01.31 16:05:09 +0100"
 
-// The machine's time zone with the rules of its summer time: "EST5EDT,M3.2.0,M11.1.0". Reports keep such texts.
+// Returns the machine's time zone with its daylight saving rules, such as "EST5EDT,M3.2.0,M11.1.0". Reports store these
+// texts.
 std::u16string timeZoneText();
 
 enum class ZoneStatus : std::uint32_t {
@@ -33,7 +34,8 @@ enum class ZoneStatus : std::uint32_t {
     badMinute = 7,
 };
 
-// The minutes to add to local time to get UTC: 300 for New York in winter. Left alone unless the answer is ok.
+// Computes the minutes to add to local time to get UTC, such as 300 for New York in winter. `minutes` is unchanged on
+// failure.
 ZoneStatus utcOffset(std::u16string_view zone, Date, TimeOfDay, std::int32_t& minutes);
 
 } // namespace plat

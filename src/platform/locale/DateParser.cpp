@@ -149,7 +149,7 @@ bool DateParser::takeTime(Number hour)
     return hour.value < 24 && !m_rest.starts_with(u':') && !m_rest.starts_with(u'.');
 }
 
-// "PM" stands before or after the time and makes a number before it an hour: "5 PM".
+// "PM" may come before or after the time, and makes a preceding number an hour: "5 PM".
 bool DateParser::takeHalfOfDay()
 {
     if (m_isAfternoon)
@@ -227,7 +227,7 @@ Number DateParser::getThisYear() const
 bool DateParser::makeDate(Number year, int month, int day, Date& date) const
 {
     if ((m_flags & dateflags::hijri) != 0) {
-        // Two digits are the years from 1352 on, in which 1930 and 2029 lie.
+        // Two digits mean the hundred years from 1352, which cover 1930 to 2029.
         if (year.digits <= 2)
             year.value += year.value > 51 ? 1300 : 1400;
         UErrorCode status = U_ZERO_ERROR;

@@ -17,7 +17,7 @@ namespace {
 
 enum class Calendar { gregorian, japanese, taiwan, korean, hijri, thai, hebrew };
 
-// A day as its calendar tells it.
+// A day, expressed in a particular calendar.
 struct CalendarDay {
     int year = 0;
     int month = 0;
@@ -28,7 +28,7 @@ struct CalendarDay {
 };
 
 struct CalendarNames {
-    std::vector<std::u16string> months; // in the form that stands beside a day
+    std::vector<std::u16string> months; // in the form that is used with a day number
     std::vector<std::u16string> shortMonths;
     std::vector<std::u16string> eras;
 };
@@ -176,7 +176,7 @@ static std::u16string digits(int value, std::size_t width)
     return text.size() < width ? std::u16string(width - text.size(), u'0') + text : text;
 }
 
-// Hebrew dates are written in letters: 24 is 20 and 4. Thousands of years go without saying.
+// Hebrew dates are written in letters: 24 is 20 and 4. The thousands of the year are omitted.
 static std::u16string hebrewNumber(int value)
 {
     constexpr std::pair<int, char16_t> letters[] = {{400, u'ת'}, {300, u'ש'}, {200, u'ר'}, {100, u'ק'}, {90, u'צ'},
@@ -196,7 +196,8 @@ static std::u16string hebrewNumber(int value)
     return text.empty() ? text : text.insert(text.size() - 1, 1, u'\u05F4');
 }
 
-// Runs of one letter go to `field`, which answers false for letters that it doesn't know. They and all else are text.
+// Passes each run of one letter to `field`, which returns false for unknown letters. Those and all other characters are
+// literal text.
 template <typename Field>
 static std::u16string fillPicture(std::u16string_view picture, Field field)
 {

@@ -5,10 +5,10 @@
 #include <chrono>
 #include <optional>
 
-// For the sources of this folder only.
+// This header is private to its folder.
 namespace plat {
 
-// Nothing when there is no such day.
+// Returns nothing if there is no such day.
 inline std::optional<std::chrono::sys_days> toDays(Date date)
 {
     std::chrono::year_month_day ymd(std::chrono::year(date.year), std::chrono::month(static_cast<unsigned>(date.month)),

@@ -8,17 +8,12 @@
 #include <optional>
 #include <string>
 
-// For the sources of this folder only.
+// This header is private to its folder.
 namespace plat {
 
-// The locale whose data serve for a number: with its main country where the number has none, and with English names
-// where ICU doesn't know the language. Nothing for unknown numbers.
+// Returns the ICU locale that supplies the data for a locale number. It uses the language's main country if the number
+// has none, and English names if ICU doesn't know the language. Returns nothing for unknown numbers.
 std::optional<icu::Locale> findIcuLocale(LocaleId);
-
-inline icu::UnicodeString toIcu(std::u16string_view text) // no copy: the text must stay
-{
-    return icu::UnicodeString(false, text.data(), static_cast<std::int32_t>(text.size()));
-}
 
 inline std::u16string fromIcu(const icu::UnicodeString& text)
 {

@@ -1,16 +1,15 @@
 #pragma once
 
 #include <cstdint>
-#include <span>
+#include <string>
+#include <string_view>
 
+// Conversion between language numbers and language tags such as "de-DE". In a number, the low ten bits are the
+// language and the others its country or script.
 namespace plat {
 
-struct LanguageNumber {
-    std::uint16_t number;
-    const char* name; // a language tag, but for "es-ES-tradnl", the Spanish of the older order of letters
-};
-
-// All languages that have a number, by rising number.
-std::span<const LanguageNumber> getLanguageNumbers();
+// Returns an empty text for an unknown number. Spanish with the traditional collation is "es-ES-tradnl".
+std::string getLanguageTag(std::uint16_t number);
+std::uint16_t findLanguageNumber(std::string_view tag); // ignores case; 0 for an unknown tag
 
 } // namespace plat

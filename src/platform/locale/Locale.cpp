@@ -21,28 +21,16 @@ namespace plat {
 
 // --- Numbers and names
 
-static const char* findName(LocaleId locale)
-{
-    auto rows = getLanguageNumbers();
-    auto row = std::ranges::lower_bound(rows, locale & 0xFFFF, {}, &LanguageNumber::number); // above: orders of sorting
-    return row != rows.end() && row->number == (locale & 0xFFFF) ? row->name : nullptr;
-}
+// The bits above the low 16 select a collation and don't change the name.
+static std::string findName(LocaleId locale) { return getLanguageTag(static_cast<std::uint16_t>(locale)); }
 
-std::u16string localeName(LocaleId locale)
-{
-    const char* name = findName(resolveLocale(locale));
-    return name ? fromUtf8(name) : std::u16string();
-}
+std::u16string localeName(LocaleId locale) { return fromUtf8(findName(resolveLocale(locale))); }
 
 LocaleId localeFromName(std::u16string_view name)
 {
     std::u16string tag(name.substr(0, name.find_first_of(u".@")));
     std::ranges::replace(tag, u'_', u'-');
-    for (const LanguageNumber& row : getLanguageNumbers()) {
-        if (equalsIgnoreCase(fromUtf8(row.name), tag))
-            return row.number;
-    }
-    return 0;
+    return findLanguageNumber(toUtf8(tag));
 }
 
 static icu::Locale withCountry(icu::Locale locale)
@@ -57,8 +45,8 @@ static icu::Locale withCountry(icu::Locale locale)
 
 std::optional<icu::Locale> findIcuLocale(LocaleId id)
 {
-    const char* name = findName(resolveLocale(id));
-    if (!name)
+    const std::string tag = findName(resolveLocale(id));
+    if (tag.empty())
         return std::nullopt;
 
     // "de" and "zh_Hans": what there are names of days and months for.
@@ -73,7 +61,6 @@ std::optional<icu::Locale> findIcuLocale(LocaleId id)
         return result;
     }();
     UErrorCode status = U_ZERO_ERROR;
-    std::string tag(name);
     icu::Locale locale = withCountry(icu::Locale::forLanguageTag(tag.substr(0, tag.find("-tradnl")), status));
     if (!languages.contains(locale.getLanguage()))
         return icu::Locale("en", locale.getCountry());
@@ -383,7 +370,7 @@ static LocaleItems makeItems(LocaleId id)
     addNumberItems(*locale, items);
     addDateItems(*locale, items);
 
-    std::string_view name = findName(id);
+    const std::string name = findName(id);
     for (const ItemText& own : ownTexts) {
         if (name == own.locale || (name.starts_with(own.locale) && name[own.locale.size()] == '-'))
             items[indexOf(own.item)] = own.text;

@@ -5,8 +5,8 @@
 #include <string>
 #include <string_view>
 
-// What languages and countries write differently. Reports store locales as numbers: 1033 is English in the United
-// States; 9 is English alone and stands for its main country.
+// The conventions of languages and countries. Reports store locales as numbers: 1033 is English in the United States,
+// and 9 is English without a country, for which the language's main country is used.
 namespace plat {
 
 using LocaleId = std::uint32_t;
@@ -14,17 +14,17 @@ using LocaleId = std::uint32_t;
 inline constexpr LocaleId userDefaultLocale = 0x400;
 inline constexpr LocaleId systemDefaultLocale = 0x800;
 
-// From LC_ALL, LC_TIME or LANG, always with a country; "C" and unknown languages count as 1033. The system's default
-// is the same.
+// Returns the locale from LC_ALL, LC_TIME or LANG, always with a country. "C" and unknown languages give 1033. The
+// system's default locale is the same.
 LocaleId getUserLocale();
-LocaleId resolveLocale(LocaleId); // 0, 0x400 and 0x800 become the number that they stand for
+LocaleId resolveLocale(LocaleId); // replaces 0, 0x400 and 0x800 by the user's locale
 
 constexpr std::uint32_t primaryLanguage(LocaleId locale) { return locale & 0x3FF; }
 
 std::u16string localeName(LocaleId); // "de-DE"; empty when unknown
 LocaleId localeFromName(std::u16string_view name); // also "de_DE.UTF-8"; 0 when unknown
 
-// The numbers are those that callers pass.
+// Callers pass these values as numbers, so they must not change.
 enum class LocaleItem : std::uint32_t {
     listSeparator = 0x0C,
     measure = 0x0D, // 0 metric, 1 U.S.
@@ -56,7 +56,7 @@ enum class LocaleItem : std::uint32_t {
     negativeNumber = 0x1010, // (1) -1 - 1 1- 1 -
 };
 
-// The n-th of the names, from 0.
+// Returns the item of the name with this index, counted from 0.
 constexpr LocaleItem operator+(LocaleItem first, int index)
 {
     return static_cast<LocaleItem>(static_cast<std::uint32_t>(first) + static_cast<std::uint32_t>(index));
@@ -64,11 +64,12 @@ constexpr LocaleItem operator+(LocaleItem first, int index)
 
 enum class Overrides { use, ignore };
 
-// Nothing for unknown items and locales. The settings section "Locale" overrides items of the user's locale
-// (ShortDate = yyyy-MM-dd); the names stand in Locale.cpp. Cheap enough to be asked for every record.
+// Returns nothing for unknown items and locales. The settings section "Locale" overrides items of the user's locale
+// (ShortDate = yyyy-MM-dd); Locale.cpp lists the names. The function is cheap enough to call for every record.
 std::optional<std::u16string> getLocaleItem(LocaleId, LocaleItem, Overrides = Overrides::use);
 
-// Environment and settings are read once. This has them read again, when the last client has gone.
+// The environment and the settings are cached. This discards the cache, and is called after the last client is
+// released.
 void reloadLocales();
 
 } // namespace plat

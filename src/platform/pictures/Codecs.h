@@ -7,9 +7,9 @@
 #include <span>
 #include <vector>
 
-// The compressed formats. Each reader answers nothing for a damaged picture and keeps the errors, jumps and messages
-// of its package to itself. Asked for the size only, it leaves the pixels empty and looks no further than it must to
-// find that the picture is whole.
+// Decoders of the compressed formats. Each returns nothing for a damaged picture and contains the errors, long jumps
+// and messages of its library. With sizeOnly it leaves the pixels empty and reads only enough to check that the picture
+// is complete.
 namespace plat {
 
 enum class Decode : bool { sizeOnly, pixels };

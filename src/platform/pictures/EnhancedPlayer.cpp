@@ -8,8 +8,11 @@ namespace plat {
 
 static constexpr std::size_t recordHeaderSize = 8;
 
+enum class Points { wide, narrow }; // coordinates of 32 or 16 bits
+enum class Shape { open, closed };
+
 // Plays one metafile. Each record has a method or a line in `playRecord`; `m_record` holds all of it, since places
-// within a record count from its start, and `m_reader` stands behind what was read.
+// within a record count from its start, and `m_reader` is positioned after what was read.
 class EnhancedPlayer {
 public:
     EnhancedPlayer(Surface& surface, const MetafileRect& frame, const Rect& target, PathPoint unitsPerInch)
@@ -34,8 +37,8 @@ private:
     std::optional<PackedBitmap> packedBitmap();
     MetafileRegion region(std::uint32_t size);
 
-    void playPolygon(bool isShort, bool isClosed);
-    void playPolygons(bool areShort, bool areClosed);
+    void playPolygon(Points, Shape);
+    void playPolygons(Points, Shape);
     void playCurves(bool areShort);
     void playFigures(bool areShort);
     void scale(PathPoint& extent);
@@ -85,21 +88,21 @@ void EnhancedPlayer::playRecord(EnhancedRecord type)
     case EnhancedRecord::polyBezier16:
         return playCurves(true);
     case EnhancedRecord::polygon:
-        return playPolygon(false, true);
+        return playPolygon(Points::wide, Shape::closed);
     case EnhancedRecord::polygon16:
-        return playPolygon(true, true);
+        return playPolygon(Points::narrow, Shape::closed);
     case EnhancedRecord::polyline:
-        return playPolygon(false, false);
+        return playPolygon(Points::wide, Shape::open);
     case EnhancedRecord::polyline16:
-        return playPolygon(true, false);
+        return playPolygon(Points::narrow, Shape::open);
     case EnhancedRecord::polyPolygon:
-        return playPolygons(false, true);
+        return playPolygons(Points::wide, Shape::closed);
     case EnhancedRecord::polyPolygon16:
-        return playPolygons(true, true);
+        return playPolygons(Points::narrow, Shape::closed);
     case EnhancedRecord::polyPolyline:
-        return playPolygons(false, false);
+        return playPolygons(Points::wide, Shape::open);
     case EnhancedRecord::polyPolyline16:
-        return playPolygons(true, false);
+        return playPolygons(Points::narrow, Shape::open);
     case EnhancedRecord::polyDraw:
         return playFigures(false);
     case EnhancedRecord::polyDraw16:
@@ -234,11 +237,11 @@ void EnhancedPlayer::playRecord(EnhancedRecord type)
     case EnhancedRecord::closeFigure:
         return m_player.closeFigure();
     case EnhancedRecord::fillPath:
-        return m_player.drawCollectedPath(false, true);
+        return m_player.drawCollectedPath(Paint::fill);
     case EnhancedRecord::strokePath:
-        return m_player.drawCollectedPath(true, false);
+        return m_player.drawCollectedPath(Paint::outline);
     case EnhancedRecord::strokeAndFillPath:
-        return m_player.drawCollectedPath(true, true);
+        return m_player.drawCollectedPath(Paint::both);
     case EnhancedRecord::selectClipPath:
         return m_player.clipToCollectedPath(m_reader.read<RegionMode>());
     case EnhancedRecord::abortPath:
@@ -357,7 +360,7 @@ std::span<const std::byte> EnhancedPlayer::part(std::uint32_t offset, std::uint3
     return m_record.subspan(offset, size);
 }
 
-// Places and sizes of header and bits, which may stand apart.
+// Reads the offsets and sizes of header and bits, which need not be adjacent.
 std::optional<PackedBitmap> EnhancedPlayer::packedBitmap()
 {
     std::uint32_t headerOffset = word();
@@ -387,26 +390,26 @@ MetafileRegion EnhancedPlayer::region(std::uint32_t size)
 
 // --- Figures
 
-static void addFigure(Path& path, std::span<const PathPoint> points, bool closed)
+static void addFigure(Path& path, std::span<const PathPoint> points, Shape shape)
 {
     if (points.empty())
         return;
     path.moveTo(points[0]);
     for (PathPoint point : points.subspan(1))
         path.lineTo(point);
-    if (closed)
+    if (shape == Shape::closed)
         path.close();
 }
 
-void EnhancedPlayer::playPolygon(bool isShort, bool isClosed)
+void EnhancedPlayer::playPolygon(Points size, Shape shape)
 {
     m_reader.skip(16);
     Path path;
-    addFigure(path, points(word(), isShort), isClosed);
-    m_player.draw(path, true, isClosed);
+    addFigure(path, points(word(), size == Points::narrow), shape);
+    m_player.draw(path, shape == Shape::closed ? Paint::both : Paint::outline);
 }
 
-void EnhancedPlayer::playPolygons(bool areShort, bool areClosed)
+void EnhancedPlayer::playPolygons(Points size, Shape shape)
 {
     m_reader.skip(16);
     std::uint32_t figureCount = word();
@@ -417,8 +420,8 @@ void EnhancedPlayer::playPolygons(bool areShort, bool areClosed)
     std::ranges::generate(counts, [this] { return word(); });
     Path path;
     for (std::uint32_t count : counts)
-        addFigure(path, points(count, areShort), areClosed);
-    m_player.draw(path, true, areClosed);
+        addFigure(path, points(count, size == Points::narrow), shape);
+    m_player.draw(path, shape == Shape::closed ? Paint::both : Paint::outline);
 }
 
 void EnhancedPlayer::playCurves(bool areShort)
@@ -431,7 +434,7 @@ void EnhancedPlayer::playCurves(bool areShort)
     path.moveTo(all[0]);
     for (std::size_t i = 1; i + 3 <= all.size(); i += 3)
         path.curveTo(all[i], all[i + 1], all[i + 2]);
-    m_player.draw(path, true, false);
+    m_player.draw(path, Paint::outline);
 }
 
 void EnhancedPlayer::playFigures(bool areShort)
@@ -590,7 +593,7 @@ void EnhancedPlayer::playBlt(EnhancedRecord type)
     m_reader.skip(24 + 4 + 4); // the source's mapping, its background and the kind of its colours
     std::optional<PackedBitmap> packed = packedBitmap();
     if (!packed) {
-        // The operation of a masked one stands in the lower bytes.
+        // The operation of a masked bitmap is in the lower bytes.
         return m_player.blend(target, RasterOperation {operation & 0xFFFFFF});
     }
 
@@ -674,13 +677,13 @@ void EnhancedPlayer::playGradient()
         };
         if (mode == triangles) {
             Path path;
-            addFigure(path, std::array {shape[0].place, shape[1].place, shape[2].place}, true);
+            addFigure(path, std::array {shape[0].place, shape[1].place, shape[2].place}, Shape::closed);
             Brush brush = std::exchange(m_player.state.brush, {});
             auto middle = [&](std::size_t i) {
                 return static_cast<std::uint8_t>((shape[0].colour[i] + shape[1].colour[i] + shape[2].colour[i]) / 3);
             };
             m_player.state.brush.colour = colourOf(middle(0), middle(1), middle(2));
-            m_player.draw(path, false, true);
+            m_player.draw(path, Paint::fill);
             m_player.state.brush = std::move(brush);
             continue;
         }
@@ -758,7 +761,7 @@ void EnhancedPlayer::drawText(MetafileText text, std::span<const std::byte> char
         units = ByteReader(characters).readUnits(characters.size() / sizeof(char16_t));
     }
     if (text.options & textOption::glyphNumbers) {
-        // The font that the numbers belong to isn't known here. In the usual ones Latin letters stand in this order.
+        // The font of the glyph numbers is unknown here. In the usual fonts Latin letters have this order.
         constexpr char16_t firstGlyph = 3;
         for (char16_t& unit : units)
             unit = static_cast<char16_t>(unit < firstGlyph ? u' ' : unit - firstGlyph + u' ');

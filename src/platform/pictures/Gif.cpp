@@ -22,7 +22,7 @@ int readBytes(GifFileType* file, GifByteType* target, int count)
 
 } // namespace
 
-// Goes to the first frame and tells which of its colours is transparent, or -1.
+// Skips to the first frame and returns the index of its transparent colour, or -1.
 static bool findFrame(GifFileType* file, int& transparent)
 {
     transparent = NO_TRANSPARENT_COLOR;
@@ -95,7 +95,7 @@ std::optional<Bitmap> decodeGif(std::span<const std::byte> bytes, Decode mode)
     if (!file || !findFrame(file.get(), transparent))
         return std::nullopt;
 
-    // A code of 12 bits stands for 4096 pixels at most.
+    // A code of 12 bits represents at most 4096 pixels.
     constexpr std::size_t pixelsPerByte = 4096 * 8 / 12;
     const GifImageDesc& frame = file->Image;
     Bitmap result;

@@ -19,7 +19,7 @@ struct MetafileRect {
     double bottom = 0;
 };
 
-// What stands at the start of an enhanced metafile. Callers change fields of it and make a metafile again.
+// The header of an enhanced metafile. Callers can change its fields and write it back.
 struct MetafileHeader {
     Rect bounds; // device units; the right and the bottom edge lie inside
     Rect frame; // hundredths of a millimetre
@@ -30,11 +30,11 @@ struct MetafileHeader {
     void writeTo(std::span<std::byte> metafile) const;
 };
 
-// A drawing kept as records. What is in memory is its stored form.
+// A drawing stored as records. The bytes in memory are its stored form.
 class Metafile {
 public:
-    // An enhanced metafile, or one of 16-bit records with or without a header that tells its size. Nothing when the
-    // records don't follow each other to the end.
+    // Accepts an enhanced metafile, or a plain one (16-bit records) with or without a size header. Returns nothing when
+    // the chain of records is broken.
     static std::optional<Metafile> fromBytes(std::span<const std::byte>);
 
     std::span<const std::byte> getBytes() const { return m_bytes; }
@@ -49,10 +49,10 @@ private:
     std::vector<std::byte> m_bytes;
     Size m_size;
     bool m_isEnhanced = false;
-    MetafileRect m_window; // of a plain one, in its logical units
+    MetafileRect m_window; // of a plain metafile, in its logical units
 };
 
-// Records what is drawn on it. Sizes and resolution are those of the reference surface, else of the screen.
+// Records what is drawn on it. Sizes and resolution come from the reference surface, or else from the screen.
 class MetafileSurface : public Surface {
 public:
     // The frame is in hundredths of a millimetre; an empty one becomes the bounds of what is drawn.

@@ -276,31 +276,31 @@ bool MetafilePlayer::setMix(Colour& colour)
     return true;
 }
 
-void MetafilePlayer::drawDevicePath(const Path& path, bool outline, bool fill)
+void MetafilePlayer::drawDevicePath(const Path& path, Paint paint)
 {
     Pen pen = getDevicePen();
     Brush brush = state.brush;
     if (!setMix(pen.colour) || !setMix(brush.colour))
         return;
     m_surface.setBackground(state.opaque, state.background);
-    m_surface.drawPath(path, outline && pen.style != PenStyle::none ? &pen : nullptr,
-        fill && brush.style != BrushStyle::hollow ? &brush : nullptr);
+    m_surface.drawPath(path, paint != Paint::fill && pen.style != PenStyle::none ? &pen : nullptr,
+        paint != Paint::outline && brush.style != BrushStyle::hollow ? &brush : nullptr);
     m_surface.setMix(Mix::replace);
 }
 
-void MetafilePlayer::addFigure(const Path& path, bool outline, bool fill)
+void MetafilePlayer::addFigure(const Path& path, Paint paint)
 {
     if (!m_collecting)
-        return drawDevicePath(path, outline, fill);
+        return drawDevicePath(path, paint);
     append(m_path, path, Join::no);
     m_figureIsOpen = false;
 }
 
-void MetafilePlayer::draw(const Path& path, bool outline, bool fill)
+void MetafilePlayer::draw(const Path& path, Paint paint)
 {
     Path device = transformed(path, getPointTransform());
     device.winding = state.winding;
-    addFigure(device, outline, fill);
+    addFigure(device, paint);
 }
 
 void MetafilePlayer::drawRectangle(const MetafileRect& box, PathPoint corner)
@@ -314,7 +314,7 @@ void MetafilePlayer::drawRectangle(const MetafileRect& box, PathPoint corner)
     } else {
         path.addRectangle(0, 0, 1, 1);
     }
-    addFigure(transformed(path, getBoxTransform(box)), true, true);
+    addFigure(transformed(path, getBoxTransform(box)), Paint::both);
 }
 
 void MetafilePlayer::drawEllipse(const MetafileRect& box)
@@ -329,7 +329,7 @@ double MetafilePlayer::getArcDirection() const
     return turnedOver ? 1 : -1;
 }
 
-// In the square of 1 that stands for the box.
+// The arc is in the unit square that represents the box.
 Path MetafilePlayer::arcOf(const MetafileRect& box, PathPoint from, PathPoint to) const
 {
     auto angleOf = [&](PathPoint point) {
@@ -354,7 +354,7 @@ void MetafilePlayer::drawArc(const MetafileRect& box, PathPoint from, PathPoint 
         path.lineTo({0.5, 0.5});
     if (kind != ArcKind::open)
         path.close();
-    addFigure(transformed(path, getBoxTransform(box)), true, kind != ArcKind::open);
+    addFigure(transformed(path, getBoxTransform(box)), kind == ArcKind::open ? Paint::outline : Paint::both);
 }
 
 void MetafilePlayer::continueFigure(const Path& path, PathPoint end)
@@ -365,7 +365,7 @@ void MetafilePlayer::continueFigure(const Path& path, PathPoint end)
         Path figure;
         figure.moveTo(start);
         append(figure, path, Join::yes);
-        return drawDevicePath(figure, true, false);
+        return drawDevicePath(figure, Paint::outline);
     }
     if (!m_figureIsOpen)
         m_path.moveTo(start);
@@ -437,12 +437,12 @@ void MetafilePlayer::closeFigure()
     m_figureIsOpen = false;
 }
 
-void MetafilePlayer::drawCollectedPath(bool outline, bool fill)
+void MetafilePlayer::drawCollectedPath(Paint paint)
 {
     endPath();
     Path path = std::exchange(m_path, {});
     path.winding = state.winding;
-    drawDevicePath(path, outline, fill);
+    drawDevicePath(path, paint);
 }
 
 // --- Clipping

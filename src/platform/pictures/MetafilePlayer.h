@@ -43,7 +43,7 @@ inline constexpr std::uint32_t narrow = 0x200; // only in the short text record
 inline constexpr std::uint32_t verticalSteps = 0x2000;
 } // namespace textOption
 
-// How a bitmap or a brush joins what is there. Other numbers count as `copy`.
+// How a bitmap or brush is combined with the background. Other numbers count as `copy`.
 enum class RasterOperation : std::uint32_t {
     copy = 0x00CC0020,
     copyInverted = 0x00330008,
@@ -60,6 +60,7 @@ enum class RasterOperation : std::uint32_t {
     leave = 0x00AA0029,
 };
 
+enum class Paint : std::uint8_t { outline, fill, both };
 enum class ArcKind : std::uint8_t { open, chord, pie };
 enum class RegionMode : std::uint32_t { both = 1, either = 2, one = 3, without = 4, replace = 5 };
 
@@ -75,7 +76,7 @@ struct MetafileText {
 using MetafileRegion = std::vector<MetafileRect>;
 using MetafileObject = std::variant<std::monostate, Pen, Brush, FontDescription, MetafileRegion>;
 
-// What a record can change and a later one bring back.
+// The state that records can change, save and restore.
 struct MetafileState {
     Transform world;
     MapMode mapMode = MapMode::pixels;
@@ -91,20 +92,20 @@ struct MetafileState {
     Colour textColour = 0;
     bool opaque = true;
     Colour background = 0x00FFFFFF;
-    std::uint32_t mix = 13; // 1 to 16; 13 replaces what is there
+    std::uint32_t mix = 13; // 1 to 16; 13 overwrites the background
     bool winding = false;
     bool clockwiseArcs = false;
     Smooth smooth = Smooth::no;
     PathPoint position;
-    Region baseClip; // what is visible when the metafile limits nothing
+    Region baseClip; // the visible area when the metafile sets no clip
 };
 
-// Draws what the records of both kinds of metafiles ask for, in their logical units. Points are mapped here, so the
-// surface works in device units meanwhile; afterwards it is as it was.
+// Draws the records of both kinds of metafiles, which use logical units. The player maps the points itself, so the
+// surface works in device units during playback and is restored afterwards.
 class MetafilePlayer {
 public:
-    // `frame` is the part of the metafile's device units that fills the target. Their number in an inch matters only
-    // to mappings by lengths.
+    // `frame` is the part of the metafile, in its device units, that fills the target. `unitsPerInch` matters only for
+    // map modes with physical units.
     MetafilePlayer(Surface&, const MetafileRect& frame, const Rect& target, PathPoint unitsPerInch = {96, 96});
     ~MetafilePlayer();
     MetafilePlayer(const MetafilePlayer&) = delete;
@@ -119,13 +120,13 @@ public:
     std::size_t findFreeObject() const;
     void select(const MetafileObject&);
 
-    // Figures go to the path while one is being made, else they are drawn at once.
-    void draw(const Path&, bool outline, bool fill);
+    // Figures are added to the path while one is being collected; otherwise they are drawn at once.
+    void draw(const Path&, Paint);
     void drawRectangle(const MetafileRect&, PathPoint corner = {}); // the corner's ellipse has this width and height
     void drawEllipse(const MetafileRect&);
     void drawArc(const MetafileRect& ellipse, PathPoint from, PathPoint to, ArcKind); // on the rays to the points
 
-    // These go on from the position and move it.
+    // These continue from the current position and update it.
     void moveTo(PathPoint);
     void lineTo(std::span<const PathPoint>);
     void curveTo(std::span<const PathPoint>); // two controls and an end each
@@ -135,12 +136,12 @@ public:
     void beginPath();
     void closeFigure();
     void endPath() { m_collecting = false; }
-    void drawCollectedPath(bool outline, bool fill);
+    void drawCollectedPath(Paint);
     void clipToCollectedPath(RegionMode);
 
     void fill(const MetafileRect&, const Brush&);
     void fill(const MetafileRegion&, const Brush&);
-    void blend(const MetafileRect&, RasterOperation); // the brush, black, white or the opposite
+    void blend(const MetafileRect&, RasterOperation); // fills with the brush, black or white, or inverts
     void drawBitmap(const Bitmap&, const Rect& source, const MetafileRect& target, RasterOperation);
     void drawText(const MetafileText&);
 
@@ -149,16 +150,16 @@ public:
     void keepClip() { state.baseClip = m_surface.getClip(); } // later changes of the region can't widen it
 
 private:
-    Transform getEdgeTransform() const; // where edges between pixels come to lie
-    Transform getPointTransform() const; // where the middles of pixels do
-    Transform getBoxTransform(const MetafileRect&) const; // from a square of 1 to the figure that the box holds
+    Transform getEdgeTransform() const; // maps the edges between pixels
+    Transform getPointTransform() const; // maps the centres of pixels
+    Transform getBoxTransform(const MetafileRect&) const; // maps the unit square to the figure in the box
     Rect toDevice(const MetafileRect&) const;
     Pen getDevicePen() const;
     std::shared_ptr<Font> findDeviceFont() const;
     PathPoint alignText(PathPoint position, const FontMetrics&, double width, const Transform& turn);
 
-    void drawDevicePath(const Path&, bool outline, bool fill);
-    void addFigure(const Path& devicePath, bool outline, bool fill);
+    void drawDevicePath(const Path&, Paint);
+    void addFigure(const Path& devicePath, Paint);
     void continueFigure(const Path& devicePath, PathPoint end);
     void continueWithArc(const Path& devicePath);
     Path arcOf(const MetafileRect& ellipse, PathPoint from, PathPoint to) const;
@@ -172,14 +173,14 @@ private:
     PathPoint m_unitsPerInch;
     std::vector<MetafileState> m_saved;
     std::vector<MetafileObject> m_objects;
-    Path m_path; // device units, as the mapping may change on the way
+    Path m_path; // in device units, because the mapping may change while it is collected
     bool m_collecting = false;
     bool m_figureIsOpen = false;
 };
 
-// Letters that join, stack or run from the right: recorded steps would tear them apart.
+// Returns true for letters that join, stack or run from right to left; recorded advances would tear them apart.
 bool needsShaping(std::u16string_view text);
-// Adds a glyph's shape, given where its baseline begins before the whole line is turned.
+// Adds a glyph's outline. `baseline` is its origin before the line is rotated.
 void addGlyph(Path&, const Font&, std::uint16_t glyph, PathPoint baseline, const Transform& turn);
 
 } // namespace plat

@@ -101,20 +101,19 @@ enum class EnhancedRecord : std::uint32_t {
     gradientFill = 118,
 };
 
-// Handles with this bit name objects that are always there.
+// Handles with this bit refer to predefined objects.
 inline constexpr std::uint32_t stockObject = 0x80000000;
 
-// Recorded coordinates are this fine, as figures also have corners between pixels.
+// Recorded coordinates have this resolution, because figures can have corners between pixels.
 inline constexpr std::int32_t unitsPerPixel = 16;
 
-// Our own metafiles tell in a comment which part of them is the frame, as four coordinates behind this mark. So they
-// keep their look whatever is made of the header.
+// Our own metafiles store their frame in a comment record, as four coordinates after this mark, so that they keep their
+// look when a caller changes the header.
 inline constexpr std::uint32_t frameComment = 0x4D52464B;
 
 void playEnhanced(Surface&, std::span<const std::byte> metafile, const Rect& target);
 
-// The function numbers of metafiles of 16-bit records. Values of a record stand in the opposite order of the call's
-// arguments.
+// The function numbers of plain metafiles (16-bit records). A record stores the call's arguments in reverse order.
 enum class PlainRecord : std::uint16_t {
     end = 0x0000,
     save = 0x001E,
@@ -168,10 +167,10 @@ enum class PlainRecord : std::uint16_t {
     stretchBitmap = 0x0F43,
 };
 
-// Metafiles of 16-bit records. A rectangle and a resolution may stand before the plain header.
+// Describes a plain metafile. A rectangle and a resolution may precede its header.
 struct PlainMetafileInfo {
-    std::size_t headerSize = 0; // of what stands before the records
-    MetafileRect window; // logical units; empty when only drawing can tell
+    std::size_t headerSize = 0; // number of bytes before the first record
+    MetafileRect window; // in logical units; empty when it can only be found by drawing
     double unitsPerInch = 96;
 };
 std::optional<PlainMetafileInfo> readPlainHeader(std::span<const std::byte>);

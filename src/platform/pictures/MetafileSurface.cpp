@@ -212,7 +212,7 @@ void MetafileRecorder::writeBrush(const Brush& brush)
 {
     ByteWriter content;
     if (brush.style == BrushStyle::pattern && brush.pattern) {
-        constexpr std::uint32_t offset = 32; // handle and these numbers stand before it
+        constexpr std::uint32_t offset = 32; // the handle and these numbers precede it
         PackedBitmap packed = PackedBitmap::fromBitmap(*brush.pattern);
         content.write<std::uint32_t>(0);
         content.write(offset);

@@ -22,15 +22,15 @@ enum class OleKind : std::uint32_t { linked = 1, embedded = 2, staticPicture = 3
 // Forms in which objects exchange pictures as a block of memory.
 enum class DataFormat : std::uint32_t { bitmap = 2, metafile = 3, packedBitmap = 8, enhancedMetafile = 14 };
 
-// An object that another program made, or a placed picture. Its program is never run: what is shown is the picture
-// that the object brought with it, and its own storage is carried along unchanged.
+// An object that another program made, or a placed picture. That program is never run: the picture stored with the
+// object is shown, and the object's storage is preserved unchanged.
 class OleObject {
 public:
     static std::optional<OleObject> fromPicture(std::shared_ptr<const Picture>);
-    // The storages that old reports keep their objects in. Nothing without a picture that can be shown.
+    // Reads the storage in which old reports keep an object. Returns nothing unless it has a usable picture.
     static std::optional<OleObject> fromStorage(IStorage&);
 
-    // Its own stored form.
+    // These read and write our own stored form.
     static std::optional<OleObject> fromBytes(std::span<const std::byte>);
     std::vector<std::byte> toBytes() const;
 
@@ -42,11 +42,11 @@ public:
 
     bool draw(Surface& surface, const Rect& target) const { return m_picture->draw(surface, target); }
 
-    // A packed bitmap can always be had, as long as the picture isn't damaged; a metafile when the object is one.
+    // A packed bitmap is offered unless the picture is damaged, a metafile only if the object is one.
     bool offers(DataFormat) const;
     std::vector<std::byte> getData(DataFormat) const; // empty: none
 
-    // Reads a linked picture file again. False when it is gone or no picture any more; the old one stays then.
+    // Reloads a linked picture file. Returns false and keeps the old picture if the file is missing or no picture.
     bool updateLink();
 
 private:

@@ -11,8 +11,8 @@
 
 namespace plat {
 
-// A bitmap in its packed form, as it stands in files, records and memory blocks that objects exchange: a header of
-// 40 bytes, the colour table, and rows that are a multiple of 4 bytes long, the bottom one first.
+// A bitmap in the packed form of files, records and exchanged memory blocks: a 40-byte header, the colour table, and
+// rows padded to a multiple of 4 bytes, bottom row first.
 struct PackedBitmap {
     enum class Compression : std::uint32_t { none = 0, runs8 = 1, runs4 = 2, masks = 3 };
     static constexpr std::size_t headerSize = 40;
@@ -31,20 +31,20 @@ struct PackedBitmap {
 
     std::size_t getRowSize() const;
 
-    // Takes older and newer headers too. Nothing when the sizes don't fit each other and the bytes.
+    // Also accepts older and newer headers. Returns nothing when the sizes contradict each other or the data.
     static std::optional<PackedBitmap> fromBytes(std::span<const std::byte>);
     static std::optional<PackedBitmap> fromFile(std::span<const std::byte>); // begins with a file header
     std::vector<std::byte> toBytes() const;
     std::vector<std::byte> toFile() const;
 
-    // With 24 bits; or with 8 when colours are given, each pixel taking the nearest one.
+    // Returns a 24-bit bitmap, or an 8-bit one if colours are given; each pixel then takes the nearest colour.
     static PackedBitmap fromBitmap(const Bitmap&, std::vector<std::uint32_t> colours = {});
-    // With 32 bits: the fourth byte tells the opacity, and the colours are multiplied by it.
+    // Returns a 32-bit bitmap with the opacity in the fourth byte and premultiplied colours.
     static PackedBitmap withOpacity(const Bitmap&);
     Bitmap toBitmap() const; // empty when its runs are damaged
     Bitmap getSizeAndResolution() const; // the same without pixels
 
-    // Turns the rows of an 8-bit image into runs and back. False when the image has another form or is damaged.
+    // These run-length encode and decode an 8-bit image. They return false for other forms and for damaged data.
     bool encodeRuns();
     bool decodeRuns();
 };

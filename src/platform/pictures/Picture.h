@@ -21,13 +21,12 @@ enum class PictureFormat : std::uint8_t {
     png,
     tiff,
     gif,
-    metafile, // 16-bit records, with or without a header that tells the size
+    metafile, // 16-bit records, with or without a size header
     enhancedMetafile,
 };
 
-// A picture from a file, a database or another object. Its bytes are of unknown origin: what is damaged so that its
-// size or parts can't be told is no picture. Pixels are decoded when they are first asked for, so that laying out
-// many pictures costs little.
+// A picture from a file, a database or another object. Its bytes are untrusted: data whose size or structure can't be
+// determined is rejected. Pixels are decoded on first use, so that laying out many pictures is cheap.
 class Picture {
 public:
     static std::shared_ptr<const Picture> load(std::span<const std::byte>); // null: no picture
@@ -36,17 +35,17 @@ public:
     ~Picture();
 
     PictureFormat getFormat() const;
-    std::span<const std::byte> getBytes() const; // as it was loaded, else a packed bitmap or the metafile
+    std::span<const std::byte> getBytes() const; // the loaded bytes, or else a packed bitmap or the metafile
     Size getSizeInTwips() const; // from its resolution, 96 dots an inch when it has none
     Size getSizeInMetric() const; // hundredths of a millimetre
 
     const Metafile* getMetafile() const; // null: made of pixels
-    // The pixels; a metafile is drawn at 96 dots an inch. Null when they turn out to be damaged.
+    // Returns the pixels, or null when they are damaged. A metafile is rendered at 96 dots per inch.
     const Bitmap* getBitmap() const;
-    // The same in packed form, a bitmap with its own depth and colours. Empty when damaged.
+    // Returns the pixels in packed form, or no bytes when they are damaged. A bitmap keeps its depth and colours.
     std::vector<std::byte> toPackedBitmap() const;
 
-    // False when there is nothing to draw.
+    // Returns false when there is nothing to draw.
     bool draw(Surface&, const Rect& target) const;
 
 private:

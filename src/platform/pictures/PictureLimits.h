@@ -5,11 +5,11 @@
 
 namespace plat {
 
-// Drawing can't take a longer side.
+// Surfaces can't draw a bitmap with a longer side.
 inline constexpr std::int32_t longestPictureSide = 32'000;
 
-// Sizes are believed only as far as the bytes can hold such a picture in that format. Otherwise a few damaged bytes
-// could claim any amount of memory. Small pictures are always let through.
+// Returns whether that many bytes can hold a picture of the claimed size; otherwise a few damaged bytes could demand
+// any amount of memory. Small pictures are always accepted.
 constexpr bool canHoldPicture(std::size_t bytes, std::int64_t width, std::int64_t height, std::size_t pixelsPerByte)
 {
     constexpr std::uint64_t mostPixels = 120'000'000;

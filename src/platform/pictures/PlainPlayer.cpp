@@ -12,7 +12,7 @@ struct PlainRecordBytes {
     std::span<const std::byte> content;
 };
 
-// The record that the reader stands at; nothing at the end or when it doesn't fit.
+// Returns the record at the reader's position, or nothing at the end or when it doesn't fit.
 std::optional<PlainRecordBytes> nextRecord(ByteReader& reader)
 {
     constexpr std::size_t headerWords = 3;
@@ -185,12 +185,12 @@ void PlainPlayer::play(const PlainRecordBytes& record)
     case PlainRecord::polyline: {
         std::uint16_t count = word();
         bool closed = record.type == PlainRecord::polygon;
-        return m_player.draw(figures(1, {&count, 1}, closed), true, closed);
+        return m_player.draw(figures(1, {&count, 1}, closed), closed ? Paint::both : Paint::outline);
     }
     case PlainRecord::polyPolygon: {
         std::vector<std::uint16_t> counts(word());
         std::ranges::generate(counts, [this] { return word(); });
-        return m_player.draw(figures(counts.size(), counts, true), true, true);
+        return m_player.draw(figures(counts.size(), counts, true), Paint::both);
     }
     case PlainRecord::rectangle:
         return m_player.drawRectangle(box());

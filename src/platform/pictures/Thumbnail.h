@@ -7,8 +7,8 @@ namespace plat {
 
 struct PackedBitmap;
 
-// The preview of a document as its summary information keeps it: a metafile of 16-bit records that holds the bitmap,
-// behind a mark and its size in pixels.
+// Returns a document's preview as its summary information stores it: a mark, the size in pixels, and a plain metafile
+// that holds the bitmap.
 std::vector<std::byte> makeThumbnail(const PackedBitmap&);
 
 } // namespace plat

@@ -69,7 +69,7 @@ std::vector<PrintQueue> CupsQueues::getQueues()
     Answer answer(cupsDoRequest(connection.get(), request, "/"));
     const char* defaultName = cupsGetDefault2(connection.get());
 
-    // Each printer has a group of attributes; a separator without a name stands between two of them.
+    // Each printer has a group of attributes; the groups are separated by an attribute without a name.
     PrintQueue queue;
     auto finish = [&] {
         if (!queue.name.empty())

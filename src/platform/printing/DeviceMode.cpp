@@ -64,7 +64,7 @@ std::optional<DeviceMode> DeviceMode::fromBytes(std::span<const std::byte> bytes
             value = reader.read<std::remove_reference_t<decltype(value)>>();
         }
     });
-    // Values that a newer system added stand before the driver's own; both are kept as they are.
+    // Values that a newer system added precede the driver's own; both are kept unchanged.
     std::span<const std::byte> rest = bytes.subspan(std::min<std::size_t>(size, storedSize));
     std::size_t newer = size > storedSize ? size - storedSize : 0;
     rest = rest.first(std::min(rest.size(), newer + driverDataSize));

@@ -13,7 +13,7 @@
 
 namespace plat {
 
-// What a device mode tells: each bit of `fields` stands for one of its values.
+// The bits of DeviceMode::fields. Each marks one value as valid.
 namespace modeField {
 inline constexpr std::uint32_t orientation = 0x1;
 inline constexpr std::uint32_t paperSize = 0x2;
@@ -35,8 +35,8 @@ inline constexpr std::uint32_t mediaType = 0x2000000;
 inline constexpr std::uint32_t dithering = 0x4000000;
 } // namespace modeField
 
-// The settings of a printer: paper, orientation, source, copies. The values are those that reports store and hosts
-// set. Hosts change a value without its bit, so paper and orientation also count when only the value is there.
+// The settings of a printer: paper, orientation, source, copies. Reports store these values and hosts set them. Hosts
+// may change a value without setting its bit, so paper and orientation also count without their bits.
 struct DeviceMode {
     static constexpr std::size_t storedSize = 220;
     static constexpr std::int16_t portrait = 1;
@@ -61,7 +61,7 @@ struct DeviceMode {
     std::int16_t fontOption = 0;
     std::int16_t collate = 0;
     std::array<char16_t, 32> formName {};
-    std::uint16_t pixelsPerInch = 0; // of displays, as the next five
+    std::uint16_t pixelsPerInch = 0; // this and the next five apply to displays
     std::uint32_t bitsPerPixel = 0;
     std::uint32_t pixelWidth = 0;
     std::uint32_t pixelHeight = 0;
@@ -72,22 +72,22 @@ struct DeviceMode {
     std::uint32_t mediaType = 0;
     std::uint32_t dithering = 0;
     std::array<std::uint32_t, 4> reserved {};
-    std::vector<std::byte> driverData; // known to the driver alone, carried along
+    std::vector<std::byte> driverData; // private to the driver, and preserved
 
     bool operator==(const DeviceMode&) const = default;
 
-    // Shorter ones of older systems are taken too, and written back as they were.
+    // Also accepts the shorter forms of older systems, and writes them back unchanged.
     static std::optional<DeviceMode> fromBytes(std::span<const std::byte>);
     std::vector<std::byte> toBytes() const;
-    // The form with text of one byte a character. Only values whose bit is set are taken, and no driver data.
+    // Reads the form with 8-bit text. Only values whose bit is set are taken, and no driver data.
     static std::optional<DeviceMode> fromNarrowBytes(std::span<const std::byte>);
 
     bool isLandscape() const { return orientation == landscape; }
-    Size getSheetSize() const; // twips, upright; Letter when it doesn't tell
-    Size getPageSize() const; // the same as the page is read
+    Size getSheetSize() const; // in twips, upright; Letter if the mode names no paper
+    Size getPageSize() const; // the sheet size with the orientation applied
 };
 
-// Which printer, in the three texts that reports store. The device name decides.
+// The three names by which reports store a printer. The device name identifies it.
 struct PrinterNames {
     std::u16string driver;
     std::u16string device;

@@ -9,7 +9,7 @@
 #include <string_view>
 #include <vector>
 
-// What is asked of the system's print service, and nothing more: tests put their own in its place.
+// The interface to the system's print service. Tests replace it with their own.
 namespace plat {
 
 class File;
@@ -21,7 +21,7 @@ struct PrintQueue {
     std::int32_t mostCopies = 9999;
 };
 
-// The parts of a sheet that stay white, in twips.
+// The unprintable edges of a sheet, in twips.
 struct SheetMargins {
     std::int32_t left = 0;
     std::int32_t top = 0;
@@ -30,7 +30,7 @@ struct SheetMargins {
     bool operator==(const SheetMargins&) const = default;
 };
 
-// By the names of the Internet Printing Protocol.
+// Options use the names of the Internet Printing Protocol.
 struct PrintOption {
     std::string name;
     std::string value;
@@ -48,17 +48,17 @@ class PrintQueues {
 public:
     virtual ~PrintQueues() = default;
 
-    // Without a service there are none; that is no error.
+    // Returns no queues when there is no print service; that is not an error.
     virtual std::vector<PrintQueue> getQueues() = 0;
     virtual std::optional<Size> getDefaultSheet(std::u16string_view queue) = 0; // as in PrintJob
     virtual std::optional<SheetMargins> getMargins(std::u16string_view queue, Size sheet) = 0;
-    // Which of these paper sources the queue has under that name.
+    // Returns whether the queue has a paper source of that name.
     virtual bool hasSource(std::u16string_view queue, std::string_view source) = 0;
     // The document is a PDF. After a failure nothing stays in the queue.
     virtual bool print(std::u16string_view queue, const PrintJob&, const File& document) = 0;
 };
 
 PrintQueues& getPrintQueues();
-void setPrintQueues(std::unique_ptr<PrintQueues>); // none: the system's own again
+void setPrintQueues(std::unique_ptr<PrintQueues>); // null restores the system's service
 
 } // namespace plat

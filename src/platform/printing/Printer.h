@@ -20,18 +20,18 @@ std::vector<PrinterNames> getPrinters();
 std::optional<PrinterNames> getDefaultPrinter();
 std::optional<PrinterNames> findPrinter(std::u16string_view device); // without regard to case
 
-// What the printer does when nobody asks for anything else. Without a device: a sheet that is usual in the user's
-// country.
+// Returns the printer's default settings. Without a device the sheet is the usual one of the user's country.
 DeviceMode getDefaultMode(std::u16string_view device);
 
-// On the sheet as it is read, landscape or not. Nothing when the printer can't tell.
+// Returns the margins with the orientation applied, or nothing when the printer doesn't report them.
 std::optional<SheetMargins> getPrinterMargins(std::u16string_view device, const DeviceMode&);
 std::int32_t getMostCopies(std::u16string_view device); // at least 1
 
-// The page at 600 units an inch, whatever the printer can do. Its origin is the corner of the printable area.
+// Describes the page at 600 units per inch, whatever the printer's resolution. The origin is the printable area's
+// corner.
 SurfaceInfo describePage(const DeviceMode&, const SheetMargins&);
 
-// A document of such pages. Without a device it can only go to a file.
+// Creates a document of such pages. Without a device it can only be written to a file.
 std::unique_ptr<Pages> createPages(std::u16string_view device, const DeviceMode&);
 
 } // namespace plat

@@ -33,9 +33,9 @@ private:
     std::vector<Piece> m_pieces; // none when the file is damaged there
 };
 
-// Reads the tables and the directory; the streams read their bytes when they are asked. Whatever is wrong with the
-// file, the answer is STG_E_DOCFILECORRUPT, and no more memory is taken than the file is long. A stream whose sectors
-// make no sense gives that answer when it is read.
+// Reads the tables and the directory; stream contents are read on demand. Any damage is reported as
+// STG_E_DOCFILECORRUPT, and memory use is bounded by the file's length. A stream with an invalid sector chain fails
+// with that code when it is read.
 HResult readCompoundFile(const std::shared_ptr<const File>& file, Folder& root);
 
 // Writes a folder as it is when the writer is made.
@@ -46,9 +46,9 @@ public:
     explicit CompoundWriter(const Folder& root);
     ~CompoundWriter();
 
-    // From the first byte to the last, with no more than a small buffer in memory.
+    // Writes the file sequentially, with no more than a small buffer in memory.
     HResult write(const Sink& sink);
-    // Lets the folder's streams read on from the file that was written.
+    // Makes the folder's streams continue to read from the newly written file.
     void moveStreamsTo(const std::shared_ptr<const File>& file);
 
 private:

@@ -42,7 +42,7 @@ struct Header {
     std::uint32_t miniTableSectorCount;
     std::uint32_t firstHeaderTableSector;
     std::uint32_t headerTableSectorCount;
-    std::array<std::uint32_t, 109> tableSectors; // further ones stand in sectors of their own
+    std::array<std::uint32_t, 109> tableSectors; // further ones are kept in sectors of their own
 };
 static_assert(sizeof(Header) == 512);
 

@@ -33,7 +33,7 @@ struct Folder {
     std::uint64_t created = 0;
     std::uint64_t modified = 0;
 
-    // A folder of its own with the same content. Bytes are copied only when one of the two changes them.
+    // Returns an independent folder with the same content. Bytes are copied only when one of the two changes them.
     Folder copy() const;
 };
 

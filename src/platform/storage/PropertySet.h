@@ -11,7 +11,7 @@ namespace plat {
 
 class ByteReader;
 
-// Numbered values in the standard form that other programs read too. What this class can't show is carried over.
+// A standard property set of a compound file. Properties of types that this class doesn't expose are preserved.
 class PropertySet {
 public:
     static constexpr std::u16string_view summaryInformation = u"\x05SummaryInformation";
@@ -24,7 +24,8 @@ public:
     std::span<const std::byte> getBlock(std::uint32_t id) const;
     void setBlock(std::uint32_t id, std::span<const std::byte> block); // an empty one removes it
 
-    // STG_E_FILENOTFOUND without such a stream, STG_E_DOCFILECORRUPT for a damaged one; both leave the set empty.
+    // Returns STG_E_FILENOTFOUND without such a stream, STG_E_DOCFILECORRUPT for a damaged one; both leave the set
+    // empty.
     HResult load(IStorage& storage, std::u16string_view name);
     HResult store(IStorage& storage, std::u16string_view name) const;
 

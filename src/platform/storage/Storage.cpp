@@ -431,7 +431,7 @@ HResult openStorage(std::u16string_view path, std::uint32_t mode, Ref<IStorage>&
 {
     out = nullptr;
     return guarded([&] {
-        // A file that goes with its storage has no other user who would mind.
+        // A file that is deleted with its storage has no other users.
         std::uint32_t fileMode = (mode & access::deleteOnRelease) != 0
             ? access::read
             : mode & (access::write | access::readWrite | access::shareMask);

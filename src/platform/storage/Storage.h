@@ -13,11 +13,11 @@
 // Structured storage: one file that holds named streams and, like folders, further storages. Modes are made of the
 // bits in Access.h.
 //
-// What is opened here sees its own changes at once. The file changes only when the outermost storage is committed,
+// An open storage sees its own changes at once. The file changes only when the outermost storage is committed,
 // whatever its mode: then a whole new file takes its place, so that readers of the old one keep it and a crash leaves
 // one or the other. A storage that is open for reading takes changes too, but can't be committed.
 //
-// A storage inside another one has its changes seen there at once, or, when it was opened transacted, when it is
+// Changes to a nested storage are visible in its parent at once, or, when it was opened transacted, when it is
 // committed.
 //
 // Threads may use different streams of one storage at the same time. A single stream has one user at a time; others
@@ -27,7 +27,7 @@ namespace plat {
 struct IStream : IUnknown {
     static constexpr Guid iid {"{0000000C-0000-0000-C000-000000000046}"};
 
-    // `done` is always set. Fewer bytes than asked for are left at the end; that is no failure.
+    // `done` is always set. A short read at the end of the data is not a failure.
     virtual HResult read(void* buffer, std::size_t count, std::size_t& done) = 0;
     virtual HResult write(const void* bytes, std::size_t count) = 0;
     virtual HResult seek(std::uint64_t position) = 0; // also beyond the end
@@ -35,7 +35,7 @@ struct IStream : IUnknown {
     virtual std::uint64_t getLength() = 0;
     virtual HResult setLength(std::uint64_t length) = 0;
     virtual HResult flush() = 0;
-    // A second reader or writer of the same bytes with a position of its own.
+    // Creates a second reader or writer of the same bytes with a position of its own.
     virtual HResult clone(Ref<IStream>& out) = 0;
 
 protected:
@@ -53,7 +53,7 @@ enum class Commit : std::uint32_t { always = 0, onlyIfCurrent = 2 };
 struct IStorage : IUnknown {
     static constexpr Guid iid {"{0000000B-0000-0000-C000-000000000046}"};
 
-    // Names have up to 31 units and compare without case. A missing element answers STG_E_FILENOTFOUND.
+    // Names have up to 31 units and compare without case. A missing element is reported as STG_E_FILENOTFOUND.
     // Creating replaces an element of that name.
     virtual HResult openStream(std::u16string_view name, std::uint32_t mode, Ref<IStream>& out) = 0;
     virtual HResult createStream(std::u16string_view name, std::uint32_t mode, Ref<IStream>& out) = 0;
@@ -75,17 +75,18 @@ protected:
 
 // S_OK: yes, S_FALSE: no, STG_E_FILENOTFOUND: there is no such file.
 HResult isStorageFile(std::u16string_view path);
-// STG_E_LOCKVIOLATION when others use the file in a way that the mode excludes, or exclude this use.
+// Returns STG_E_LOCKVIOLATION when others use the file in a way that the mode excludes, or exclude this use.
 HResult openStorage(std::u16string_view path, std::uint32_t mode, Ref<IStorage>& out);
-// An empty storage. Without a path it is a temporary one; otherwise it takes the place of an existing file when it is
-// committed. `held` is the caller's own storage of that file, if any: its share mode is no obstacle, and it reads on.
-// Without the create bit an existing storage file is opened, and another file answers STG_E_FILEALREADYEXISTS.
+// Creates an empty storage. Without a path it is a temporary one; otherwise it takes the place of an existing file when
+// it is committed. `held` is the caller's own storage of that file, if any: its share mode causes no conflict, and it
+// stays readable. Without the create bit an existing storage file is opened, and any other file fails with
+// STG_E_FILEALREADYEXISTS.
 HResult createStorage(std::u16string_view path, std::uint32_t mode, Ref<IStorage>& out, IStorage* held = nullptr);
 
-// A whole stream at once; nothing after a failure.
+// Reads a whole stream. `out` is empty after a failure.
 HResult readStream(IStorage& storage, std::u16string_view name, std::vector<std::byte>& out);
 
-// A storage as the bytes of a file, for those that keep it inside something else.
+// These convert between a storage and the bytes of its file, for storages that are embedded in other data.
 HResult storageToBytes(IStorage& storage, std::vector<std::byte>& out);
 HResult storageFromBytes(std::span<const std::byte> bytes, Ref<IStorage>& out);
 

@@ -115,7 +115,7 @@ HResult WrittenBytes::put(std::uint64_t position, const void* bytes, std::size_t
     });
 }
 
-// Makes room for that many bytes, in memory or, once and for all, in the scratch file.
+// Reserves that many bytes, in memory or, once and for all, in the scratch file.
 HResult WrittenBytes::reserve(std::uint64_t length)
 {
     if (length > longestStream)
@@ -237,7 +237,7 @@ HResult StreamData::read(std::uint64_t position, void* buffer, std::size_t count
 HResult StreamData::makeWritable(std::uint64_t keptLength, const std::shared_ptr<ScratchFile>& scratch)
 {
     if (m_writable && m_bytes.use_count() == 1) {
-        // Whoever held the bytes has read them before he let go.
+        // The previous holder finished reading the bytes before it released them.
         std::atomic_thread_fence(std::memory_order_acquire);
         return S_OK;
     }

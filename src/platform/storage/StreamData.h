@@ -24,7 +24,7 @@ public:
     virtual HResult readAt(std::uint64_t position, void* buffer, std::size_t count) const = 0;
 };
 
-// Where new streams lie that are too long for the memory: one nameless file in blocks of equal size.
+// Holds new streams that are too long to keep in memory: one nameless file in blocks of equal size.
 class ScratchFile {
 public:
     static constexpr std::size_t blockSize = 65536;
@@ -46,7 +46,7 @@ private:
     std::atomic<std::size_t> m_memoryInUse = 0;
 };
 
-// What was written since the file was opened: a short stream lies in memory, a longer one in the scratch file.
+// Bytes written since the file was opened. A short stream is kept in memory, a longer one in the scratch file.
 class WrittenBytes final : public StreamBytes {
 public:
     explicit WrittenBytes(std::shared_ptr<ScratchFile> scratch)
@@ -86,9 +86,9 @@ public:
     HResult write(std::uint64_t position, const void* bytes, std::size_t count, const std::shared_ptr<ScratchFile>&);
     HResult setLength(std::uint64_t length, const std::shared_ptr<ScratchFile>&);
 
-    // The bytes as they are now: as long as somebody holds them, later changes go into a copy.
+    // Returns a snapshot of the bytes. While it is held, later changes are made to a copy.
     std::shared_ptr<const StreamBytes> getBytes() const;
-    // The same bytes in another place, unless they were changed meanwhile.
+    // Replaces the bytes by an equal copy elsewhere, unless they were changed meanwhile.
     void moveBytes(const std::shared_ptr<const StreamBytes>& from, std::shared_ptr<const StreamBytes> to);
 
 private:

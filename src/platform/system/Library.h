@@ -6,8 +6,8 @@
 #include <utility>
 #include <vector>
 
-// Libraries loaded while the engine runs. Reports and settings name them as other systems do ("vxdb_odbc.dll");
-// here the file is vxdb_odbc.so.
+// Shared libraries that are loaded at run time. Reports and settings name them as other systems do ("vxdb_odbc.dll"),
+// while the file here is vxdb_odbc.so.
 namespace plat {
 
 class Library {
@@ -24,9 +24,9 @@ public:
     }
     ~Library() { unload(); }
 
-    // The path needs a folder: a bare name would find whatever lies in the folders of the system.
+    // The path must include a folder, since a bare name would be searched for in the system's folders.
     bool load(std::u16string_view path);
-    // By a name that stands in our code, from the folders of the system: "libcurl.so.4".
+    // Loads from the system's folders. Use this only for names that are constants in our code, such as "libcurl.so.4".
     bool loadFromSystem(const char* name);
     void unload();
 
@@ -37,16 +37,16 @@ private:
     void* m_handle = nullptr;
 };
 
-// The library that a stored name means: the first file of that name in the folders, whatever the letter case and
-// whichever folder and extension the stored name has. Empty when there is none.
+// Returns the path of the first library in the folders that matches a stored name, ignoring the name's letter case,
+// folder and extension. The result is empty if there is none.
 std::u16string findLibrary(std::u16string_view storedName, std::span<const std::u16string> folders);
 
-// All libraries that match a stored pattern ("vxxf_*.dll"), folder by folder, by name within a folder.
+// Returns all libraries that match a stored pattern ("vxxf_*.dll"), ordered by folder and then by name.
 std::vector<std::u16string> findLibraries(std::u16string_view pattern, std::span<const std::u16string> folders);
 
 std::u16string commonFilesFolder(); // of shared components; empty when the installation has none
 
-// Where plug-ins and helpers lie: "bin" in that folder, then beside the engine.
+// Returns the folders for plug-ins and helpers: "bin" in the common files folder, then the engine's own folder.
 std::vector<std::u16string> libraryFolders();
 
 } // namespace plat

@@ -6,22 +6,22 @@
 
 namespace plat {
 
-// The text as it may stand in a log: on one line, and without passwords. Those are known by what stands before them
-// ("PWD=…;", "password: …") or by their place in an address ("https://name:…@server").
+// Makes a text fit for a log by putting it on one line and removing passwords. These are recognised by a preceding
+// keyword ("PWD=…;", "password: …") or by their position in a URL ("https://name:…@server").
 std::u16string cleanLogText(std::u16string_view text);
 
-// The system's log. Texts are cleaned; the source stands before each.
+// The system log. Each text is cleaned and prefixed with the source.
 enum class LogLevel { error, warning, information };
 void setSystemLogSource(std::u16string_view source);
 void writeSystemLog(LogLevel, std::u16string_view text);
 
-// A log file of this process. Its lines stay whole whichever threads write them. When it has grown large it becomes
-// NAME.old, in place of the one before, and a new one begins.
+// A log file of this process. Lines from different threads are never mixed. When the file has grown large it is renamed
+// to NAME.old, replacing the previous one, and a new file is started.
 class LogFile {
 public:
-    // The file is NAME-PROCESS.log in the folder, which must exist. The header stands first in each.
+    // The file is NAME-PROCESS.log in the folder, which must exist. Each file starts with the header.
     void setPlace(std::u16string_view folder, std::string_view name, std::string_view header);
-    // UTF-8, as it stands. What can't be written is lost: a log never stops the work.
+    // Writes UTF-8 unchanged. Write errors are ignored, because logging must never stop the work.
     void write(std::string_view wholeLines);
     void close(); // The next write opens it again.
 

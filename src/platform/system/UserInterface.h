@@ -10,8 +10,8 @@
 #include <utility>
 #include <vector>
 
-// Everything that the engine asks a person. Without a screen each question has an unattended answer: the one that
-// loses nothing and starts nothing long.
+// All the dialogs that the engine shows. Without a display each one returns its unattended answer, which is the one
+// that loses no data and starts no long operation.
 namespace plat {
 
 struct IUnknown;
@@ -19,7 +19,7 @@ struct IUnknown;
 // A window of the host, 0 for none.
 using WindowNumber = std::uint32_t;
 
-// The numbers are those that hosts and callers use.
+// Hosts and callers rely on these values.
 enum class Buttons : std::uint32_t { ok = 0, yesNoCancel = 3, yesNo = 4 };
 enum class Icon : std::uint32_t { none = 0, stop = 0x10, question = 0x20, warning = 0x30 };
 enum class Answer : std::uint32_t { ok = 1, cancel = 2, yes = 6, no = 7 };
@@ -29,7 +29,7 @@ struct MessageBox {
     std::u16string text;
     Buttons buttons = Buttons::ok;
     Icon icon = Icon::none;
-    Answer unattended = Answer::ok; // A question has no answer that is safe for all, so each caller names its own.
+    Answer unattended = Answer::ok; // No answer is safe for every question, so each caller chooses one.
 };
 
 struct PrinterChoice {
@@ -44,7 +44,7 @@ struct PageRange {
 
 struct PrintChoice {
     PrinterChoice printer;
-    std::vector<PageRange> pages; // none: all of them. Up to 50.
+    std::vector<PageRange> pages; // up to 50 ranges; empty means all pages
     std::uint32_t currentPage = 0; // 0: that choice isn't offered
     std::uint16_t copies = 1;
     bool collate = false;
@@ -67,12 +67,12 @@ struct ExportChoice {
     struct Entry {
         std::u16string name;
         std::u16string description;
-        bool needsDisk = false; // a format that goes to the disk destination only
+        bool needsDisk = false; // a format that can only be written to the disk destination
     };
     std::vector<Entry> formats; // sorted by name, as they are shown
     std::vector<Entry> destinations;
     std::size_t diskDestination = 0;
-    std::size_t format = 0; // what is chosen at first and at the end
+    std::size_t format = 0; // the initial selection, and afterwards the user's
     std::size_t destination = 0;
 };
 
@@ -85,10 +85,10 @@ struct FieldMapping {
     std::vector<std::u16string> databaseFields;
     bool matchType = true;
     std::function<bool(std::size_t reportField, std::size_t databaseField, bool matchType)> fits;
-    std::vector<std::pair<std::size_t, std::size_t>> pairs; // comes with what was paired automatically
+    std::vector<std::pair<std::size_t, std::size_t>> pairs; // initially the pairs that were matched automatically
 };
 
-// HTML whose scripts hand in what was entered: fields by name.
+// An HTML page whose scripts submit the entered values as named fields.
 struct PromptPage {
     std::u16string html;
     std::u16string okFunction; // functions of the page that the buttons call; empty: they close the window
@@ -99,19 +99,19 @@ using PromptFields = std::vector<std::pair<std::u16string, std::u16string>>;
 struct Prompt {
     std::u16string title;
     PromptPage firstPage;
-    std::function<std::optional<PromptPage>(const PromptFields&)> submit; // the next page; none closes the window
+    std::function<std::optional<PromptPage>(const PromptFields&)> submit; // returns the next page, or nothing to close
 };
 
 struct FileChoice {
     std::u16string title;
     std::u16string filter; // "Reports|*.rpt|All files|*.*|"
-    std::u16string path; // where to begin, then what was chosen
+    std::u16string path; // the initial path, and afterwards the chosen one
 };
 
-// What the caller of the logon properties learns. Other numbers are failures of the query engine.
+// The outcome of editing logon properties. Other values are error codes of the query engine.
 enum class LogonAnswer : std::uint32_t { done = 1, cancelled = 2, nothingToShow = 3 };
 
-// A window that stays open while something runs. Without a screen it shows nothing.
+// A window that stays open during a long operation. Without a display it shows nothing.
 class ProgressWindow {
 public:
     enum class Kind { exporting, printing };
@@ -122,7 +122,8 @@ public:
     virtual void setBusy(bool) { }
 };
 
-// One call for each window, here with its unattended answer. False and none mean that the person cancelled.
+// There is one method for each dialog, and the default implementations return the unattended answers. A result of false
+// means that the user cancelled.
 class UserInterface {
 public:
     virtual ~UserInterface() = default;
@@ -130,18 +131,18 @@ public:
     virtual bool isWindow(WindowNumber) { return false; }
     virtual WindowNumber activeWindow() { return 0; } // of the calling thread
 
-    virtual Answer showMessage(WindowNumber parent, const MessageBox&); // unattended, the text goes to the system's log
+    virtual Answer showMessage(WindowNumber parent, const MessageBox&); // by default, writes to the system log
     virtual bool choosePrint(WindowNumber, PrintChoice&) { return false; }
     virtual bool choosePageSetup(WindowNumber, PageSetup&) { return false; }
     virtual bool chooseExport(WindowNumber, ExportChoice&) { return false; }
     virtual bool chooseFileToOpen(WindowNumber, FileChoice&) { return false; }
     virtual bool chooseFileToSave(WindowNumber, FileChoice&) { return false; }
     virtual bool chooseFolder(WindowNumber, FileChoice&) { return false; }
-    virtual bool mapFields(WindowNumber, FieldMapping&) { return true; } // the automatic pairs stand
+    virtual bool mapFields(WindowNumber, FieldMapping&) { return true; } // keeps the automatic pairs
     virtual bool answerPrompts(WindowNumber, const Prompt&) { return false; }
 
-    // Edits the logon properties of a connection of the query engine, which describes the pages itself. The folder is
-    // where file choices begin, and is kept for the next one.
+    // Edits the logon properties of a connection of the query engine, which describes the pages itself. `folder` is the
+    // initial folder of file dialogs, and is updated for the next call.
     virtual LogonAnswer editLogonProperties(WindowNumber, IUnknown& /*connection*/, std::u16string& /*folder*/)
     {
         return LogonAnswer::nothingToShow;
@@ -157,10 +158,10 @@ public:
     virtual void showHelp(std::uint32_t /*topic*/) { }
 };
 
-// The one that a host or a test has set. Else, where there is a display, that of the library mobelux-ui.so beside the
-// engine, loaded on the first question: its function `createUserInterface` answers one that lives for ever. Else one
-// that gives the unattended answers.
+// Returns the interface that a host or a test has set. Otherwise, if there is a display, it loads mobelux-ui.so from
+// the engine's folder on first use and returns the result of its `createUserInterface`, which is never destroyed.
+// Failing that, it returns one that gives the unattended answers.
 UserInterface& userInterface();
-void setUserInterface(UserInterface*); // null: none is set
+void setUserInterface(UserInterface*); // null restores the default
 
 } // namespace plat

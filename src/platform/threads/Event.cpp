@@ -7,7 +7,8 @@
 
 namespace plat {
 
-// Who waits for several events needs one view of them all, so they share a lock. It is held for moments only.
+// A thread that waits for several events needs a consistent view of them, so all events share one lock. It is held only
+// briefly.
 static constinit std::mutex eventLock;
 
 struct Event::Waiter {

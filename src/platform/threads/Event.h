@@ -12,10 +12,10 @@ namespace plat {
 using Milliseconds = std::chrono::milliseconds;
 inline constexpr Milliseconds forever = Milliseconds::max();
 
-// Something that threads wait for.
+// A signal that threads can wait for.
 class Event {
 public:
-    enum class Reset { manual, automatic }; // automatic: the one thread that it wakes takes the signal with it
+    enum class Reset { manual, automatic }; // an automatic event is reset when it wakes one thread
 
     explicit Event(Reset reset = Reset::manual)
         : m_reset(reset)
@@ -27,7 +27,7 @@ public:
     void set();
     void reset();
     bool isSet() const;
-    bool wait(Milliseconds timeout = forever); // false when the time is over
+    bool wait(Milliseconds timeout = forever); // returns false on timeout
 
 private:
     struct Waiter;
@@ -38,8 +38,8 @@ private:
     std::vector<Waiter*> m_waiters;
 };
 
-// Waits until one of the events is set and answers its index, the lowest one when there are several; none when the
-// time is over. The end of a thread is an event too, and so are its waiting tasks: see WorkerThread and TaskQueue.
+// Waits until one of the events is set and returns its index (the lowest if several are set), or nothing on timeout.
+// WorkerThread and TaskQueue provide events for the end of a thread and for pending tasks.
 std::optional<std::size_t> waitAny(std::initializer_list<Event*> events, Milliseconds timeout = forever);
 
 std::uint32_t currentThreadId();

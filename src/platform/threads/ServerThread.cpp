@@ -31,7 +31,7 @@ ServerThread::~ServerThread()
     assert(!m_thread || !isCurrent());
     m_quit.set();
     if (m_thread)
-        waitDispatching(m_thread->ended()); // Its last call may need an answer of ours.
+        waitDispatching(m_thread->ended()); // Its last call may be waiting for this thread.
 }
 
 } // namespace plat

@@ -5,15 +5,15 @@
 
 namespace plat {
 
-// A thread that runs the calls of all others, one after another. Code that only bears one thread, such as a library
-// loaded at run time, lives on one of its own.
+// A thread that runs calls from other threads one at a time. It serves code that must stay on a single thread, such as
+// a library loaded at run time.
 class ServerThread {
 public:
-    // The thread runs `begin` before its first call and `end` after its last one. Null when the system has no thread
-    // left.
+    // The thread runs `begin` before its first call and `end` after its last one. Returns null if no thread can be
+    // created.
     static std::unique_ptr<ServerThread> start(
         std::function<void()> begin = [] {}, std::function<void()> end = [] {});
-    ~ServerThread(); // The running call ends; the callers of the others are told that theirs won't run.
+    ~ServerThread(); // Finishes the running call. Calls that are still queued return false.
 
     bool isCurrent() const { return TaskQueue::ofThisThread() == m_queue; }
     bool call(const std::function<void()>& work) { return m_queue->call(work); } // see TaskQueue

@@ -9,7 +9,7 @@ namespace plat {
 
 static std::atomic<HostPump> hostPump;
 
-// Lies on the stack of the thread that waits.
+// A call lives on the stack of the waiting thread.
 struct TaskQueue::Call {
     Event done;
     bool hasRun = false;

@@ -9,22 +9,24 @@
 
 namespace plat {
 
-// What other threads ask a thread to do. The tasks run in the order of their arrival whenever the thread pumps, as
-// long operations do, and while it waits for another thread. A task may call anything, also what pumps again.
+// The tasks that other threads have given to a thread. They run in order of arrival whenever the thread pumps (handles
+// its pending work), as long operations do, and while it waits for another thread. A task may call anything, including
+// code that pumps again.
 class TaskQueue {
 public:
     static const std::shared_ptr<TaskQueue>& ofThisThread();
 
-    // Whoever posts doesn't wait and learns nothing of the outcome, not even of an exception.
+    // Queues the task without waiting. Its outcome, including any exception, is discarded.
     void post(std::function<void()> task);
 
-    // Runs the work on the queue's thread and waits for its end, while the tasks of the calling thread go on. Called
-    // on that very thread it runs at once. What it throws is thrown here. False when the thread ended before its turn.
+    // Runs the work on the queue's thread and waits for it, handling the calling thread's tasks meanwhile. On the
+    // queue's own thread the work runs immediately. Its exceptions are rethrown here. Returns false if the thread ended
+    // before running it.
     bool call(const std::function<void()>& work);
 
     Event& tasksWaiting() { return m_tasksWaiting; }
-    bool runOne(); // on the queue's own thread; false when no task waits
-    void close(); // Drops what waits and all that comes later, and lets the callers go. The thread's end does it too.
+    bool runOne(); // only on the queue's own thread; returns false if no task is pending
+    void close(); // Drops pending and future tasks and wakes their callers. Also called when the thread ends.
 
 private:
     struct Call;
@@ -35,21 +37,21 @@ private:
 
     bool add(Task); // false when the queue is closed
 
-    std::mutex m_lock; // guards what follows
+    std::mutex m_lock; // guards the members below
     std::deque<Task> m_tasks;
     bool m_isClosed = false;
     Event m_tasksWaiting;
 };
 
-// Handles one waiting task, or one event of the host, of the calling thread. False when there was none.
+// Handles one pending task or host event of the calling thread. Returns false if there was none.
 bool pumpOne();
 void pumpAll();
 
-// Waits for the event while the tasks of the calling thread go on. False when the time is over.
+// Waits for the event, handling the calling thread's tasks meanwhile. Returns false on timeout.
 bool waitDispatching(Event&, Milliseconds timeout = forever);
 
-// A host with an event loop of its own gives a function that handles one of its events on the calling thread and
-// answers whether there was one. Null takes it away.
+// A host with its own event loop supplies a function that handles one event on the calling thread and returns whether
+// there was one. Passing null removes it.
 using HostPump = bool (*)() noexcept;
 void setHostPump(HostPump);
 

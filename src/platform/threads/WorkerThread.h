@@ -8,10 +8,10 @@
 
 namespace plat {
 
-// A thread that somebody owns and can wait for.
+// A thread with an owner, which can wait for it to end.
 class WorkerThread {
 public:
-    // Null when the system has no thread left. An entry that throws ends its thread with exit code 1.
+    // Returns null if no thread can be created. If the entry function throws, the exit code is 1.
     static std::unique_ptr<WorkerThread> start(std::function<int()> entry);
     ~WorkerThread(); // waits for its end
 

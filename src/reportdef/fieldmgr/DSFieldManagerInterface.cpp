@@ -25,7 +25,7 @@ DSFieldManagerInterface::~DSFieldManagerInterface()
     m_report.setHintsOff(wasOff);
 }
 
-// --- Coming and going
+// --- Adding and removing
 
 // Formulas are taken in and out by what they are for. The two selections differ.
 static bool isTakenIn(FLFormulaKind kind)
@@ -156,17 +156,17 @@ void DSFieldManagerInterface::addHeldSummaryField(RDSummaryFieldDefinition& summ
     m_heldSummaryFields.emplace_back(*this, &summary);
 }
 
-// They go with their group.
-void DSFieldManagerInterface::dependeeChanged(KTObject& sender, std::uint16_t code, void* data)
+// They are removed with their group.
+void DSFieldManagerInterface::dependeeChanged(KTObject& sender, const KTChange& change)
 {
-    RDFieldManagerInterface::dependeeChanged(sender, code, data);
-    if (code == RDFieldDefinition::goingAway)
+    RDFieldManagerInterface::dependeeChanged(sender, change);
+    if (change.code == KTChange::goingAway)
         std::erase_if(m_heldSummaryFields, [&](const auto& held) { return held.getField() == &sender; });
 }
 
 void DSFieldManagerInterface::releaseHeldSummaryFields()
 {
-    auto released = std::exchange(m_heldSummaryFields, {}); // nobody finds them here while they go
+    auto released = std::exchange(m_heldSummaryFields, {}); // so that they can't be found here while they are destroyed
 }
 
 std::size_t DSFieldManagerInterface::getNSummaryFields(bool ownOnly) const

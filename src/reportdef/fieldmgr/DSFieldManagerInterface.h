@@ -8,23 +8,23 @@ public:
     static const KTRuntimeClass runtimeClass;
 
     explicit DSFieldManagerInterface(RDFieldManager&);
-    ~DSFieldManagerInterface() override; // listeners of the document hear nothing of the summaries that go
+    ~DSFieldManagerInterface() override; // sends no change hints for the summaries that it releases
 
     const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
     RDFieldManager& getManager() const { return m_manager; }
 
-    // Only fields that are in use count, each once.
+    // Only fields that are in use are taken, each once.
     enum class With : std::uint8_t { nothing, whatItIsBuiltOn, summariesToo };
     void addUsedField(RDFieldDefinition*, With);
     void removeUsedField(RDFieldDefinition*, With);
     void addGroupingFields(); // of groups, cross-tabs and charts on detail records
-    // Those that only show what others computed. They stay where a cross-tab needs them.
+    // Removes the fields that only show what others computed, unless a cross-tab needs them.
     void removeSectionFields(std::span<RDFieldDefinition* const>);
     void orderLikeManager();
     void clearUsedFields();
     bool isTaken(const RDFieldDefinition& field) const { return m_usedFields.contains(&field); }
 
-    // Summaries that the data side makes for itself.
+    // Summaries that the data source creates for its own purposes.
     void addHeldSummaryField(RDSummaryFieldDefinition&);
     void releaseHeldSummaryFields();
     std::size_t getNSummaryFields(bool ownOnly) const;
@@ -32,7 +32,7 @@ public:
 
     std::vector<RDDatabaseFieldDefinition*> getMemoAndBlobFields() const; // that the report needs
 
-    void dependeeChanged(KTObject& sender, std::uint16_t code, void* data) override;
+    void dependeeChanged(KTObject& sender, const KTChange&) override;
 
 private:
     static std::vector<RDFieldDefinition*> findWhatItIsBuiltOn(RDFieldDefinition&, With);

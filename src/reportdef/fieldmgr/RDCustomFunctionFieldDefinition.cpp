@@ -1,5 +1,6 @@
 #include "reportdef/fieldmgr/RDCustomFunctionFieldDefinition.h"
 
+#include "ktlib/archive/RecordType.h"
 #include "reportdef/fieldmgr/RDFieldManager.h"
 #include "reportdef/report/RDRecordFields.h"
 
@@ -24,7 +25,7 @@ const FLCustomFunctionPrototype* RDCustomFunctionFieldDefinition::getPrototype()
 void RDCustomFunctionFieldDefinition::setCompiled(FLCompiledFormula compiled)
 {
     m_prototype = clonePrototype(compiled.prototype.get()); // the trees use other functions
-    matchArguments(); // before others hear of the function
+    matchArguments(); // before the dependents are notified
     RDFormulaFieldDefinitionBase::setCompiled(std::move(compiled));
 }
 
@@ -37,7 +38,7 @@ void RDCustomFunctionFieldDefinition::copyFrom(const RDCustomFunctionFieldDefini
     m_arguments = other.m_arguments;
 }
 
-// --- What is told about the arguments
+// --- Descriptions of the arguments
 
 static RDCustomFunctionArgumentInfo describe(
     std::size_t position, const FLCustomFunctionArgument& argument, RDCustomFunctionArgument told)
@@ -168,6 +169,7 @@ const KTRecordLayout& RDCustomFunctionFieldDefinition::layout()
         ofInfo<&Info::flag3>("flag3"),
         ofInfo<&Info::arguments, textsKind>("texts"),
     };
-    static constexpr KTRecordLayout layout {.type = 335, .version = 0x0700, .level = 4, .fields = fields};
+    static constexpr KTRecordLayout layout {
+        .type = RecordType::customFunctionField, .version = 0x0700, .level = 4, .fields = fields};
     return layout;
 }

@@ -3,14 +3,14 @@
 #include "formulas/base/FLCustomFunctionPrototype.h"
 #include "reportdef/fieldmgr/RDFormulaFieldDefinition.h"
 
-// What is told about an argument, beside its name and type.
+// The description of an argument, apart from its name and type.
 struct RDCustomFunctionArgument {
     KTString description;
     std::vector<KTString> texts; // to choose from
     bool operator==(const RDCustomFunctionArgument&) const = default;
 };
 
-// What is told about a custom function. The repository of shared functions fills it; the report keeps it.
+// The description of a custom function. The repository of shared functions fills it in, and the report keeps it.
 struct RDCustomFunctionInfo {
     KTString name;
     std::int32_t code = 0;
@@ -36,7 +36,7 @@ public:
     const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
     RDFieldKind getFieldKindCode() const override { return kindCode; }
 
-    // Compiles the function when it has no code yet. Null when that fails.
+    // Compiles the function if it has no code yet. Returns null when that fails.
     const FLCustomFunctionPrototype* getPrototype();
     const RDCustomFunctionInfo& getInfo() const { return m_info; }
     void setInfo(RDCustomFunctionInfo);

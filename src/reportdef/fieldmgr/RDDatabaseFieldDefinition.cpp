@@ -1,9 +1,11 @@
 #include "reportdef/fieldmgr/RDDatabaseFieldDefinition.h"
 
+#include "ktlib/archive/RecordType.h"
 #include "ktlib/base/KTError.h"
 #include "messages/ktlib.h"
 #include "reportdef/fieldmgr/RDFieldManager.h"
 #include "reportdef/fieldmgr/RDValueTypes.h"
+#include "reportdef/report/PageRecordType.h"
 #include "reportdef/report/RDRecordFields.h"
 
 const KTRuntimeClass RDDatabaseFieldDefinition::runtimeClass {"RDDatabaseFieldDefinition",
@@ -35,7 +37,7 @@ void RDDatabaseFieldDefinition::recomputeValueType()
     if (getFieldManager() && formerName != u"." && formerName != m_tableName + u"." + getName())
         getFieldManager()->nameChanged(*this);
     RDValueType type = m_column->getValueType();
-    if (type == RDValueType::sameAsInput) // the driver doesn't tell
+    if (type == RDValueType::sameAsInput) // the driver doesn't report it
         type = RDValueType::string;
     storeValueType(type, correctValueSize(type, m_column->getValueSize()));
 }
@@ -55,11 +57,11 @@ KTString RDDatabaseFieldDefinition::getFormulaName() const
 
 KTString RDDatabaseFieldDefinition::getDisplayName() const { return m_column ? m_column->getDisplayName() : getName(); }
 
-KTString RDDatabaseFieldDefinition::getDefaultHeading() const { return getQualifiedDisplayName(false, false); }
+KTString RDDatabaseFieldDefinition::getDefaultHeading() const { return getQualifiedDisplayName({}); }
 
-KTString RDDatabaseFieldDefinition::getQualifiedDisplayName(bool withTable, bool asStored) const
+KTString RDDatabaseFieldDefinition::getQualifiedDisplayName(RDColumnNameForm form) const
 {
-    return m_column ? m_column->getQualifiedName(withTable, asStored) : getName();
+    return m_column ? m_column->getQualifiedName(form) : getName();
 }
 
 void RDDatabaseFieldDefinition::onUse(bool isUsed)
@@ -111,7 +113,8 @@ KTCode RDDatabaseFieldDefinition::finishLoading()
 static const KTRecordLayout& kindLayout()
 {
     static constexpr KTRecordField fields[] = {baseRecord<RDDatabaseFieldDefinition, RDFieldDefinition>("field")};
-    static constexpr KTRecordLayout layout {.type = 114, .version = 0x0700, .level = 2, .fields = fields};
+    static constexpr KTRecordLayout layout {
+        .type = RecordType::databaseFieldKind, .version = 0x0700, .level = 2, .fields = fields};
     return layout;
 }
 
@@ -125,7 +128,8 @@ const KTRecordLayout& RDDatabaseFieldDefinition::layout()
         reserved<std::int16_t {0}>(),
         stored<&Field::m_extraFlag>("extraFlag"),
     };
-    static constexpr KTRecordLayout layout {.type = 115, .version = 0x0700, .level = 4, .fields = fields};
+    static constexpr KTRecordLayout layout {
+        .type = RecordType::databaseField, .version = 0x0700, .level = 4, .fields = fields};
     return layout;
 }
 
@@ -137,6 +141,7 @@ const KTRecordLayout* RDDatabaseFieldDefinition::getPageLayout() const
         written<&Field::getTableName>("table"),
         flagBits<Field, &Field::isUsed, &Field::isConstant>("flags"),
     };
-    static constexpr KTRecordLayout layout {.type = 600, .version = 0x0550, .level = 2, .fields = fields};
+    static constexpr KTRecordLayout layout {
+        .type = PageRecordType::databaseField, .version = 0x0550, .level = 2, .fields = fields};
     return &layout;
 }

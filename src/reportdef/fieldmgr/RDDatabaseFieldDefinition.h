@@ -16,7 +16,7 @@ public:
     FLFieldKind getFieldKind() const override { return FLFieldKind::database; }
 
     const RDColumn* getColumn() const { return m_column.get(); }
-    void setColumn(RDColumnPtr); // takes its name, type and size, and tells nobody
+    void setColumn(RDColumnPtr); // takes over its name, type and size without notifying dependents
     const KTString& getTableName() const { return m_tableName; }
     void setTableName(const KTString&); // after the table was renamed
 
@@ -27,7 +27,7 @@ public:
     KTString getDisplayName() const override;
     KTString getDescriptiveName() const override { return getDefaultHeading(); }
     KTString getDefaultHeading() const override;
-    KTString getQualifiedDisplayName(bool withTable, bool asStored) const;
+    KTString getQualifiedDisplayName(RDColumnNameForm) const;
     bool isSingleUseField() const override { return getUseCount() < 2; }
     KTCode finishLoading() override;
 

@@ -1,5 +1,6 @@
 #include "reportdef/fieldmgr/RDFieldDefinition.h"
 
+#include "ktlib/archive/RecordType.h"
 #include "ktlib/base/KTError.h"
 #include "messages/ktlib.h"
 #include "reportdef/fieldmgr/RDFieldManager.h"
@@ -16,11 +17,11 @@ RDFieldDefinition::RDFieldDefinition(RDFieldManager* manager)
 {
 }
 
-// Fields of a manager have told everybody while they were whole. Others do it here.
+// Fields of a manager have already notified their dependents. Others do it here.
 RDFieldDefinition::~RDFieldDefinition()
 {
     m_isRemoved = true;
-    changed(goingAway);
+    changed(KTChange::goingAway);
 }
 
 RDReport* RDFieldDefinition::getReport() const { return m_manager ? &m_manager->getReport() : nullptr; }
@@ -37,14 +38,14 @@ Ref<KTProxy> RDFieldDefinition::createProxy() { return makeProxy(*this); }
 
 void RDFieldDefinition::setValueType(RDValueType type, std::uint32_t size)
 {
-    Guard guard(*this); // listeners may let go of it
+    Guard guard(*this); // dependents may release it
     RDValueType oldType = std::exchange(m_valueType, type);
     std::uint32_t oldSize = std::exchange(m_valueSize, size);
     if (size != oldSize)
-        changed(valueSizeChanged, &oldSize);
+        changed(ValueSizeChanged {oldSize});
     if (type != oldType) {
-        changed(valueTypeChanged, &oldType);
-        changed(renamed);
+        changed(ValueTypeChanged {oldType});
+        changed(KTChange::renamed);
     }
 }
 
@@ -64,7 +65,7 @@ void RDFieldDefinition::setName(const KTString& name)
     m_name = name;
     if (m_manager)
         m_manager->nameChanged(*this);
-    changed(renamed);
+    changed(KTChange::renamed);
 }
 
 KTString RDFieldDefinition::getFormulaName() const
@@ -89,7 +90,7 @@ KTString RDFieldDefinition::getTypedDescription(RDValueType& type) const
     return getFormulaName();
 }
 
-// A name with the character of its kind stands for the name: nobody wants "@Total" above a column.
+// A name with the character of its kind counts as the plain name: "@Total" is no heading for a column.
 KTString RDFieldDefinition::getHeadingText() const
 {
     bool isDefault = m_heading.isEmpty() || (!isDatabaseField() && m_heading == getLookupName());
@@ -125,7 +126,7 @@ void RDFieldDefinition::removeUse()
         return;
     Guard guard(*this);
     sendUseChange(false);
-    if (m_uses == 0 && !m_isRemoved) // and nobody has taken it up again on hearing that
+    if (m_uses == 0 && !m_isRemoved) // and no listener has used it again meanwhile
         onUse(false);
     removeUnlessNeeded();
 }
@@ -146,7 +147,7 @@ void RDFieldDefinition::removeHold()
     removeUnlessNeeded();
 }
 
-// While fields are loaded all stay, as references in files go by position. Saving removes those that nobody needs.
+// While fields are loaded all stay, as references in files are by position. Saving removes the unneeded ones.
 void RDFieldDefinition::removeUnlessNeeded()
 {
     if (!isNeeded() && !m_isRemoved && livesByUsers() && m_manager && !m_manager->isCheckDeferred())
@@ -156,7 +157,7 @@ void RDFieldDefinition::removeUnlessNeeded()
 void RDFieldDefinition::remove(std::unique_ptr<RDFieldDefinition> field)
 {
     field->m_isRemoved = true;
-    field->changed(goingAway);
+    field->changed(KTChange::goingAway);
     if (RDFieldDefinition& self = *field; self.m_guards > 0)
         self.m_remains = std::move(field);
 }
@@ -179,7 +180,7 @@ bool RDFieldDefinition::dependsOnAny(std::span<RDFieldDefinition* const> fields)
 
 // --- Storage
 
-// The size stands there twice: first in 8 bits, of texts as their number of characters, then as it is.
+// The size is stored twice: first in 8 bits, of texts as their number of characters, then as it is.
 std::uint16_t RDFieldDefinition::getShortSize() const
 {
     std::uint32_t size = m_valueType == RDValueType::string ? m_valueSize / sizeof(char16_t) : m_valueSize;
@@ -208,7 +209,7 @@ const KTRecordLayout& RDFieldDefinition::layout()
         exchanged<&Field::getStoredHeading, &Field::setStoredHeading>("heading"),
         exchanged<&Field::getStoredSize, &Field::setStoredSize>("size"),
     };
-    static constexpr KTRecordLayout layout {.type = 113, .version = 0x0700, .level = 2, .fields = fields};
+    static constexpr KTRecordLayout layout {.type = RecordType::field, .version = 0x0700, .level = 2, .fields = fields};
     return layout;
 }
 

@@ -9,7 +9,7 @@
 #include <unordered_set>
 #include <vector>
 
-// The codes stand in stored references.
+// The numbers are stored in field references.
 enum class RDFieldKind : std::int32_t {
     database = 0,
     formula = 1,
@@ -26,14 +26,36 @@ enum class RDFieldKind : std::int32_t {
 };
 inline constexpr std::size_t fieldKindCount = 12;
 
-// Walks over fields and all that they are built on, each once.
+// The payloads of the changes that fields send to their dependents.
+struct ValueTypeChanged {
+    static constexpr auto changeCode = KTChange::valueTypeChanged;
+    RDValueType oldType;
+};
+struct ValueSizeChanged {
+    static constexpr auto changeCode = KTChange::valueSizeChanged;
+    std::uint32_t oldSize;
+};
+struct TextChanged {
+    static constexpr auto changeCode = KTChange::textChanged;
+    const KTString& oldText;
+};
+struct EvaluationTimeChanged {
+    static constexpr auto changeCode = KTChange::evaluationTimeChanged;
+    FLFieldTime oldTime;
+};
+struct ColumnRenamed {
+    static constexpr auto changeCode = KTChange::columnRenamed;
+    const KTString& newName;
+};
+
+// The state of a walk over fields and all that they are built on. Each field is visited once.
 struct RDFieldVisit {
     bool onlyPrintTimeFormulas = false; // of the fields that are met
     bool throughSummaries = false;
     bool withFormattingFormulas = false;
     std::vector<RDFieldDefinition*> fields; // what was found, in the order of the walk
 
-    // For the fields themselves: takes one in, and answers false when the walk was there before.
+    // Called by the fields themselves. Records one, and returns false when it was visited before.
     bool enter(RDFieldDefinition&);
 
 private:
@@ -41,22 +63,10 @@ private:
 };
 
 // Something that has a value: a column, a formula, a summary, a parameter and so on. The field manager owns all fields
-// of a report. Whoever keeps one does so by an RDFieldUse or an RDFieldHold.
+// of a report. Other objects refer to a field through an RDFieldUse or an RDFieldHold.
 class RDFieldDefinition : public KTObjectWithProxy, public FLField {
 public:
     static const KTRuntimeClass runtimeClass;
-
-    // What dependents hear, besides goingAway.
-    static constexpr std::uint16_t valueTypeChanged = 4; // data: the old RDValueType
-    static constexpr std::uint16_t valueSizeChanged = 5; // data: the old size (u32)
-    static constexpr std::uint16_t textChanged = 10; // data: the old KTString
-    static constexpr std::uint16_t evaluationTimeChanged = 14; // data: the old FLFieldTime
-    static constexpr std::uint16_t fieldRemoved = 15;
-    static constexpr std::uint16_t columnRenamed = 16; // data: the new KTString
-    static constexpr std::uint16_t codeLost = 18; // by a formula, with that of one that it refers to
-    static constexpr std::uint16_t compiledAgain = 19; // after its users have lost their code, too
-    static constexpr std::uint16_t promptingChanged = 1065;
-    static constexpr std::uint16_t renamed = 1066; // or of another type
 
     explicit RDFieldDefinition(RDFieldManager*); // null for a field that belongs to no report
     RDFieldDefinition(const RDFieldDefinition&) = delete;
@@ -82,11 +92,11 @@ public:
 
     RDValueType getValueType() const override { return m_valueType; }
     std::uint32_t getValueSize() const override { return m_valueSize; }
-    void setValueType(RDValueType, std::uint32_t size); // tells the dependents
-    virtual void recomputeValueType() { } // from what the field is built on; tells nobody
-    virtual RDValueType getSourceValueType() const { return m_valueType; } // by which its values are formatted
+    void setValueType(RDValueType, std::uint32_t size); // notifies the dependents
+    virtual void recomputeValueType() { } // from what the field is built on, without notifying dependents
+    virtual RDValueType getSourceValueType() const { return m_valueType; } // the type by which its values are formatted
 
-    // When the value is known. Custom functions have no value and answer false three times.
+    // These say when the value is known. For custom functions, which have no value, all three return false.
     virtual bool isConstant() const { return false; } // before records are read; may change from run to run
     virtual bool isRecurring() const { return false; } // with each record
     virtual bool isPrintTime() const { return false; } // while pages are formatted
@@ -94,10 +104,11 @@ public:
 
     // --- Names
     const KTString& getName() const { return m_name; }
-    virtual void setName(const KTString&); // tells the dependents. A formula name that is kept outlives it
+    virtual void setName(const KTString&); // notifies the dependents; a cached formula name is not changed
     virtual KTString getDisplayName() const { return m_name; }
-    virtual KTString getLookupName() const { return m_name; } // by which it is found: "@Total"
-    // As between the braces of a formula. Unique in the report, and then kept, while the manager asks for unique names.
+    virtual KTString getLookupName() const { return m_name; } // the name by which it is found: "@Total"
+    // Returns the name as written between the braces of a formula. While the manager asks for unique names, it is
+    // unique in the report and cached.
     virtual KTString getFormulaName() const;
     void forgetFormulaName() { m_formulaName.clear(); }
     KTString getFormulaForm() const override; // {@Total}; empty for a field without a formula name
@@ -110,7 +121,7 @@ public:
     void setHeadingText(const KTString&);
     virtual KTString getDefaultHeading() const { return getLookupName(); }
 
-    // --- Uses and holds. Handles count them (RDFieldUse.h). Whoever counts without one gives back what he took.
+    // --- Uses and holds. They are normally counted by the handles of RDFieldUse.h.
     void addUse() final;
     void removeUse() final; // may destroy the field
     void addHold();
@@ -125,7 +136,7 @@ public:
     virtual bool dependsOnAny(std::span<RDFieldDefinition* const>); // or is one of them
     virtual bool dependsOnRunningTotals() const { return false; }
     virtual bool comparesStringValues() const { return false; }
-    virtual bool isSingleUseField() const { return false; } // nobody else uses the column behind it
+    virtual bool isSingleUseField() const { return false; } // no other field or object uses the column behind it
     virtual bool hasPrintTimeSpecialDependency() const { return false; }
     virtual bool hasSecondarySpecialDependency() const { return false; }
     virtual bool isTemplateField() const { return false; } // made by a report template; formats of its objects stay
@@ -146,7 +157,7 @@ public:
     std::uint32_t displayWidth = 0; // in characters, where known
 
 protected:
-    // While it lives the field stays, even when the manager removes it.
+    // Keeps the field alive during an operation, even if the manager removes it meanwhile.
     class Guard {
     public:
         explicit Guard(RDFieldDefinition& field)
@@ -174,11 +185,11 @@ protected:
 
     Ref<KTProxy> createProxy() override;
     virtual bool reportsUseChanges() const { return true; } // to the host
-    // The first use or hold has come, or the last one has gone.
+    // Called when the first use or hold is added and when the last one is removed.
     virtual void onUse([[maybe_unused]] bool isUsed) { }
     virtual void onHold([[maybe_unused]] bool isHeld) { }
-    virtual bool livesByUsers() const { return false; } // and goes when nothing uses or holds it any more
-    // These tell nobody.
+    virtual bool livesByUsers() const { return false; } // true: it is destroyed with its last use or hold
+    // These don't notify the dependents.
     void storeValueType(RDValueType type, std::uint32_t size)
     {
         m_valueType = type;
@@ -190,8 +201,8 @@ private:
     friend class RDFieldManager;
     static const KTRecordKind pageValuesKind;
 
-    // Tells the dependents while the field is whole, then destroys it; when it is being counted, as soon as that is
-    // done.
+    // Notifies the dependents while the field is complete, then destroys it. If it is guarded, the last guard does
+    // that.
     static void remove(std::unique_ptr<RDFieldDefinition>);
     void sendUseChange(bool isUsed);
     void removeUnlessNeeded();
@@ -210,7 +221,7 @@ private:
     std::uint32_t m_valueSize;
     std::uint32_t m_uses = 0;
     std::uint32_t m_holds = 0;
-    std::uint32_t m_guards = 0; // operations that are running and tell others
+    std::uint32_t m_guards = 0; // running operations that notify others
     std::unique_ptr<RDFieldDefinition> m_remains; // the field itself, when it was removed meanwhile
-    bool m_isRemoved = false; // the dependents have been told, and nobody else hears of it any more
+    bool m_isRemoved = false; // the dependents have had goingAway, and nothing more is reported
 };

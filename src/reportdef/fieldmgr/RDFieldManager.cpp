@@ -41,11 +41,11 @@ RDFieldManager::~RDFieldManager()
     for (RDFieldKind kind : removalOrder)
         removeUnneeded(kind, [](const RDFieldDefinition&) { return true; });
 
-    // Whoever hears that a field goes lets go of it, and of others.
+    // A dependent that is notified releases the field, and possibly other fields.
     for (RDFieldKind kind : removalOrder) {
         forEachField(kind, Which::all, [](RDFieldDefinition& field) {
             field.m_isRemoved = true;
-            field.changed(RDFieldDefinition::goingAway);
+            field.changed(KTChange::goingAway);
             return true;
         });
     }
@@ -56,7 +56,7 @@ RDFieldManager::~RDFieldManager()
 
 bool RDFieldManager::isCheckDeferred() const { return m_isClosing || m_report.isChangingStructure(); }
 
-// --- Coming and going
+// --- Adding and removing
 
 void RDFieldManager::addField(std::unique_ptr<RDFieldDefinition> field)
 {
@@ -73,7 +73,7 @@ void RDFieldManager::removeField(RDFieldDefinition& field)
         return;
     std::unique_ptr<RDFieldDefinition> removed = std::move(found->second);
     m_owned.erase(found);
-    if (field.isDatabaseField() && field.isUsed()) // its users let go of it too late to be heard
+    if (field.isDatabaseField() && field.isUsed()) // its users release it too late for that to be reported
         databaseFieldUseChanged(static_cast<RDDatabaseFieldDefinition&>(field), false);
     removeFromList(field);
     RDFieldDefinition::remove(std::move(removed));
@@ -124,7 +124,7 @@ void RDFieldManager::logFieldsInUse() const
     }
 }
 
-// --- What nobody needs
+// --- Unneeded fields
 
 void RDFieldManager::removeUnneeded(RDFieldKind kind, const std::function<bool(const RDFieldDefinition&)>& isToGo)
 {

@@ -16,23 +16,23 @@ class KTFileBase;
 struct RDParameterSettings;
 struct RDRunningTotalSettings;
 
-// Owns all fields of a report. Who asks for a field gets the one that is there already, where there can be only one.
-// Every result is a field of the manager; null or an error leaves nothing behind.
+// Owns all fields of a report. Where there can be only one field of a sort, a request returns the existing one. A call
+// that returns null or an error has created nothing.
 class RDFieldManager final : public RDFieldManagerInterface {
 public:
     static const KTRuntimeClass runtimeClass;
 
     explicit RDFieldManager(RDReport&);
-    ~RDFieldManager() override; // tells all fields, and logs those that are still in use
+    ~RDFieldManager() override; // notifies the dependents of all fields, and logs fields that are still in use
 
     const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
     bool isCheckDeferred() const override;
-    bool isClosing() const { return m_isClosing; } // nobody is told of uses, or asked for anything, any more
+    bool isClosing() const { return m_isClosing; } // during destruction; changes of use are no longer reported
     RDColumnSource* getColumnSource() const { return m_report.getColumnSource(); } // null without a database
 
     // --- Making and finding fields
-    // By its name in a formula: a character for the kind and the name, or table, "." and column. Null when there is
-    // none.
+    // Finds a field by its name in a formula: a character for the kind and the name, or table, "." and column. Returns
+    // null when there is none.
     KTResult<RDFieldDefinition*> findFieldByName(const KTString&);
 
     KTResult<RDDatabaseFieldDefinition*> getOrCreateDatabaseField(const KTString& table, const KTString& column);
@@ -58,7 +58,7 @@ public:
         const KTString& name, const RDParameterSettings&);
     KTResult<RDPromptingVarFieldDefinition*> addPromptingVarFieldForKey(const KTString& promptManagerKey);
 
-    // Takes a field that was made elsewhere, such as a loaded one.
+    // Takes ownership of a field that was created elsewhere, such as a loaded one.
     template <typename T>
     T& add(std::unique_ptr<T> field)
     {
@@ -67,38 +67,38 @@ public:
         return result;
     }
 
-    // --- Removing. The field tells its dependents while it is whole, then it goes.
+    // --- Removing. A field notifies its dependents before it is destroyed.
     void removeField(RDFieldDefinition&);
-    void removeUnusedFields(); // what nothing can come back to
-    bool purgeUnusedFields(); // before saving; also what is made again when it is needed. Whether anything changed
+    void removeUnusedFields(); // those that can't be used again
+    bool purgeUnusedFields(); // before saving; also removes fields that are created on demand. True if any changed
     bool removeUnusedRecordSelectionFormulas();
 
     // --- References. See RDFieldReferences.h for records.
     static constexpr std::uint16_t noIndex = 0xFFFF;
     enum class Indexing { stored, inMemory }; // report files hold only the columns that are needed
-    // noIndex for a field that isn't there. An error for one whose place is too far back to be written.
+    // Returns noIndex for an unknown field, and an error when the index is too large to be stored.
     KTResult<std::uint16_t> getFieldIndex(const RDFieldDefinition&, Indexing = Indexing::inMemory) const;
     RDFieldDefinition* getFieldByKindAndIndex(RDFieldKind, std::uint16_t index) const;
     static bool isExtendedSpecialVarField(const RDFieldDefinition&); // unknown to old readers, who get a similar one
     KTCode storeFieldRef(KTRecordArchive&, const RDFieldDefinition*) const;
-    // Without a slot the reference must lead somewhere, and that is all.
+    // Without a slot, this only checks that the reference is valid.
     KTCode loadFieldRef(KTRecordArchive&, RDFieldSlot*, const KTRuntimeClass& expected);
-    // A plain stream of bytes that this run of the program reads back.
+    // References in a temporary stream, which only this process reads back.
     KTCode storeFieldRefToStream(KTFileBase&, const RDFieldDefinition*) const;
     KTResult<RDFieldDefinition*> loadFieldRefFromStream(KTFileBase&) const;
 
     // --- The field set of the report file
     KTCode storeFieldSet(KTRecordArchive&);
     KTCode loadFieldSet(KTRecordArchive&); // into a manager without fields
-    KTCode resolveAfterLoad(); // when the groups and grids of the report are there
+    KTCode resolveAfterLoad(); // after the report's groups and grids are loaded
     KTString dump() const; // all fields, a paragraph for each
 
-    // Compiles the formulas that are used and have no code: after loading, when the report is no longer built, and when
-    // names have changed.
+    // Compiles the formulas that are used and have no code. Call it after loading, after a change of the report's
+    // structure, and after renaming.
     void checkUsedFormulas();
 
-    // --- Names in formulas. Their texts change at once, the definition's items too; whoever renames checks the
-    // formulas as soon as the new name holds.
+    // --- Names in formulas. Formula texts and the definition's items change at once; the caller checks the formulas
+    // when the new name is in effect.
     KTCode renameInFormulas(const RDRenaming&); // in the report's own formulas, too
     void renameAlertInFormulas(const KTString& newName, FLAlert&);
 
@@ -135,7 +135,7 @@ private:
     void renameLinkedFields(const RDRenaming&);
     void revalidateLinkedParameters();
     void removeUnneeded(RDFieldKind, const std::function<bool(const RDFieldDefinition&)>& isToGo);
-    bool releaseUnneededExpressions(); // whether any referred to a field
+    bool releaseUnneededExpressions(); // returns whether any referred to a field
     void logFieldsInUse() const;
     RDDatabaseFieldDefinition* findFieldOfColumn(const KTString& formulaName) const;
 

@@ -103,7 +103,8 @@ KTCode RDFieldManager::remapDatabaseField(const RDColumn& from, RDColumnPtr to, 
     using enum RDRenaming::What;
     RDRenaming renaming {columnInFormulas, from.getFormulaName(), to->getFormulaName()};
     if (byFormulaName)
-        TRY(m_report.renameInItems({column, from.getQualifiedName(true, false), to->getQualifiedName(true, false)}));
+        TRY(m_report.renameInItems(
+            {column, from.getQualifiedName({.withTable = true}), to->getQualifiedName({.withTable = true})}));
 
     RDValueType oldType = field.getValueType();
     std::uint32_t oldSize = field.getValueSize();
@@ -118,11 +119,11 @@ KTCode RDFieldManager::remapDatabaseField(const RDColumn& from, RDColumnPtr to, 
     KTCode renamed = renameInFormulas(renaming);
 
     if (field.getValueType() != oldType)
-        field.changed(RDFieldDefinition::valueTypeChanged, &oldType);
+        field.changed(ValueTypeChanged {oldType});
     else if (field.getValueSize() != oldSize)
-        field.changed(RDFieldDefinition::valueSizeChanged, &oldSize);
+        field.changed(ValueSizeChanged {oldSize});
     if (KTString newName = field.getName(); newName != oldName)
-        field.changed(RDFieldDefinition::columnRenamed, &newName);
+        field.changed(ColumnRenamed {newName});
     if (!isCheckDeferred())
         checkUsedFormulas();
     return renamed;
@@ -167,7 +168,7 @@ void RDFieldManager::renameLinkedFields(const RDRenaming& renaming)
         KTString name = parameter->getLinkedFieldName();
         std::optional<KTString> renamed = renameInText(u"{" + name + u"}", renaming);
         if (renamed)
-            parameter->setLinkedFieldName(renamed->mid(1, renamed->getNCHARCount() - 2));
+            parameter->setLinkedFieldName(renamed->mid(1, renamed->getCharCount() - 2));
     }
 }
 
@@ -206,7 +207,7 @@ static const RDDatabaseParameter* findParameter(
     return found == parameters.end() ? nullptr : &*found;
 }
 
-// Where the driver doesn't tell the type, the value is given as a text.
+// Where the driver doesn't report the type, the value is given as a text.
 static std::vector<RDDatabaseParameter> withTypes(std::vector<RDDatabaseParameter> parameters)
 {
     for (RDDatabaseParameter& parameter : parameters) {
@@ -234,7 +235,7 @@ static KTCode update(RDPromptingVarFieldDefinition& field, const RDDatabaseParam
     return success;
 }
 
-// Those that the database still asks for follow what it says now; the others go.
+// Those that the database still asks for follow what it says now; the others are removed.
 KTResult<std::vector<RDPromptingVarFieldDefinition*>> RDFieldManager::updateAskedParameters(
     RDColumnSource& source, const std::vector<RDDatabaseParameter>& ofAllTables)
 {

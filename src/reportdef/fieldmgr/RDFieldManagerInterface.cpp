@@ -78,7 +78,7 @@ static std::u16string getNameKey(const RDFieldDefinition& field)
     return makeNameKey(field.isDatabaseField() ? field.getFormulaName() : field.getLookupName());
 }
 
-// Formatting formulas are called after the property that they decide, and stand in no way of a formula of that name.
+// Formatting formulas are called after the property that they decide, and don't conflict with a formula of that name.
 static bool hasOwnName(const RDFieldDefinition& field)
 {
     return !field.isFormulaField() || !static_cast<const RDFormulaFieldDefinition&>(field).isFormattingFormula();
@@ -155,7 +155,7 @@ bool RDFieldManagerInterface::isNameOfKind(const KTString& name, RDFieldKind kin
     }
 }
 
-// --- By what they stand for
+// --- By what they represent
 
 RDSpecialVarFieldDefinition* RDFieldManagerInterface::findSpecialVarField(std::int32_t kind) const
 {
@@ -232,7 +232,7 @@ void RDFieldManagerInterface::removeFromList(RDFieldDefinition& field)
 {
     RDFieldKind kind = field.getFieldKindCode();
     auto& fields = getList(kind);
-    // Those that came last go first when a report is taken apart.
+    // When a report is destroyed, the newest fields are removed first.
     auto found = std::find(fields.rbegin(), fields.rend(), &field);
     if (found == fields.rend())
         return;

@@ -12,8 +12,8 @@
 class FLFormulaVariable;
 enum class RDGroupKind : std::int32_t;
 
-// Questions about the fields of a report: a list for each kind, in the order of creation. The field manager answers
-// them for all fields, the data side for those that a run needs.
+// Queries over a set of fields, which are kept in one list per kind in the order of creation. The field manager is the
+// set of all fields; DSFieldManagerInterface is the set that a run needs.
 class RDFieldManagerInterface : public KTObject {
 public:
     static const KTRuntimeClass runtimeClass;
@@ -27,13 +27,13 @@ public:
     RDReport& getReport() const { return m_report; }
     virtual bool isCheckDeferred() const { return false; } // the report is built or loaded: nothing is compiled
 
-    // --- By kind. The lists change while fields come and go.
+    // --- By kind. Creating or removing a field invalidates these views.
     std::span<RDFieldDefinition* const> getFields(RDFieldKind kind) const
     {
         return m_fields[static_cast<std::size_t>(kind)];
     }
     template <typename T>
-    auto getFields() const // of the kind, as what they are
+    auto getFields() const // the fields of T's kind, as T*
     {
         return std::views::transform(
             getFields(T::kindCode), [](RDFieldDefinition* field) { return static_cast<T*>(field); });
@@ -45,7 +45,7 @@ public:
         return static_cast<T*>(getField(T::kindCode, index));
     }
 
-    // Walks from the last to the first until the callback answers false. Fields may go meanwhile.
+    // Walks from the last field to the first until the callback returns false. The callback may remove fields.
     enum class Which { all, used };
     bool forEachField(RDFieldKind, Which, const std::function<bool(RDFieldDefinition&)>&) const;
 
@@ -63,7 +63,7 @@ public:
     RDRunningTotalFieldDefinition* findRunningTotalFieldByName(const KTString&) const; // exactly
     bool isNameOfKind(const KTString&, RDFieldKind) const; // without regard to case, running totals too
 
-    // --- By what they stand for
+    // --- By what they represent
     RDSpecialVarFieldDefinition* findSpecialVarField(std::int32_t kind) const;
     RDGroupNameFieldDefinition* findGroupNameField(RDGroupKind, std::uint16_t groupNumber) const;
     RDPromptingVarFieldDefinition* findPromptingVarFieldByParameterID(std::uint16_t) const;
@@ -71,7 +71,7 @@ public:
     bool usesSharedVariables() const { return !getSharedVariables().empty(); }
     std::vector<FLFormulaVariable*> getSharedVariables() const; // of formulas in use that users see, each once
 
-    // --- Names as keys. Fields tell when they have taken another name.
+    // --- Names as keys. A field calls nameChanged after it was renamed.
     void setUniqueNamesMode(bool);
     bool getUniqueNamesMode() const { return m_hasUniqueNames; }
     void nameChanged(const RDFieldDefinition&);

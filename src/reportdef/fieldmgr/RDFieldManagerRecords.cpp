@@ -1,4 +1,5 @@
 // The field set of the report file: how many fields of each kind there are, their records, and an empty one.
+#include "ktlib/archive/RecordType.h"
 #include "ktlib/base/KTError.h"
 #include "messages/definition.h"
 #include "reportdef/fieldmgr/RDFieldManager.h"
@@ -40,7 +41,8 @@ static const KTRecordLayout& countsLayout()
         countOfKind<RDFieldKind::sqlExpression>("sqlExpressions"),
         countOfKind<RDFieldKind::customFunction>("customFunctions"),
     };
-    static constexpr KTRecordLayout layout {.type = 110, .version = 0x0700, .level = 1, .fields = fields};
+    static constexpr KTRecordLayout layout {
+        .type = RecordType::fieldCounts, .version = 0x0700, .level = 1, .fields = fields};
     return layout;
 }
 
@@ -64,11 +66,12 @@ const KTRecordLayout& StoredFieldSet::layout()
         countOfKind<RDFieldKind::olapGeneration>("olapGenerations"),
         countOfKind<RDFieldKind::olapGridSummary>("olapGridSummary"),
     };
-    static constexpr KTRecordLayout layout {.type = 111, .version = 0x0700, .level = 1, .fields = fields};
+    static constexpr KTRecordLayout layout {
+        .type = RecordType::fieldSet, .version = 0x0700, .level = 1, .fields = fields};
     return layout;
 }
 
-static constexpr KTRecordLayout endLayout {.type = 112, .version = 0x0700, .level = 0};
+static constexpr KTRecordLayout endLayout {.type = RecordType::endOfFieldSet, .version = 0x0700, .level = 0};
 
 // --- Writing
 

@@ -16,7 +16,7 @@ static std::u16string_view trimSpace(std::u16string_view text)
     return first == text.npos ? std::u16string_view() : text.substr(first, text.find_last_not_of(space) + 1 - first);
 }
 
-// Where a name of that length stands in a reference, given without its braces; empty in references of another sort.
+// Where a name of that length is in a reference, given without its braces; empty in references of another sort.
 static std::u16string_view findNamePlace(std::u16string_view reference, RDRenaming::What what, std::size_t length)
 {
     auto behind = [&](char16_t mark) {
@@ -52,7 +52,7 @@ std::optional<KTString> renameInText(const KTString& text, const RDRenaming& ren
     KTString result;
     std::size_t done = 0;
     for (std::size_t end = all.find(u'}'); end != all.npos; end = all.find(u'}', end + 1)) {
-        std::size_t start = all.rfind(u'{', end); // braces of texts and comments may stand before it
+        std::size_t start = all.rfind(u'{', end); // braces of texts and comments may precede it
         if (start == all.npos || start < done)
             continue;
         std::u16string_view reference = trimSpace(all.substr(start + 1, end - start - 1));
@@ -82,7 +82,7 @@ std::int32_t getVendorCode(const KTString& vendor) { return vendor.equalsNoCase(
 
 KTCode RDFieldManager::renameInFormulas(const RDRenaming& renaming)
 {
-    if (renaming.what != RDRenaming::What::column) { // whose own name alone stands only in items of the definition
+    if (renaming.what != RDRenaming::What::column) { // whose own name alone appears only in items of the definition
         for (FLFormulaKind kind :
             {FLFormulaKind::recordSelection, FLFormulaKind::groupSelection, FLFormulaKind::reportCondition}) {
             if (RDFormulaFieldDefinition* formula = m_report.getOwnFormula(kind))

@@ -2,10 +2,10 @@
 
 #include "reportdef/report/RDReport.h"
 
-// Names of fields, tables and parameters inside the texts of formulas. Letter case is no matter when they are found.
+// Names of fields, tables and parameters inside the texts of formulas. They are matched without regard to case.
 
-// The text with the new name in place of the old one; none when nothing changed. An empty old name changes nothing.
+// Returns the text with the new name in place of the old one, or nothing if it is unchanged or the old name is empty.
 std::optional<KTString> renameInText(const KTString& text, const RDRenaming&);
 
-// A database vendor whose parameters need care; 0 for all others.
+// Returns the code of a database vendor whose parameters need special handling, and 0 for all others.
 std::int32_t getVendorCode(const KTString& vendor);

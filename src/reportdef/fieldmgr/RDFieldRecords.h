@@ -6,7 +6,7 @@
 #include <memory>
 #include <span>
 
-// How the fields of each kind stand in the field set of a report file. The rows are in the order of their records.
+// How the fields of each kind are stored in the field set of a report file. The rows are in the order of their records.
 struct RDFieldRecordRow {
     RDFieldKind kind;
     std::uint16_t newestVersion; // of the record that is read
@@ -14,5 +14,5 @@ struct RDFieldRecordRow {
 };
 std::span<const RDFieldRecordRow> getFieldRecordRows();
 
-// The next field of that kind. Nothing is left of one that can't be loaded.
+// Loads the next field of that kind. A failure leaves no field behind.
 KTResult<std::unique_ptr<RDFieldDefinition>> loadField(KTRecordArchive&, const RDFieldRecordRow&, RDFieldManager&);

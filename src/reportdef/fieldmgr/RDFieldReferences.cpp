@@ -9,7 +9,7 @@
 #include "reportdef/fieldmgr/RDFormulaFieldDefinition.h"
 #include "reportdef/fieldmgr/RDSpecialVarFieldDefinition.h"
 
-// The report's own formulas stand in no list. Their index is their kind with this bit.
+// The report's own formulas are in no list. Their index is their kind with this bit.
 static constexpr std::uint16_t ownFormula = 0x8000;
 
 // --- Places in the lists

@@ -8,12 +8,12 @@
 //   fieldReference<&RDSortField::m_field>("field"), // an RDFieldUse or RDFieldHold
 //   fieldReferences<&RDSQLExpressionFieldDefinition::m_fields>("fields"), // a vector of them, behind its count
 //
-// While the fields themselves are loaded, references wait until all of them are there. A field that isn't of the
-// handle's class counts as none, a reference that leads nowhere is an error.
+// While the fields themselves are loaded, references are resolved only after the last field. A field that isn't of the
+// handle's class loads as null; a reference to a missing field is an error.
 
 KTCode storeFieldRef(KTRecordArchive&, const RDFieldDefinition*);
 KTCode loadFieldRef(KTRecordArchive&, RDFieldSlot&, const KTRuntimeClass& expected);
-KTCode passFieldRef(KTRecordArchive&); // over one that is found out anew. It must lead somewhere all the same
+KTCode passFieldRef(KTRecordArchive&); // skips a reference, which must still be valid
 inline constexpr std::size_t leastFieldRefSize = 10; // an empty name, kind and place
 void dumpFieldRef(KTString& out, const RDFieldDefinition*);
 
@@ -33,7 +33,7 @@ constexpr KTRecordField fieldReference(const char* name)
     return {name, &fieldReferenceKind<KTMemberType<member>>, &findMember<member>};
 }
 
-// What the query gives is written; the member takes what is read.
+// Stores the field that `get` returns, and loads into the member.
 template <auto get, auto member>
 inline constexpr KTRecordKind givenFieldReferenceKind {
     [](KTRecordArchive& archive, const void* object) {
@@ -53,7 +53,7 @@ constexpr KTRecordField fieldReference(const char* name)
     return {name, &givenFieldReferenceKind<get, member>, [](void* object) { return object; }};
 }
 
-// `As` is the type of the count. The owner hears of the fields.
+// `As` is the type of the count. The owner becomes a dependent of the fields.
 template <auto member, typename As>
 inline constexpr KTRecordKind fieldReferencesKind {
     [](KTRecordArchive& archive, const void* object) {
@@ -70,7 +70,7 @@ inline constexpr KTRecordKind fieldReferencesKind {
         As count = 0;
         TRY(archive.loadCount(count, leastFieldRefSize));
         handles.clear();
-        handles.reserve(count); // references that wait know the places
+        handles.reserve(count); // pending references point to the elements
         for (; count > 0; --count)
             TRY(loadFieldRef(archive, handles.emplace_back(owner), Handle::Field::runtimeClass));
         return success;

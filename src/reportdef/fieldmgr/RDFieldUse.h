@@ -5,14 +5,14 @@
 
 #include <utility>
 
-// A place that names a field and is counted there. A use says that the field's value is needed: formulas have code, and
-// columns are read, only while they are used. A hold only keeps the field from going.
+// A counted reference to a field. A field has two counts. A use means that its value is needed: formulas have code, and
+// columns are read, only while they are used. A hold only keeps the field alive.
 //
-//   RDFieldUse<> m_field {*this}; // this object hears of the field's changes, too
+//   RDFieldUse<> m_field {*this}; // this object is also notified of the field's changes
 //   RDFieldHold<RDFormulaFieldDefinition> m_formula;
 //
-// An owner that hears RDFieldDefinition::goingAway must empty the slot. Releasing a field may destroy it and whatever
-// lives by it, at times the owner of the slot.
+// An owner that receives KTChange::goingAway must empty the slot. Releasing a field may destroy it and the objects that
+// depend on it, which can include the owner of the slot.
 class RDFieldSlot {
 public:
     enum class Count : bool { use, hold };
@@ -22,7 +22,7 @@ public:
 
     explicit operator bool() const { return m_field != nullptr; }
     RDFieldDefinition* getField() const { return m_field; }
-    // The old field is released before the new one is counted, but the new one never goes meanwhile.
+    // The old field is released before the new one is counted, but the new one is kept alive meanwhile.
     void setField(RDFieldDefinition*);
 
 protected:
@@ -51,7 +51,7 @@ private:
     void letGo(RDFieldDefinition&);
 
     RDFieldDefinition* m_field = nullptr;
-    KTObject* m_owner; // a dependent of the field; null: nobody listens
+    KTObject* m_owner; // registered as a dependent of the field; may be null
     Count m_count;
 };
 

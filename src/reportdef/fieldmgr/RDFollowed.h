@@ -4,7 +4,7 @@
 #include "reportdef/report/RDAreaPair.h"
 #include "reportdef/report/RDGrid.h"
 
-// An area pair or a grid that the owner follows: it hears of its changes, and empties this when the object goes.
+// A pointer to an area pair or grid that registers the owner as its dependent. The owner must empty it on goingAway.
 template <typename T>
 class RDFollowed {
 public:
@@ -40,5 +40,5 @@ private:
 
     KTObject& m_owner;
     T* m_object = nullptr;
-    KTObjectWithDependencies* m_sender = nullptr; // can be asked for while the object is half destroyed
+    KTObjectWithDependencies* m_sender = nullptr; // kept because the object can't be asked while it is being destroyed
 };

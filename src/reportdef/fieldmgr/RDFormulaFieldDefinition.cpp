@@ -23,7 +23,7 @@ enum class Result : std::uint8_t { free, condition, ownType, number };
 enum class Standing : std::uint8_t {
     hidden,
     visible, // to people, in the list of formulas
-    ofUsers, // hidden, and goes when nobody uses it any more
+    ofUsers, // hidden, and removed with its last use
 };
 
 struct PurposeRow {
@@ -63,12 +63,13 @@ static const PurposeRow& rowOf(FLFormulaKind kind)
     return found == std::end(rows) ? other : *found;
 }
 
-static RDValueType typeOfResultKind(std::int32_t kind)
+static RDValueType typeOfResultKind(RDResultKind kind)
 {
-    if (kind == 22 || kind == 32 || kind == 33)
+    using enum RDResultKind;
+    if (kind == boolean || kind == fontStrikeOut || kind == fontUnderline)
         return RDValueType::boolean;
-    bool isNumber = (kind >= 1 && kind <= 31 && kind != 23) || kind == 34 || kind == 36 || kind == 91 || kind == 92;
-    return isNumber ? RDValueType::number : RDValueType::string;
+    bool isListed = (kind >= colour && kind <= readingOrder) || kind == deltaX || kind == deltaWidth;
+    return isListed && kind != text && kind != fontName ? RDValueType::number : RDValueType::string;
 }
 
 RDFormulaFieldDefinitionBase::RDFormulaFieldDefinitionBase(
@@ -90,7 +91,7 @@ bool RDFormulaFieldDefinitionBase::reportsUseChanges() const
     return rowOf(m_purpose.kind).standing == Standing::visible;
 }
 
-void RDFormulaFieldDefinitionBase::setNameFromFormattingFormulaKind(std::uint32_t kind)
+void RDFormulaFieldDefinitionBase::setNameFromFormattingFormulaKind(RDFormattingKind kind)
 {
     if (KTString name = getFormattingFormulaName(kind); !name.isEmpty())
         setName(name);
@@ -117,13 +118,13 @@ void RDFormulaFieldDefinitionBase::setFormulaText(const KTString& text, FLSyntax
     KTString oldText = std::exchange(m_text, text);
     m_syntax = syntax;
     discardCompiledState();
-    tellUsers(textChanged, &oldText);
+    tellUsers(TextChanged {oldText});
 }
 
-void RDFormulaFieldDefinitionBase::tellUsers(std::uint16_t code, void* data)
+void RDFormulaFieldDefinitionBase::tellUsers(const KTChange& change)
 {
     m_hasWaitingUsers = true;
-    changed(code, data);
+    changed(change);
 }
 
 bool RDFormulaFieldDefinitionBase::formulasDiffer(
@@ -134,7 +135,7 @@ bool RDFormulaFieldDefinitionBase::formulasDiffer(
     return a->m_text != b->m_text || a->m_syntax != b->m_syntax || a->m_option != b->m_option;
 }
 
-// It isn't counted, as its object keeps it. The formula hears when it goes.
+// It isn't counted, as its object keeps it. The formula is notified of its removal.
 void RDFormulaFieldDefinitionBase::setFormattedField(RDFieldDefinition* field)
 {
     if (m_purpose.formattedField)
@@ -150,7 +151,7 @@ KTCode RDFormulaFieldDefinitionBase::setContextValue(RDFieldDefinition* formatte
     return check();
 }
 
-KTCode RDFormulaFieldDefinitionBase::setContextObject(void* owner, RDFieldDefinition* formattedField)
+KTCode RDFormulaFieldDefinitionBase::setContextObject(KTObject* owner, RDFieldDefinition* formattedField)
 {
     m_purpose.owner = owner;
     if (formattedField)
@@ -228,7 +229,7 @@ KTCode RDFormulaFieldDefinitionBase::check()
         discardCompiledState();
         return success;
     }
-    Guard guard(*this); // fields that are compiled on the way may tell the owner, who then lets go of it
+    Guard guard(*this); // fields that are compiled on the way may notify the owner, which then releases it
     m_mustBeChecked = false;
     KTCode code;
     KTErrorChain errors;
@@ -246,7 +247,7 @@ KTCode RDFormulaFieldDefinitionBase::check()
     return code;
 }
 
-// Nobody waits for the answer: a formula that fails has no code.
+// The result is not needed: a formula that fails has no code.
 void RDFormulaFieldDefinitionBase::checkAgain()
 {
     m_mustBeChecked = true;
@@ -294,7 +295,7 @@ void RDFormulaFieldDefinitionBase::setCompiled(FLCompiledFormula compiled)
     if (!isUsed() && !Compiling::addWaiting(*this))
         return;
 
-    // What is used before and after never goes unused meanwhile.
+    // What is used before and after never becomes unused meanwhile.
     for (const FLFieldUse& field : compiled.fields)
         static_cast<RDFieldDefinition&>(*field).addDependent(*this);
     countUses(compiled, true);
@@ -308,9 +309,9 @@ void RDFormulaFieldDefinitionBase::setCompiled(FLCompiledFormula compiled)
 
     setValueType(m_found.valueType, m_found.valueSize);
     if (FLFieldTime oldTime = former.getEvaluationTime(); oldTime != getEvaluationTime())
-        changed(evaluationTimeChanged, &oldTime);
+        changed(EvaluationTimeChanged {oldTime});
     if (std::exchange(m_hasWaitingUsers, false))
-        changed(compiledAgain);
+        changed(KTChange::compiledAgain);
 }
 
 void RDFormulaFieldDefinitionBase::discardCompiledState()
@@ -384,7 +385,7 @@ void RDFormulaFieldDefinitionBase::onUse(bool isUsed)
     if (!Compiling::addWaiting(*this)) // another one in the same formula may need it
         releaseAll();
     if (getHoldCount() > 0 && livesByUsers() && !isCheckDeferred())
-        changed(goingAway); // its holders let it go
+        changed(KTChange::goingAway); // its holders release it
 }
 
 bool RDFormulaFieldDefinitionBase::livesByUsers() const { return rowOf(m_purpose.kind).standing == Standing::ofUsers; }
@@ -412,7 +413,7 @@ void RDFormulaFieldDefinitionBase::releaseAll()
     releaseHeldFields();
 }
 
-// Some go with that, and others hear of it.
+// That destroys some of them, which notifies others.
 void RDFormulaFieldDefinitionBase::releaseHeldFields() { auto released = std::exchange(m_heldFields, {}); }
 
 // Only of those that can be read.
@@ -492,47 +493,47 @@ void RDFormulaFieldDefinitionBase::visitFields(RDFieldVisit& visit)
     }
 }
 
-void RDFormulaFieldDefinitionBase::dependeeChanged(KTObject& sender, std::uint16_t code, void* data)
+void RDFormulaFieldDefinitionBase::dependeeChanged(KTObject& sender, const KTChange& change)
 {
-    RDFieldDefinition::dependeeChanged(sender, code, data);
+    RDFieldDefinition::dependeeChanged(sender, change);
     auto* field = castTo<RDFieldDefinition>(&sender);
     if (!field)
         return;
 
-    if (code == goingAway && field == m_purpose.formattedField)
+    if (change.code == KTChange::goingAway && field == m_purpose.formattedField)
         m_purpose.formattedField = nullptr;
     auto isSender = [&](const auto& reference) { return reference.get() == field; };
     bool isReferenced = std::ranges::any_of(m_found.fields, isSender) || std::ranges::any_of(m_heldFields, isSender);
     if (!isReferenced)
         return;
 
-    if (code == goingAway)
+    if (change.code == KTChange::goingAway)
         dropField(*field);
     bool searches = m_purpose.kind == FLFormulaKind::recordSearch || m_purpose.kind == FLFormulaKind::groupSearch;
-    if (searches && (code == goingAway || code == fieldRemoved)) {
+    if (searches && (change.code == KTChange::goingAway || change.code == KTChange::fieldRemoved)) {
         setFormulaText({}, FLSyntax::vortane);
         return checkAgain();
     }
-    if (code == goingAway)
+    if (change.code == KTChange::goingAway)
         return;
 
-    bool hadCode = m_isCompiled; // its users are told once, also when formulas refer to each other
+    bool hadCode = m_isCompiled; // its users are notified once, also when formulas refer to each other
     if (isCheckDeferred()) {
         discardCompiledState();
         if (hadCode)
-            changed(0);
-    } else if (code == textChanged || code == codeLost) {
+            changed(KTChange::invalidated);
+    } else if (change.code == KTChange::textChanged || change.code == KTChange::codeLost) {
         // It gets its code back when the other formula has been compiled.
         bool passesTextOn = isCustomFunctionField() || m_purpose.kind == FLFormulaKind::groupSortOrder;
         discardCompiledState();
         if (hadCode)
-            tellUsers(passesTextOn ? code : codeLost, data);
-    } else if (code != renamed) {
-        m_hasNewParameters |= code == promptingChanged;
+            tellUsers(passesTextOn ? change : KTChange::codeLost);
+    } else if (change.code != KTChange::renamed) {
+        m_hasNewParameters |= change.code == KTChange::promptingChanged;
         checkAgain();
     }
     if (m_purpose.kind == FLFormulaKind::alertCondition || m_purpose.kind == FLFormulaKind::alertMessage)
-        changed(code, data);
+        changed(change);
 }
 
 // --- Formulas that are no functions
@@ -542,7 +543,7 @@ RDFormulaFieldDefinition* RDFormulaFieldDefinition::clone(const RDFormulaFieldDe
     if (!formula || !formula->getFieldManager())
         return nullptr;
     RDFormulaPurpose purpose = formula->getPurpose();
-    purpose.formattingKind = 0; // the name is there
+    purpose.formattingKind = RDFormattingKind::none; // the name is there
     RDFormulaFieldDefinition& copy = formula->getFieldManager()->createFormulaField(formula->getName(), purpose);
     copy.setFormulaText(formula->getText(), formula->getSyntax());
     copy.setFormulaOption(formula->getFormulaOption());
@@ -562,11 +563,11 @@ void RDFormulaFieldDefinition::onUse(bool isUsed)
     RDFormulaFieldDefinitionBase::onUse(isUsed);
 }
 
-void RDFormulaFieldDefinition::dependeeChanged(KTObject& sender, std::uint16_t code, void* data)
+void RDFormulaFieldDefinition::dependeeChanged(KTObject& sender, const KTChange& change)
 {
-    if (code == alertRenamed)
+    if (change.code == KTChange::alertRenamed)
         return checkAgain();
-    if (code == goingAway && m_linkedField.getField() == &sender)
+    if (change.code == KTChange::goingAway && m_linkedField.getField() == &sender)
         m_linkedField.set(nullptr);
-    RDFormulaFieldDefinitionBase::dependeeChanged(sender, code, data);
+    RDFormulaFieldDefinitionBase::dependeeChanged(sender, change);
 }

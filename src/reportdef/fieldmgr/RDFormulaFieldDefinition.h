@@ -11,8 +11,8 @@
 
 // What formulas of all kinds share: a text, and the code that it was compiled to.
 //
-// A formula is compiled, and uses what it refers to, only while it is used itself. While the report is built or loaded
-// nothing is compiled; whoever ends that checks all formulas that are used. What a formula depends on is known even
+// A formula is compiled, and uses the fields that it refers to, only while it is used itself. Nothing is compiled while
+// the report is built or loaded; all used formulas are checked afterwards. What a formula depends on is known even
 // then, from its last compile or from the file.
 class RDFormulaFieldDefinitionBase : public RDFieldDefinition, public FLFormula {
 public:
@@ -25,47 +25,52 @@ public:
 
     // --- Text
     const KTString& getText() const { return m_text; }
-    void setFormulaText(const KTString&, FLSyntax); // tells the dependents; whoever changes a text checks it afterwards
+    void setFormulaText(const KTString&, FLSyntax); // notifies the dependents; the caller checks the formula afterwards
     std::int32_t getFormulaOption() const { return m_option; } // 1: null values count as the default of their type
     void setFormulaOption(std::int32_t option) { m_option = option; }
     static bool formulasDiffer(const RDFormulaFieldDefinitionBase*, const RDFormulaFieldDefinitionBase*);
 
     // --- What it is for
     const RDFormulaPurpose& getPurpose() const { return m_purpose; }
-    std::int32_t getResultKind() const { return m_purpose.resultKind; }
+    RDResultKind getResultKind() const { return m_purpose.resultKind; }
     bool isFormattingFormula() const { return m_purpose.kind == FLFormulaKind::formatting; }
     // Both check the formula again. The field is null for objects that show none.
     KTCode setContextValue(RDFieldDefinition* formattedField);
-    KTCode setContextObject(void* owner, RDFieldDefinition* formattedField);
-    void setNameFromFormattingFormulaKind(std::uint32_t kind);
+    KTCode setContextObject(KTObject* owner, RDFieldDefinition* formattedField);
+    void setNameFromFormattingFormulaKind(RDFormattingKind);
 
     // --- Compiling
     KTCode check(); // success without compiling while that is deferred
-    // Meanwhile those have code, too, that nobody uses.
+    // Runs the action with these formulas compiled, even if they are unused.
     static void doWithCode(std::span<RDFormulaFieldDefinition* const>, const std::function<void()>& action);
     bool isCompiled() const { return m_isCompiled; } // a new formula counts as compiled, and has no code
     bool hasCode() const { return !m_found.code.isEmpty(); }
-    // Nothing but its fields decides on the value: no variables, no functions of users, nothing that changes by itself.
+    // True when the value depends on fields alone: no variables, no user functions, nothing that changes by itself.
     bool hasNoSpecialDependencies() const;
     bool has(FLDependency dependency) const { return m_found.has(dependency); }
     bool usesNonLocalVariables() const { return m_found.usesNonLocalVariables; }
     std::vector<RDFieldDefinition*> getReferencedFields() const; // each once
-    // Whether something passes the test that the formula refers to, by itself or through other formulas. Each field is
-    // asked once.
+    // Returns whether a field that the formula refers to, directly or through other formulas, passes the test. Each
+    // field is tested once.
     bool isAnyBehind(const std::function<bool(RDFieldDefinition&)>& test) const;
-    // What an alert's formula has met so far while it is compiled. The formula interface keeps them.
+    // The fields that an alert's formula has referred to so far while it is compiled. The formula interface fills this.
     std::vector<RDFieldDefinition*> alertFields;
 
-    // --- Evaluating. `value` comes in as what DefaultAttribute gives, and stays when the formula has no value.
+    // --- Evaluating. `value` comes in as the result of DefaultAttribute, and is unchanged when the formula has no
+    // value.
     KTCode evaluate(const RDEvaluation&, FLDataValue* defaultAttribute = nullptr); // the result is in getResult()
     KTCode evaluateCondition(const RDEvaluation&, bool& value); // true without code
     KTCode evaluateBoolean(const RDEvaluation&, bool& value);
     KTCode evaluateNumber(const RDEvaluation&, double& hundredths);
-    // badFormulaResult for a fraction and for what lies outside the limits, which belong to them.
+    // Fails with badFormulaResult for a fraction and for a value outside the inclusive limits.
     KTCode evaluateWhole(const RDEvaluation&, std::int64_t lowest, std::int64_t highest, std::int64_t& value);
     KTCode evaluateText(const RDEvaluation&, std::u16string_view& value); // valid until the formula runs again
-    // N, a percentage, or a sort order, in hundredths. The first result is kept for the rest of the run.
-    KTCode evaluateOrderValue(const RDEvaluation&, bool isPercentage, bool hasSingleOrder, double& value);
+    struct OrderLimits {
+        bool isPercentage = false; // N is at most 100
+        bool hasSingleOrder = false; // the sort order is at most 1
+    };
+    // Evaluates N, a percentage or a sort order, in hundredths. The first result is kept for the rest of the run.
+    KTCode evaluateOrderValue(const RDEvaluation&, OrderLimits, double& value);
     void setFixedResult(std::optional<double> hundredths) { m_fixedResult = hundredths; }
 
     // --- RDFieldDefinition
@@ -83,7 +88,7 @@ public:
     bool isSingleUseField() const override;
     bool hasPrintTimeSpecialDependency() const override { return isPrintTime() && usesNonLocalVariables(); }
     bool hasSecondarySpecialDependency() const override { return m_found.usesSharedVariables; }
-    void dependeeChanged(KTObject& sender, std::uint16_t code, void* data) override;
+    void dependeeChanged(KTObject& sender, const KTChange&) override;
 
     // --- FLField and FLFormula: what the formula engine sees
     FLFieldKind getFieldKind() const override { return FLFieldKind::formula; }
@@ -94,7 +99,7 @@ public:
     FLFormulaKind getFormulaKind() const override { return m_purpose.kind; }
     KTString getName() const override { return RDFieldDefinition::getName(); }
     FLField* getFormattedField() const override { return m_purpose.formattedField; }
-    void* getOwnerObject() const override { return m_purpose.owner; }
+    KTObject* getOwnerObject() const override { return m_purpose.owner; }
     bool convertsNulls() const override { return m_option == 1; }
     bool keepsParametersOpen() const override { return m_hasNewParameters; }
     const FLCompiledFormula* getCompiled() const override { return m_hasFound ? &m_found : nullptr; }
@@ -131,7 +136,7 @@ private:
     bool isCheckDeferred() const;
     KTCode compile();
     void setFormattedField(RDFieldDefinition*);
-    void tellUsers(std::uint16_t code, void* data = nullptr); // that it has no code
+    void tellUsers(const KTChange&); // notifies them that it has no code
     void countUses(const FLCompiledFormula&, bool more); // of variables and functions of users
     void followAlerts(bool isOn);
     void releaseFields(std::vector<FLFieldUse>);
@@ -143,7 +148,7 @@ private:
     KTCode evaluateAs(RDValueType, const RDEvaluation&, T& value);
 
     void setUsesNonLocalVariables(bool uses) { m_found.usesNonLocalVariables = uses; }
-    void setResultKind(std::int32_t kind) { m_purpose.resultKind = kind; }
+    void setResultKind(RDResultKind kind) { m_purpose.resultKind = kind; }
     void setFormulaKind(FLFormulaKind kind) { m_purpose.kind = kind; }
     void setStoredText(KTString);
     KTCode storeReferences(KTRecordArchive&) const;
@@ -153,10 +158,10 @@ private:
     FLSyntax m_syntax = FLSyntax::vortane;
     std::int32_t m_option = 0;
     RDFormulaPurpose m_purpose;
-    // By the last compile. When the code is discarded, what the formula depends on stays, and so do its uses of fields
-    // until it is compiled again.
+    // The result of the last compile. When the code is discarded, the dependencies and the uses of fields stay until
+    // the formula is compiled again.
     FLCompiledFormula m_found;
-    // Those in a text that doesn't compile. When they change, it may.
+    // The fields named in a text that doesn't compile. A change to one of them may make it compile.
     std::vector<RDFieldHold<>> m_heldFields;
     bool m_hasFound = false;
     bool m_isCompiled = true;
@@ -172,15 +177,14 @@ class RDFormulaFieldDefinition final : public RDFormulaFieldDefinitionBase {
 public:
     static const KTRuntimeClass runtimeClass;
     static constexpr RDFieldKind kindCode = RDFieldKind::formula;
-    static constexpr std::uint16_t alertRenamed = 1079; // what alerts tell
 
     using RDFormulaFieldDefinitionBase::RDFormulaFieldDefinitionBase;
 
     const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
     RDFieldKind getFieldKindCode() const override { return kindCode; }
 
-    // A formula with the same purpose, text and linked field in the same manager, not used yet; null for null. The
-    // report's named formulas are there once, so theirs is the formula itself.
+    // Returns an unused formula with the same purpose, text and linked field in the same manager, or null for null. A
+    // named formula of the report exists only once, so it is returned itself.
     static RDFormulaFieldDefinition* clone(const RDFormulaFieldDefinition*);
 
     RDFieldDefinition* getLinkedField() const { return m_linkedField.get(); }
@@ -188,7 +192,7 @@ public:
     bool usesReportAlerts() const { return has(FLDependency::alerts); }
 
     bool isTemplateField() const override;
-    void dependeeChanged(KTObject& sender, std::uint16_t code, void* data) override;
+    void dependeeChanged(KTObject& sender, const KTChange&) override;
 
     const KTRecordLayout& getLayout() const override { return layout(); }
     const KTRecordLayout* getPageLayout() const override;

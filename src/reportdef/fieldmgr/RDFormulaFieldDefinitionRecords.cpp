@@ -1,10 +1,12 @@
 // How formulas are stored.
 #include "ktlib/archive/KTRecordLayout.h"
+#include "ktlib/archive/RecordType.h"
 #include "reportdef/fieldmgr/RDFieldReferences.h"
 #include "reportdef/fieldmgr/RDFormulaFieldDefinition.h"
+#include "reportdef/report/PageRecordType.h"
 #include "reportdef/report/RDRecordFields.h"
 
-// The referenced fields stand there for readers of the file. The formula finds its own when it is compiled.
+// The referenced fields are stored for readers of the file. The formula finds its own when it is compiled.
 KTCode RDFormulaFieldDefinitionBase::storeReferences(KTRecordArchive& archive) const
 {
     std::vector<RDFieldDefinition*> fields = getReferencedFields();
@@ -50,7 +52,8 @@ const KTRecordLayout& RDFormulaFieldDefinitionBase::layout()
         stored<&Base::m_option>("option"),
         exchanged<&Base::getDependency<groupLevels>, &Base::setDependency<groupLevels>>("readsGroupLevels"),
     };
-    static constexpr KTRecordLayout layout {.type = 118, .version = 0x0700, .level = 4, .fields = fields};
+    static constexpr KTRecordLayout layout {
+        .type = RecordType::formulaFieldBase, .version = 0x0700, .level = 4, .fields = fields};
     return layout;
 }
 
@@ -63,7 +66,8 @@ const KTRecordLayout& RDFormulaFieldDefinition::layout()
             "usesReportAlerts"),
         exchanged<&Formula::hasSecondarySpecialDependency, &Formula::setUsesSharedVariables>("usesSharedVariables"),
     };
-    static constexpr KTRecordLayout layout {.type = 119, .version = 0x0700, .level = 4, .fields = fields};
+    static constexpr KTRecordLayout layout {
+        .type = RecordType::formulaField, .version = 0x0700, .level = 4, .fields = fields};
     return layout;
 }
 
@@ -77,6 +81,7 @@ const KTRecordLayout* RDFormulaFieldDefinition::getPageLayout() const
         flagBits<Formula, &Formula::isUsed, &Formula::isRecurring, &Formula::isPrintTime, &Formula::isConstant>(
             "flags"),
     };
-    static constexpr KTRecordLayout layout {.type = 603, .version = 0x0550, .level = 2, .fields = fields};
+    static constexpr KTRecordLayout layout {
+        .type = PageRecordType::formulaField, .version = 0x0550, .level = 2, .fields = fields};
     return &layout;
 }

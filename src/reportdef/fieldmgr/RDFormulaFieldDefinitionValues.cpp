@@ -103,7 +103,7 @@ KTCode RDFormulaFieldDefinitionBase::evaluateText(const RDEvaluation& evaluation
 }
 
 KTCode RDFormulaFieldDefinitionBase::evaluateOrderValue(
-    const RDEvaluation& evaluation, bool isPercentage, bool hasSingleOrder, double& value)
+    const RDEvaluation& evaluation, OrderLimits limits, double& value)
 {
     TRY(evaluateNumber(evaluation, value));
     m_fixedResult = value;
@@ -111,8 +111,8 @@ KTCode RDFormulaFieldDefinitionBase::evaluateOrderValue(
 
     bool isValid = std::abs(number) < INT16_MAX && std::abs(number - std::trunc(number)) <= 1e-10;
     if (m_purpose.kind == FLFormulaKind::topNValue)
-        isValid = isValid && number >= 1 && (!isPercentage || number <= 100);
+        isValid = isValid && number >= 1 && (!limits.isPercentage || number <= 100);
     else if (m_purpose.kind == FLFormulaKind::groupSortOrder)
-        isValid = isValid && number >= 0 && std::trunc(number) <= (hasSingleOrder ? 1 : 2);
+        isValid = isValid && number >= 0 && std::trunc(number) <= (limits.hasSingleOrder ? 1 : 2);
     return isValid ? success : recordFormulaError(codes::orderFormulaResultInvalid, this, 0, 0);
 }

@@ -1,42 +1,43 @@
 #include "reportdef/fieldmgr/RDFormulaPurpose.h"
 
-RDFormatFamily getFormattingFormulaFamily(std::uint32_t formattingKind)
+RDFormatFamily getFormattingFormulaFamily(RDFormattingKind formattingKind)
 {
-    using enum RDFormatFamily;
+    using Family = RDFormatFamily;
+    using enum RDFormattingKind;
     struct Kinds {
-        std::uint32_t first;
-        std::uint32_t last;
+        RDFormattingKind first;
+        RDFormattingKind last;
         RDFormatFamily family;
     };
     static constexpr Kinds rows[] = {
-        {1, 1, common},
-        {2, 14, number},
-        {15, 15, boolean},
-        {16, 24, date},
-        {25, 33, time},
-        {34, 35, dateTime},
-        {41, 45, border},
-        {47, 51, border},
-        {52, 53, objectFormat},
-        {55, 58, objectFormat},
-        {59, 68, sectionOptions},
-        {69, 69, fontColour},
-        {70, 70, subreport},
-        {71, 75, date},
-        {76, 76, objectFormat},
-        {77, 77, string},
-        {78, 78, date},
-        {79, 79, number},
-        {81, 85, fontColour},
-        {86, 86, subreport},
-        {87, 87, objectFormat},
-        {89, 89, objectFormat},
-        {90, 90, string},
-        {91, 93, objectFormat},
+        {suppressIfDuplicated, suppressIfDuplicated, Family::common},
+        {suppressIfZero, allowFieldClipping, Family::number},
+        {booleanOutputType, booleanOutputType, Family::boolean},
+        {windowsDefaultType, dayOfWeekSeparator, Family::date},
+        {timeBase, pmString, Family::time},
+        {dateTimeOrder, dateTimeSeparator, Family::dateTime},
+        {leftLineStyle, tightHorizontal, Family::border},
+        {dropShadow, fillStyle, Family::border},
+        {suppressObject, horizontalAlignment, Family::objectFormat},
+        {keepObjectTogether, toolTipText, Family::objectFormat},
+        {suppressSection, sectionColour, Family::sectionOptions},
+        {fontColour, fontColour, Family::fontColour},
+        {onDemandCaption, onDemandCaption, Family::subreport},
+        {eraType, dayOfWeekPosition, Family::date},
+        {hyperlinkText, hyperlinkText, Family::objectFormat},
+        {textInterpretation, textInterpretation, Family::string},
+        {dayOfWeekEnclosure, dayOfWeekEnclosure, Family::date},
+        {reverseSign, reverseSign, Family::number},
+        {fontSize, fontName, Family::fontColour},
+        {subreportTabText, subreportTabText, Family::subreport},
+        {cssClass, cssClass, Family::objectFormat},
+        {displayString, displayString, Family::objectFormat},
+        {readingOrder, readingOrder, Family::string},
+        {deltaX, graphicLocation, Family::objectFormat},
     };
     for (const Kinds& row : rows) {
         if (formattingKind >= row.first && formattingKind <= row.last)
             return row.family;
     }
-    return none;
+    return Family::none;
 }

@@ -1,16 +1,18 @@
 #pragma once
 
 #include "formulas/base/FLCodes.h"
+#include "ktlib/objects/Forward.h"
 #include "reportdef/Forward.h"
+#include "values/RDFormattingKind.h"
 
 // What a formula is made for.
 struct RDFormulaPurpose {
     FLFormulaKind kind = FLFormulaKind::formulaField;
     // Of formatting formulas:
-    std::int32_t resultKind = 0; // decides the type that it must give
-    std::uint32_t formattingKind = 0; // gives it its name; see getFormattingFormulaName
+    RDResultKind resultKind = RDResultKind::none; // decides the type that it must give
+    RDFormattingKind formattingKind = RDFormattingKind::none; // gives it its name; see getFormattingFormulaName
     RDFieldDefinition* formattedField = nullptr;
-    void* owner = nullptr; // the object that is formatted; handed to the formula interface
+    KTObject* owner = nullptr; // the object that is formatted; handed to the formula interface
     bool isSaved = true; // false: its owner makes it anew from what it saves itself
 };
 
@@ -30,4 +32,4 @@ enum class RDFormatFamily : std::uint8_t {
     time,
     dateTime,
 };
-RDFormatFamily getFormattingFormulaFamily(std::uint32_t formattingKind);
+RDFormatFamily getFormattingFormulaFamily(RDFormattingKind formattingKind);

@@ -1,8 +1,10 @@
 #include "reportdef/fieldmgr/RDGroupNameFieldDefinition.h"
 
+#include "ktlib/archive/RecordType.h"
 #include "messages/definition.h"
 #include "reportdef/fieldmgr/RDFieldManager.h"
 #include "reportdef/fieldmgr/RDGroupOptions.h"
+#include "reportdef/report/PageRecordType.h"
 #include "reportdef/report/RDAreaPair.h"
 #include "reportdef/report/RDGrid.h"
 #include "reportdef/report/RDRecordFields.h"
@@ -22,7 +24,7 @@ RDGroupNameFieldDefinition::RDGroupNameFieldDefinition(
 
 void RDGroupNameFieldDefinition::setGroup(RDGroupKind kind, std::uint16_t number)
 {
-    forgetFormulaName(); // which tells the number
+    forgetFormulaName(); // which supplies the number
     m_groupKind = kind;
     m_groupNumber = number;
 }
@@ -78,10 +80,10 @@ bool RDGroupNameFieldDefinition::isEqual(const KTObject& other) const
 
 // --- The formula that gives the name
 
-void RDGroupNameFieldDefinition::dependeeChanged(KTObject& sender, std::uint16_t code, void* data)
+void RDGroupNameFieldDefinition::dependeeChanged(KTObject& sender, const KTChange& change)
 {
-    RDFieldDefinition::dependeeChanged(sender, code, data);
-    if (code == goingAway && &sender == m_formula.get())
+    RDFieldDefinition::dependeeChanged(sender, change);
+    if (change.code == KTChange::goingAway && &sender == m_formula.get())
         m_formula.set(nullptr);
 }
 
@@ -153,7 +155,8 @@ const KTRecordLayout& RDGroupNameFieldDefinition::layout()
         stored<&Field::m_groupNumber>("groupNumber"),
         stored<&Field::m_storedText>("text"),
     };
-    static constexpr KTRecordLayout layout {.type = 121, .version = 0x0700, .level = 2, .fields = fields};
+    static constexpr KTRecordLayout layout {
+        .type = RecordType::groupNameField, .version = 0x0700, .level = 2, .fields = fields};
     return layout;
 }
 
@@ -167,6 +170,7 @@ const KTRecordLayout* RDGroupNameFieldDefinition::getPageLayout() const
         stored<&Field::m_storedText>("text"),
         flagBits<Field, &Field::isUsed>("flags"),
     };
-    static constexpr KTRecordLayout layout {.type = 606, .version = 0x0550, .level = 2, .fields = fields};
+    static constexpr KTRecordLayout layout {
+        .type = PageRecordType::groupNameField, .version = 0x0550, .level = 2, .fields = fields};
     return &layout;
 }

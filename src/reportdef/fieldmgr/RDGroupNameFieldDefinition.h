@@ -32,7 +32,7 @@ public:
     RDFieldDefinition* getConditionField() const override;
     KTString getGridGroupName() const override;
 
-    // Gives the name in place of the group's value.
+    // The formula that gives the name in place of the group's value.
     RDFormulaFieldDefinition* getConditionFormula() const { return m_formula.get(); }
     void setConditionFormula(RDFormulaFieldDefinition* formula) { m_formula.set(formula); }
 
@@ -47,7 +47,7 @@ public:
     KTString getTypedDescription(RDValueType&) const override;
     void visitFields(RDFieldVisit&) override;
     bool isTemplateField() const override;
-    void dependeeChanged(KTObject& sender, std::uint16_t code, void* data) override;
+    void dependeeChanged(KTObject& sender, const KTChange&) override;
 
     const KTRecordLayout& getLayout() const override { return layout(); }
     const KTRecordLayout* getPageLayout() const override;

@@ -32,7 +32,7 @@ RDGroupOptions::RDGroupOptions(RDFieldDefinition* conditionField, std::uint32_t 
 
 RDGroupOptions::~RDGroupOptions()
 {
-    dropDerivedFields(); // their users go with the group
+    dropDerivedFields(); // their users are removed with the group
 }
 
 std::array<RDFieldSlot*, 8> RDGroupOptions::getFieldSlots()
@@ -93,10 +93,10 @@ void RDGroupOptions::setConditionField(RDFieldDefinition* field)
     if (!m_isActive || !isOther || !m_groupNameField)
         return;
 
-    RDFieldHold<> name(m_groupNameField.get()); // these options may go at the first word
+    RDFieldHold<> name(m_groupNameField.get()); // the first notification may destroy these options
     if (field->getValueType() != oldType)
-        name->changed(RDFieldDefinition::valueTypeChanged, &oldType);
-    name->changed(RDFieldDefinition::renamed);
+        name->changed(ValueTypeChanged {oldType});
+    name->changed(KTChange::renamed);
 }
 
 void RDGroupOptions::setCondition(std::uint32_t condition)
@@ -420,13 +420,13 @@ KTResult<RDFormulaFieldDefinition*> RDGroupOptions::createInRangesFormula() cons
     return &formula;
 }
 
-// The group is no more: whoever shows its name lets go of that, and active options hear it with the others. Those who
-// hear it last may end these options.
+// The group is gone. The users of its name field are notified and release it, and active options are among them. The
+// last notification may destroy these options.
 void RDGroupOptions::dropDerivedFields()
 {
     for (RDFieldSlot* slot : std::initializer_list<RDFieldSlot*> {&m_orderFormula, &m_groupNameField}) {
         if (m_isActive && *slot)
-            slot->getField()->changed(RDFieldDefinition::goingAway);
+            slot->getField()->changed(KTChange::goingAway);
         else
             slot->setField(nullptr);
     }
@@ -444,21 +444,21 @@ void RDGroupOptions::visitFields(RDFieldVisit& visit, bool withGroupNameFormula)
     }
 }
 
-void RDGroupOptions::dependeeChanged(KTObject& sender, std::uint16_t code, void* data)
+void RDGroupOptions::dependeeChanged(KTObject& sender, const KTChange& change)
 {
-    KTObject::dependeeChanged(sender, code, data);
+    KTObject::dependeeChanged(sender, change);
     bool isConditionField = &sender == m_conditionField.get();
 
     if (m_areaPair.is(sender)) {
-        if (code == RDFieldDefinition::goingAway) {
+        if (change.code == KTChange::goingAway) {
             m_areaPair.set(nullptr);
             m_conditionField.set(nullptr);
-        } else if (code == RDAreaPair::groupsRenumbered) {
+        } else if (change.code == KTChange::groupsRenumbered) {
             updateDerivedFields();
-        } else if (code == RDAreaPair::groupOptionsReplaced && m_isActive && m_groupNameField) {
-            m_groupNameField->changed(code, data);
+        } else if (change.code == KTChange::groupOptionsReplaced && m_isActive && m_groupNameField) {
+            m_groupNameField->changed(change);
         }
-    } else if (code == RDFieldDefinition::goingAway) {
+    } else if (change.code == KTChange::goingAway) {
         for (RDFieldSlot* slot : getFieldSlots()) {
             if (slot->getField() == &sender)
                 slot->setField(nullptr);
@@ -473,12 +473,12 @@ void RDGroupOptions::dependeeChanged(KTObject& sender, std::uint16_t code, void*
             setGroupNameFormula(nullptr);
             dropDerivedFields();
         }
-    } else if (isConditionField && code == RDFieldDefinition::valueTypeChanged) {
+    } else if (isConditionField && change.code == KTChange::valueTypeChanged) {
         m_condition = 0;
         updateDerivedFields();
         if (m_isActive && m_groupNameField && !restsOnGroups(static_cast<RDFieldDefinition&>(sender)))
-            m_groupNameField->changed(code, data);
-    } else if (isConditionField && code == RDFieldDefinition::valueSizeChanged) {
+            m_groupNameField->changed(change);
+    } else if (isConditionField && change.code == KTChange::valueSizeChanged) {
         updateDerivedFields();
     }
 }

@@ -46,7 +46,7 @@ public:
         KTCode store(KTRecordArchive&) const;
         KTCode load(KTRecordArchive&);
     };
-    // What the order formula gives for a record. Below them are the ranges: -n - 1 is the first of n, -2 the last.
+    // What the order formula returns for a record. Lower values are the ranges: -n - 1 is the first of n, -2 the last.
     enum GroupCode : std::int32_t {
         othersOfGroupSort = -1,
         othersOfSpecifiedOrder = 0,
@@ -76,7 +76,7 @@ public:
     std::uint32_t getCondition() const { return m_condition; } // by the type of the field: monthly, every Yes
     void setCondition(std::uint32_t);
     KTString getConditionName() const; // "monthly"; empty for groups of equal values
-    // As formulas write the group: {Orders.Date}, "monthly". Empty when the field has no text.
+    // Returns the group as formulas write it: {Orders.Date}, "monthly". Empty when the field has no text.
     KTString getConditionForm(
         KTString (RDFieldDefinition::*getFieldText)() const = &RDFieldDefinition::getFormulaForm) const;
 
@@ -88,8 +88,8 @@ public:
     bool discardsOtherValues() const;
     bool keepsOtherValuesInOwnGroups() const;
     KTCode checkSpecifiedOrder() const;
-    bool hasSyntheticGroups() const; // that stand for more than one value
-    // Whether a record falls into one of the ranges; a new formula of the report.
+    bool hasSyntheticGroups() const; // groups that represent more than one value
+    // Creates a formula of the report that tests whether a record falls into one of the ranges.
     KTResult<RDFormulaFieldDefinition*> createInRangesFormula() const;
 
     // --- Sorting by summaries
@@ -109,7 +109,7 @@ public:
     RDFormulaFieldDefinition* getDirectionFormula() const { return m_directionFormula.get(); }
     void setNFormula(RDFormulaFieldDefinition*, std::uint16_t option);
     void setDirectionFormula(RDFormulaFieldDefinition*);
-    // What was set while there were no such formulas.
+    // The values that were set explicitly, which the formulas override.
     std::int16_t getStoredTopN() const { return m_storedTopN; }
     double getStoredTopPercent() const { return m_storedTopPercent; }
     VXSortDirection getStoredSortDirection() const { return m_storedSortDirection; }
@@ -141,14 +141,14 @@ public:
     RDGroupKind getGroupKind() const { return m_groupKind; }
     std::int16_t getGroupNumber() const { return m_groupNumber; }
 
-    bool useEndOfPeriod = false; // dates and times stand for the last moment of their group
+    bool useEndOfPeriod = false; // a date or time group is represented by its last moment
     bool suppressSubtotal = false; // of cross-tabs
     bool suppressLabel = false;
     std::int16_t spareOption = 0; // kept as stored
     std::int32_t groupNameMode = 0; // 0: the values name the groups, else the formula does
 
     void visitFields(RDFieldVisit&, bool withGroupNameFormula) const;
-    void dependeeChanged(KTObject& sender, std::uint16_t code, void* data) override;
+    void dependeeChanged(KTObject& sender, const KTChange&) override;
     void renameInRanges(const RDRenaming&);
 
     static const KTRecordLayout& layout();

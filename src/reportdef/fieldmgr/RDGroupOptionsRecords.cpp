@@ -1,5 +1,6 @@
 // How the options of groups are stored.
 #include "formulas/report/FLGroupConditions.h"
+#include "ktlib/archive/RecordType.h"
 #include "reportdef/fieldmgr/RDDatabaseFieldDefinition.h"
 #include "reportdef/fieldmgr/RDFieldReferences.h"
 #include "reportdef/fieldmgr/RDGroupOptions.h"
@@ -12,7 +13,8 @@ const KTRecordLayout& RDValueRange::layout()
         stored<&RDValueRange::name>("name"),
         stored<&RDValueRange::condition>("condition"),
     };
-    static constexpr KTRecordLayout layout {.type = 233, .version = 0x0700, .level = 2, .fields = fields};
+    static constexpr KTRecordLayout layout {
+        .type = RecordType::valueRange, .version = 0x0700, .level = 2, .fields = fields};
     return layout;
 }
 
@@ -23,8 +25,12 @@ const KTRecordLayout& RDValueRangeList::layout()
         countOf<&RDValueRangeList::ranges>("count"),
     };
     static constexpr KTRecordField parts[] = {elementsOf<&RDValueRangeList::ranges>("ranges")};
-    static constexpr KTRecordLayout layout {
-        .type = 231, .version = 0x0700, .level = 1, .fields = fields, .parts = parts, .end = 232};
+    static constexpr KTRecordLayout layout {.type = RecordType::valueRangeList,
+        .version = 0x0700,
+        .level = 1,
+        .fields = fields,
+        .parts = parts,
+        .end = RecordType::endOfValueRangeList};
     return layout;
 }
 
@@ -90,8 +96,12 @@ const KTRecordLayout& RDGroupOptions::layout()
         stored<&Options::m_storedSortDirection>("storedDirection"),
     };
     static constexpr KTRecordField parts[] = {stored<&Options::m_valueRanges>("ranges")};
-    static constexpr KTRecordLayout layout {
-        .type = 229, .version = 0x0700, .level = 2, .fields = fields, .parts = parts, .end = 230};
+    static constexpr KTRecordLayout layout {.type = RecordType::groupOptions,
+        .version = 0x0700,
+        .level = 2,
+        .fields = fields,
+        .parts = parts,
+        .end = RecordType::endOfGroupOptions};
     return layout;
 }
 

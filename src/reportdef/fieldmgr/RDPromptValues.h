@@ -3,13 +3,13 @@
 #include "prompting/PromptValue.h"
 #include "reportdef/fieldmgr/RDTypedValue.h"
 
-// Values of parameters between the engine's layout, the Variants of hosts, and the texts that the prompting component
-// keeps. No value is an empty layout, an empty Variant and an empty text. Dates that no report may hold are none.
+// Conversions of parameter values between the engine's layout, the Variants of hosts, and the texts that the prompting
+// component keeps. A missing value is empty in all three forms, and so is a date outside the supported range.
 
 PromptValueKind valueTypeToPromptValueKind(RDValueType); // string for types that no parameter has
 RDValueType promptValueKindToValueType(PromptValueKind);
 
-// Errors for types that no parameter has and for values that can't stand for one of the type.
+// These fail for types that no parameter has and for values that can't be converted to the type.
 KTResult<plat::Variant> engineValueToVariant(RDValueType, std::span<const std::byte>);
 KTResult<RDValueBytes> variantToEngineValue(RDValueType, const plat::Variant&);
 KTResult<KTString> engineValueToPromptText(RDValueType, std::span<const std::byte>);

@@ -52,19 +52,19 @@ RDPromptingVarFieldDefinition::RDPromptingVarFieldDefinition(
 RDPromptingVarFieldDefinition::~RDPromptingVarFieldDefinition()
 {
     if (getParameterObject())
-        (void)getPromptingModelOfReport()->removeParameter(m_key); // nobody is left to hear of a failure
+        (void)getPromptingModelOfReport()->removeParameter(m_key); // a failure can't be reported from here
 }
 
-void RDPromptingVarFieldDefinition::dependeeChanged(KTObject& sender, std::uint16_t code, void* data)
+void RDPromptingVarFieldDefinition::dependeeChanged(KTObject& sender, const KTChange& change)
 {
-    RDFieldDefinition::dependeeChanged(sender, code, data);
-    if (code == goingAway && m_linkedField.getField() == &sender)
+    RDFieldDefinition::dependeeChanged(sender, change);
+    if (change.code == KTChange::goingAway && m_linkedField.getField() == &sender)
         m_linkedField.set(nullptr);
 }
 
 // --- Names and uses
 
-// The component first: whoever hears of the new name finds it there, too.
+// The component is renamed first, so that notified dependents find the new name there too.
 void RDPromptingVarFieldDefinition::setName(const KTString& name)
 {
     if (PromptParameter* parameter = getParameterObject())

@@ -29,11 +29,11 @@ struct RDPickList {
     bool isSortedByDescription = false;
 };
 
-// Everything that can be said about a parameter when it is made.
+// The settings from which a parameter is created.
 struct RDParameterSettings {
     KTString promptText;
     RDValueType valueType = RDValueType::string;
-    std::optional<RDPickList> pickList; // none: those that are there stay
+    std::optional<RDPickList> pickList; // without one, the existing default values are kept
     KTString editMask;
     KTString linkedFieldName; // the column whose values are offered
     bool allowsNull = false;
@@ -48,11 +48,11 @@ struct RDParameterSettings {
     bool isPlacedInGroup = false;
     std::uint16_t groupNumber = 0;
     bool isExclusiveGroup = false;
-    std::int16_t creationWord = 0; // not 0: made for the link of a subreport, with which it goes
+    std::int16_t creationWord = 0; // not 0: created for a subreport link, and removed with it
 };
 
-// The limits of a parameter as plain numbers, for whoever compares or stores them. Only those of the parameter's type
-// say something. Where just one limit is set, the other one is the outermost value of the type.
+// The limits of a parameter as plain numbers, for comparing and storing. Only those of the parameter's type are
+// meaningful. Where just one limit is set, the other is the outermost value of the type.
 struct RDParameterLimits {
     static constexpr double longestText = 65534;
     static constexpr double greatestNumber = 3.4028234663852886e38; // and the smallest one is its opposite
@@ -71,9 +71,9 @@ struct RDParameterLimits {
 // Whether the values of a parameter with this edit mask are never shown.
 bool isPasswordEditMask(const KTString&);
 
-// A value that the user gives before a run. What is asked and offered lies in the prompting component (components/
-// prompting), where other reports can share it; the field knows it by a key. A field whose key leads nowhere answers
-// defaults, and its setters change nothing.
+// A value that the user gives before a run. The prompt and its offered values are kept by the prompting component
+// (components/prompting), where other reports can share them; the field finds them by a key. If the key is unknown
+// there, the getters return defaults and the setters do nothing.
 class RDPromptingVarFieldDefinition final : public RDFieldDefinition {
 public:
     static const KTRuntimeClass runtimeClass;
@@ -82,16 +82,16 @@ public:
     RDPromptingVarFieldDefinition(RDFieldManager*, const KTString& name, const KTString& promptManagerKey = {});
     ~RDPromptingVarFieldDefinition() override; // takes the parameter out of the component
 
-    // Null or an error leaves nothing behind, in the component neither.
+    // A failure leaves nothing behind, not in the component either.
     static KTResult<std::unique_ptr<RDPromptingVarFieldDefinition>> create(RDFieldManager&, const KTString& name,
         const RDParameterSettings&, RDPromptingVarFieldDefinition* source = nullptr);
     static KTResult<std::unique_ptr<RDPromptingVarFieldDefinition>> createFromPromptingParameter(
         RDFieldManager&, const KTString& promptManagerKey);
     static KTResult<std::unique_ptr<RDPromptingVarFieldDefinition>> createFromDatabaseParameter(
         RDFieldManager&, const RDDatabaseParameter&);
-    // To a parameter that is there. What it was made for stays.
+    // Changes an existing parameter. Whether it was created for a link stays as it is.
     KTCode applySettings(const RDParameterSettings&);
-    // Of the component's parameter. An error when the key leads nowhere.
+    // Returns the name of the component's parameter, or an error when the key is unknown.
     static KTResult<KTString> getNameOfKey(RDFieldManager&, const KTString& promptManagerKey);
 
     const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
@@ -100,7 +100,7 @@ public:
 
     // --- Identity
     const KTString& getPromptManagerKey() const { return m_key; }
-    // What the component has under the key; null when it isn't there.
+    // These return the component's objects for the key, or null.
     PromptParameter* getParameterObject() const;
     PromptGroup* getPromptGroupObject() const;
     Prompt* getPromptObject() const;
@@ -112,7 +112,7 @@ public:
     std::int32_t secondKind = 0; // the vendor code of a database parameter
     std::int32_t thirdKind = 0; // kept as stored
 
-    // --- What is asked. Setters that tell the dependents do so only for a change.
+    // --- The prompt. Setters notify the dependents only when the value changes.
     KTString getPromptText() const;
     void setPromptText(const KTString&);
     KTString getEditMask() const;
@@ -148,11 +148,11 @@ public:
 
     // --- Values to choose from
     std::size_t getNDefaultValues() const;
-    KTResult<RDDefaultValue> getNthDefaultValue(std::size_t index) const; // no value behind the last one
-    KTResult<KTRef<DSFieldDataValue>> getNthDefaultDataValue(std::size_t index);
+    KTResult<RDDefaultValue> getNthDefaultValue(std::size_t index) const; // an empty value past the last one
+    KTResult<KTRef<DSCachedDataValue>> getNthDefaultDataValue(std::size_t index);
     KTCode addDefaultValue(const RDDefaultValue&, bool onlyIfNew);
     KTCode setNthDefaultValue(std::size_t index, const RDValueBytes&); // an empty value removes the row
-    bool getNthValueDescription(std::size_t index, KTString&) const; // false, and an empty text, behind the last one
+    bool getNthValueDescription(std::size_t index, KTString&) const; // false, and an empty text, past the last one
     KTCode setNthValueDescription(std::size_t index, const KTString&);
     KTCode setDefaultValueList(const RDPickList&);
     void clearDefaultValues();
@@ -164,7 +164,7 @@ public:
     bool usesExternalValueList() const; // from a repository or a query
     PromptValueSource* getValueListSource() const; // null when the values are those above
     KTString getValueListSourceId() const;
-    // Empty: the values above count again. The former source goes, unless another group uses it.
+    // An empty id returns to the values above. The former source is removed, unless another group uses it.
     void setValueListSourceId(const KTString&);
 
     // --- Copies
@@ -186,7 +186,7 @@ public:
     KTString getLookupName() const override { return getDisplayName(); }
     KTString getDefaultHeading() const override { return getName(); }
     KTCode finishLoading() override;
-    void dependeeChanged(KTObject& sender, std::uint16_t code, void* data) override;
+    void dependeeChanged(KTObject& sender, const KTChange&) override;
 
     const KTRecordLayout& getLayout() const override { return layout(); }
     const KTRecordLayout* getPageLayout() const override;
@@ -206,7 +206,7 @@ private:
     KTCode loadPrompt(KTRecordArchive&);
     KTResult<Stored> getStored() const;
     KTCode takeStored(const Stored&);
-    bool bindToComponent(); // false when it has to be made again there
+    bool bindToComponent(); // false when it has to be created again there
 
     KTString m_key; // empty until the parameter is in the component
     std::uint16_t m_parameterId; // unique in the report, and in the process while the numbers last

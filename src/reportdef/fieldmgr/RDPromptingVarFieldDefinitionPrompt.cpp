@@ -41,7 +41,7 @@ template <auto member>
 static void setAndTell(RDPromptingVarFieldDefinition& field, const KTMemberType<member>& value)
 {
     if (get<member>(field) != value && set<member>(field, value))
-        field.changed(RDFieldDefinition::promptingChanged);
+        field.changed(KTChange::promptingChanged);
 }
 
 KTString RDPromptingVarFieldDefinition::getPromptText() const { return get<&Prompt::text>(*this); }
@@ -111,7 +111,7 @@ void RDPromptingVarFieldDefinition::setExclusiveGroup(bool isExclusive)
 
 // --- Type
 
-// Values and limits that can't be of the type go. Nothing could read or store them.
+// Values and limits that can't be of the type are removed. Nothing could read or store them.
 void RDPromptingVarFieldDefinition::dropUnreadableValues()
 {
     Prompt* prompt = getPromptObject();
@@ -153,8 +153,8 @@ KTCode RDPromptingVarFieldDefinition::setValueType(RDValueType type)
     }
     KTCode code = prompt ? success : KTRStoreError(codes::parameterComponentFailed);
     if (type != oldType) {
-        changed(valueTypeChanged, &oldType);
-        changed(renamed);
+        changed(ValueTypeChanged {oldType});
+        changed(KTChange::renamed);
     }
     return code;
 }
@@ -257,10 +257,10 @@ KTResult<RDDefaultValue> RDPromptingVarFieldDefinition::getNthDefaultValue(std::
     return RDDefaultValue {TRY(promptTextToEngineValue(getValueType(), row->value)), row->description};
 }
 
-KTResult<KTRef<DSFieldDataValue>> RDPromptingVarFieldDefinition::getNthDefaultDataValue(std::size_t index)
+KTResult<KTRef<DSCachedDataValue>> RDPromptingVarFieldDefinition::getNthDefaultDataValue(std::size_t index)
 {
     RDDefaultValue value = TRY(getNthDefaultValue(index));
-    return KTRef<DSFieldDataValue>(new DSFieldDataValue(*this, std::move(value.value)));
+    return KTRef<DSCachedDataValue>(new DSCachedDataValue(*this, std::move(value.value)));
 }
 
 KTCode RDPromptingVarFieldDefinition::addDefaultValue(const RDDefaultValue& value, bool onlyIfNew)

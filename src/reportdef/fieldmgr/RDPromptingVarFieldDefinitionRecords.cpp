@@ -1,5 +1,6 @@
 // The record of a parameter. It has all that the component knows, so that the parameter can be made again where the
 // component has lost it.
+#include "ktlib/archive/RecordType.h"
 #include "ktlib/automation/KTVariant.h"
 #include "ktlib/base/KTError.h"
 #include "ktlib/module/DiagnosticLogger.h"
@@ -13,13 +14,14 @@
 #include "reportdef/fieldmgr/RDPromptValues.h"
 #include "reportdef/fieldmgr/RDPromptingVarFieldDefinition.h"
 #include "reportdef/fieldmgr/RDValueTypes.h"
+#include "reportdef/report/PageRecordType.h"
 #include "reportdef/report/RDRecordFields.h"
 
 struct RDPromptingVarFieldDefinition::Stored {
     std::uint16_t parameterId = 0;
     KTString promptText;
     std::int16_t creationWord = 0;
-    RDFieldDefinition* linkedField = nullptr; // written when it stands in the file
+    RDFieldDefinition* linkedField = nullptr; // written when it is in the file
     RDFieldSlot* linkedSlot = nullptr; // to be read into
     RDValueType valueType = RDValueType::string;
     std::vector<RDDefaultValue> defaultValues;
@@ -174,7 +176,8 @@ const KTRecordLayout& RDPromptingVarFieldDefinition::Stored::layout()
         stored<&Stored::key>("key"),
         stored<&Stored::trailingWord>("trailingWord"),
     };
-    static constexpr KTRecordLayout layout {.type = 122, .version = 0x0701, .level = 4, .fields = fields};
+    static constexpr KTRecordLayout layout {
+        .type = RecordType::promptingVarField, .version = 0x0701, .level = 4, .fields = fields};
     return layout;
 }
 
@@ -235,7 +238,8 @@ const KTRecordLayout& RDPromptingVarFieldDefinition::layout()
         baseRecord<RDPromptingVarFieldDefinition, RDFieldDefinition>("field"),
         {"prompt", &storedPromptKind, &findWhole},
     };
-    static constexpr KTRecordLayout layout {.type = 122, .version = 0x0701, .level = 4, .fields = fields};
+    static constexpr KTRecordLayout layout {
+        .type = RecordType::promptingVarField, .version = 0x0701, .level = 4, .fields = fields};
     return layout;
 }
 
@@ -245,7 +249,8 @@ const KTRecordLayout* RDPromptingVarFieldDefinition::getPageLayout() const
         pageValues(),
         flagBits<RDFieldDefinition, &RDFieldDefinition::isUsed>("flags"),
     };
-    static constexpr KTRecordLayout layout {.type = 607, .version = 0x0550, .level = 2, .fields = fields};
+    static constexpr KTRecordLayout layout {
+        .type = PageRecordType::promptingVarField, .version = 0x0550, .level = 2, .fields = fields};
     return &layout;
 }
 
@@ -341,7 +346,7 @@ void RDPromptingVarFieldDefinition::Stored::correct(const RDFieldManager& manage
     }
 }
 
-// A limit that wasn't set stands in the record as the outermost value, where the other one was set, else as none.
+// A limit that wasn't set is stored as the outermost value, where the other one was set, else as none.
 template <typename T>
 static RDValueBytes getSetLimit(const std::array<T, 2>& limits, const std::array<T, 2>& outermost, bool isMaximum)
 {
@@ -422,7 +427,7 @@ bool RDPromptingVarFieldDefinition::bindToComponent()
         return true;
     if (getParameterObject()) {
         log.addInformation(u"Could not load prompt group from repository for parameter: ", getName());
-        (void)getPromptingModelOfReport()->removeParameter(m_key); // its group is missing, which is why it goes
+        (void)getPromptingModelOfReport()->removeParameter(m_key); // its group is missing, which is why it is removed
     } else {
         log.addInformation(u"Could not load parameter from prompt manager: ", getName());
     }

@@ -87,7 +87,7 @@ KTResult<std::uint16_t> RDReportFormulaInterface::getAreaPairLevel(RDAreaPair* p
     return pair ? pair->getGroupLevel() : std::uint16_t {0};
 }
 
-bool RDReportFormulaInterface::getGridValueType(void* formulaOwner, std::u16string_view name, RDValueType& out)
+bool RDReportFormulaInterface::getGridValueType(KTObject* formulaOwner, std::u16string_view name, RDValueType& out)
 {
     out = RDValueType::string;
     RDCrossTab* grid = formulaOwner ? m_report.getCrossTabOf(formulaOwner) : nullptr;

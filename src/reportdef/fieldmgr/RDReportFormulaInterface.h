@@ -23,8 +23,8 @@ public:
     // formula.
     bool isEvaluatedWithin(FLField&, FLFormula&) override;
     bool isEvaluatedWithinList(FLField&, FLFormula&) override;
-    bool isDefinitionFlagClear() override; // formulas tell upper from lower case
-    bool getGridValueType(void* formulaOwner, std::u16string_view name, RDValueType& out) override;
+    bool isDefinitionFlagClear() override; // true when formulas compare text with regard to case
+    bool getGridValueType(KTObject* formulaOwner, std::u16string_view name, RDValueType& out) override;
 
 protected:
     FLFormulaInterface* getMainReport() override;

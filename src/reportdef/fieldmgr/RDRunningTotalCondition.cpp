@@ -6,7 +6,7 @@
 const KTRuntimeClass RDRunningTotalCondition::runtimeClass {"RDRunningTotalCondition", sizeof(RDRunningTotalCondition),
     KTRuntimeClass::notArchived, &KTObjectWithDependencies::runtimeClass, nullptr};
 
-// --- What it goes by
+// --- What it is based on
 
 bool RDRunningTotalCondition::setKind(Kind kind)
 {
@@ -49,12 +49,12 @@ void RDRunningTotalCondition::setGroup(RDAreaPair* group)
         m_groupNumber = group->getGroupLevel();
 }
 
-void RDRunningTotalCondition::dependeeChanged(KTObject& sender, std::uint16_t code, void* data)
+void RDRunningTotalCondition::dependeeChanged(KTObject& sender, const KTChange& change)
 {
-    KTObjectWithDependencies::dependeeChanged(sender, code, data);
-    if (code == RDAreaPair::groupsRenumbered && m_group.is(sender))
+    KTObjectWithDependencies::dependeeChanged(sender, change);
+    if (change.code == KTChange::groupsRenumbered && m_group.is(sender))
         m_groupNumber = m_group->getGroupLevel();
-    if (code != goingAway)
+    if (change.code != KTChange::goingAway)
         return;
     if ((m_kind == Kind::changeOfField && &sender == m_field.get())
         || (m_kind == Kind::changeOfGroup && m_group.is(sender))

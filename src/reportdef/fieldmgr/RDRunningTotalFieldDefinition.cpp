@@ -1,9 +1,11 @@
 #include "reportdef/fieldmgr/RDRunningTotalFieldDefinition.h"
 
+#include "ktlib/archive/RecordType.h"
 #include "ktlib/base/KTError.h"
 #include "messages/ktlib.h"
 #include "reportdef/fieldmgr/RDFieldManager.h"
 #include "reportdef/fieldmgr/RDFieldReferences.h"
+#include "reportdef/report/PageRecordType.h"
 #include "reportdef/report/RDRecordFields.h"
 
 const KTRuntimeClass RDRunningTotalFieldDefinition::runtimeClass {"RDRunningTotalFieldDefinition",
@@ -21,7 +23,7 @@ RDRunningTotalFieldDefinition::RDRunningTotalFieldDefinition(
 
 RDRunningTotalFieldDefinition::~RDRunningTotalFieldDefinition()
 {
-    onUse(false); // others may go on with the conditions
+    onUse(false); // other owners may keep the conditions
 }
 
 // --- Conditions
@@ -68,7 +70,7 @@ void RDRunningTotalFieldDefinition::setSummarizedField(RDFieldDefinition* field)
         return;
     RDSummaryFieldDefinitionBase::setSummarizedField(field);
     updateValueType();
-    changed(renamed);
+    changed(KTChange::renamed);
 }
 
 void RDRunningTotalFieldDefinition::setOperation(RDSummaryOperation operation, bool recompute)
@@ -76,13 +78,13 @@ void RDRunningTotalFieldDefinition::setOperation(RDSummaryOperation operation, b
     bool isOther = operation != getOperation();
     RDSummaryFieldDefinitionBase::setOperation(operation, recompute);
     if (isOther)
-        changed(renamed);
+        changed(KTChange::renamed);
 }
 
-void RDRunningTotalFieldDefinition::dependeeChanged(KTObject& sender, std::uint16_t code, void* data)
+void RDRunningTotalFieldDefinition::dependeeChanged(KTObject& sender, const KTChange& change)
 {
-    bool losesField = code == goingAway && isSummarized(sender);
-    RDSummaryFieldDefinitionBase::dependeeChanged(sender, code, data);
+    bool losesField = change.code == KTChange::goingAway && isSummarized(sender);
+    RDSummaryFieldDefinitionBase::dependeeChanged(sender, change);
     if (losesField && !isUsed() && getFieldManager())
         getFieldManager()->removeField(*this);
 }
@@ -107,7 +109,7 @@ bool RDRunningTotalFieldDefinition::dependsOn(const FLField& other) const
         visit.fields, [&](const RDFieldDefinition* field) { return static_cast<const FLField*>(field) == &other; });
 }
 
-// The conditions can go by other running totals, and theirs by this one.
+// The conditions can depend on other running totals, and theirs on this one.
 bool RDRunningTotalFieldDefinition::comparesStringValues() const
 {
     std::vector<const RDFieldDefinition*> totals {this};
@@ -171,7 +173,8 @@ const KTRecordLayout& RDRunningTotalFieldDefinition::layout()
         {"evaluate", &conditionKind, &findMember<&Total::m_evaluateCondition>},
         exchanged<&Total::isPercentage, &Total::setStoredPercentageFlag>("isPercentage"),
     };
-    static constexpr KTRecordLayout layout {.type = 128, .version = 0x0700, .level = 4, .fields = fields};
+    static constexpr KTRecordLayout layout {
+        .type = RecordType::runningTotalField, .version = 0x0700, .level = 4, .fields = fields};
     return layout;
 }
 
@@ -181,6 +184,7 @@ const KTRecordLayout* RDRunningTotalFieldDefinition::getPageLayout() const
         pageValues(),
         flagBits<RDFieldDefinition, &RDFieldDefinition::isUsed>("flags"),
     };
-    static constexpr KTRecordLayout layout {.type = 610, .version = 0x0550, .level = 2, .fields = fields};
+    static constexpr KTRecordLayout layout {
+        .type = PageRecordType::runningTotalField, .version = 0x0550, .level = 2, .fields = fields};
     return &layout;
 }

@@ -6,9 +6,8 @@
 
 #include <memory>
 
-// When a running total takes a record in, or begins anew. Running totals and their items in a run share conditions;
-// they hold them by std::shared_ptr. Its field and formula are used while some owner is active, and only held
-// otherwise.
+// Decides when a running total takes in a record, or is reset. Running totals and their items in a run share conditions
+// by std::shared_ptr. Its field and formula are used while some owner is active, and only held otherwise.
 class RDRunningTotalCondition final : public KTObjectWithDependencies {
 public:
     static const KTRuntimeClass runtimeClass;
@@ -23,21 +22,21 @@ public:
     std::uint16_t getGroupNumber() const { return m_groupNumber; } // its level
     RDFormulaFieldDefinition* getFormula() const { return m_formula.get(); }
 
-    // False when that changes nothing. What the new kind has no use for is let go.
+    // These return false when nothing changes. What the new kind doesn't need is released.
     bool setKind(Kind);
     bool setField(RDFieldDefinition*);
     bool setFormula(RDFormulaFieldDefinition*);
     void setGroup(RDAreaPair*);
 
-    void activate(); // by one more owner, who deactivates it once
+    void activate(); // each owner that activates it must deactivate it once
     void deactivate();
     bool isActive() const { return m_activeOwners > 0; }
 
-    void dependeeChanged(KTObject& sender, std::uint16_t code, void* data) override;
+    void dependeeChanged(KTObject& sender, const KTChange&) override;
     void visitFields(RDFieldVisit&) const;
     KTCode store(KTRecordArchive&) override; // values in the record of the running total
     KTCode load(KTRecordArchive&);
-    void finishLoading(RDReport&); // when all fields and groups are there
+    void finishLoading(RDReport&); // after all fields and groups are loaded
     KTString dump() const;
 
 private:
@@ -74,12 +73,12 @@ public:
     RDFieldKind getFieldKindCode() const override { return kindCode; }
     FLFieldKind getFieldKind() const override { return FLFieldKind::runningTotal; }
 
-    // Never null: none at all is one that says nothing.
+    // These are never null; "no condition" is a condition of the kind none.
     const RDRunningTotalConditionPtr& getEvaluateCondition() const { return m_evaluateCondition; }
     const RDRunningTotalConditionPtr& getResetCondition() const { return m_resetCondition; }
     void setEvaluateCondition(RDRunningTotalConditionPtr condition) { put(m_evaluateCondition, std::move(condition)); }
     void setResetCondition(RDRunningTotalConditionPtr condition) { put(m_resetCondition, std::move(condition)); }
-    KTCode resolveConditions(); // after loading, when the groups are there
+    KTCode resolveConditions(); // after the groups are loaded
 
     bool dependsOn(const FLField&) const override;
     KTString getDisplayName() const override;
@@ -91,7 +90,7 @@ public:
     void visitFields(RDFieldVisit&) override;
     void setSummarizedField(RDFieldDefinition*) override;
     void setOperation(RDSummaryOperation, bool recompute) override;
-    void dependeeChanged(KTObject& sender, std::uint16_t code, void* data) override;
+    void dependeeChanged(KTObject& sender, const KTChange&) override;
 
     const KTRecordLayout& getLayout() const override { return layout(); }
     const KTRecordLayout* getPageLayout() const override;

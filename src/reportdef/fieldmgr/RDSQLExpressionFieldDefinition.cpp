@@ -1,5 +1,6 @@
 #include "reportdef/fieldmgr/RDSQLExpressionFieldDefinition.h"
 
+#include "ktlib/archive/RecordType.h"
 #include "ktlib/base/KTError.h"
 #include "messages/definition.h"
 #include "messages/ktlib.h"
@@ -24,7 +25,7 @@ void RDSQLExpressionFieldDefinition::setText(const KTString& text)
         return;
     KTString oldText = std::exchange(m_text, text);
     m_isValidated = false;
-    changed(textChanged, &oldText);
+    changed(TextChanged {oldText});
 }
 
 RDSQLExpressionFieldDefinition* RDSQLExpressionFieldDefinition::copyToManager(RDFieldManager& manager) const
@@ -94,7 +95,7 @@ static const RDColumnSource::Table* findTableWithColumn(const Tables& tables, co
     return found == tables.end() ? nullptr : &*found;
 }
 
-// Other words are keywords, functions and numbers. A column that is told with a table must be of one of the report's.
+// Other words are keywords, functions and numbers. A column that is qualified must belong to a table of the report.
 static std::optional<std::vector<ColumnName>> findColumns(const KTString& text, const Tables& tables)
 {
     std::optional<std::vector<KTString>> words = splitWords(text);
@@ -181,19 +182,19 @@ void RDSQLExpressionFieldDefinition::onUse(bool isUsed)
         (void)check(); // an error stays with the expression
 }
 
-void RDSQLExpressionFieldDefinition::dependeeChanged(KTObject& sender, std::uint16_t code, void* data)
+void RDSQLExpressionFieldDefinition::dependeeChanged(KTObject& sender, const KTChange& change)
 {
-    RDFieldDefinition::dependeeChanged(sender, code, data);
+    RDFieldDefinition::dependeeChanged(sender, change);
     auto found = std::ranges::find_if(m_fields, [&](auto& field) { return field.getField() == &sender; });
     if (found == m_fields.end())
         return;
-    if (code == goingAway) {
+    if (change.code == KTChange::goingAway) {
         m_isValidated = false;
         auto released = std::move(*found);
         m_fields.erase(found);
     } else if (getFieldManager()->isCheckDeferred()) {
         m_isValidated = false;
-        changed(0);
+        changed(KTChange::invalidated);
     } else {
         (void)check();
     }
@@ -210,6 +211,7 @@ const KTRecordLayout& RDSQLExpressionFieldDefinition::layout()
         stored<&Expression::m_isValidated>("isValidated"),
         fieldReferences<&Expression::m_fields>("fields"),
     };
-    static constexpr KTRecordLayout layout {.type = 129, .version = 0x0700, .level = 4, .fields = fields};
+    static constexpr KTRecordLayout layout {
+        .type = RecordType::sqlExpressionField, .version = 0x0700, .level = 4, .fields = fields};
     return layout;
 }

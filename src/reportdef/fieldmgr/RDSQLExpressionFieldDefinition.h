@@ -16,21 +16,21 @@ public:
     FLFieldKind getFieldKind() const override { return FLFieldKind::sqlExpression; }
 
     const KTString& getText() const { return m_text; }
-    void setText(const KTString&); // tells the dependents
+    void setText(const KTString&); // notifies the dependents
     bool isValidated() const { return m_isValidated; }
-    // Finds the columns in the text and asks the database for the type. Success without doing so while that is
-    // deferred.
+    // Finds the columns in the text and asks the database for the type. While checks are deferred it succeeds without
+    // doing so.
     KTCode check();
     std::span<const RDFieldUse<RDDatabaseFieldDefinition>> getReferencedFields() const { return m_fields; }
     void clearReferences();
-    // The expression of the same name in another report takes text and type; null when there is none.
+    // Copies text and type to the expression of the same name in another report, and returns that one or null.
     RDSQLExpressionFieldDefinition* copyToManager(RDFieldManager&) const;
 
     bool isRecurring() const override { return true; }
     KTString getDisplayName() const override;
     KTString getLookupName() const override { return getFormulaName(); }
     KTString getDefaultHeading() const override { return getName(); }
-    void dependeeChanged(KTObject& sender, std::uint16_t code, void* data) override;
+    void dependeeChanged(KTObject& sender, const KTChange&) override;
 
     KTCode finishLoading() override;
     const KTRecordLayout& getLayout() const override { return layout(); }

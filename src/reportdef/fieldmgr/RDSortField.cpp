@@ -1,5 +1,6 @@
 #include "reportdef/fieldmgr/RDSortField.h"
 
+#include "ktlib/archive/RecordType.h"
 #include "reportdef/fieldmgr/RDFieldReferences.h"
 #include "reportdef/report/RDMakers.h"
 
@@ -32,13 +33,13 @@ void RDSortField::setFieldHeld(RDFieldDefinition* field)
     m_field.set(nullptr);
 }
 
-void RDSortField::dependeeChanged(KTObject& sender, std::uint16_t code, void* data)
+void RDSortField::dependeeChanged(KTObject& sender, const KTChange& change)
 {
-    KTObjectWithProxy::dependeeChanged(sender, code, data);
-    if (code != goingAway || &sender != getField())
+    KTObjectWithProxy::dependeeChanged(sender, change);
+    if (change.code != KTChange::goingAway || &sender != getField())
         return;
     setField(nullptr);
-    changed(goingAway);
+    changed(KTChange::goingAway);
 }
 
 bool RDSortField::isEqual(const KTObject& other) const
@@ -55,7 +56,8 @@ const KTRecordLayout& RDSortField::layout()
         fieldReference<&RDSortField::getField, &RDSortField::m_field>("field"),
         stored<&RDSortField::direction>("direction"),
     };
-    static constexpr KTRecordLayout layout {.type = 41, .version = 0x0701, .level = 1, .fields = fields};
+    static constexpr KTRecordLayout layout {
+        .type = RecordType::sortField, .version = 0x0701, .level = 1, .fields = fields};
     return layout;
 }
 

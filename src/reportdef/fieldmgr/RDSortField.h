@@ -5,7 +5,7 @@
 #include "reportdef/fieldmgr/RDFieldDefinition.h"
 #include "reportdef/fieldmgr/RDFieldUse.h"
 
-// By which field records or groups are sorted. When the field goes, the sort field tells its own dependents goingAway.
+// A field by which records or groups are sorted. When the field is removed, the sort field sends goingAway itself.
 class RDSortField final : public KTObjectWithProxy {
 public:
     static const KTRuntimeClass runtimeClass;
@@ -22,7 +22,7 @@ public:
     VXSortDirection direction;
 
     bool isEqual(const KTObject&) const override;
-    void dependeeChanged(KTObject& sender, std::uint16_t code, void* data) override;
+    void dependeeChanged(KTObject& sender, const KTChange&) override;
 
     static const KTRecordLayout& layout();
     KTCode store(KTRecordArchive&) override;

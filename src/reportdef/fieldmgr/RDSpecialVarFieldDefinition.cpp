@@ -1,8 +1,10 @@
 #include "reportdef/fieldmgr/RDSpecialVarFieldDefinition.h"
 
+#include "ktlib/archive/RecordType.h"
 #include "messages/definition.h"
 #include "reportdef/fieldmgr/RDFieldManager.h"
 #include "reportdef/fieldmgr/RDValueTypes.h"
+#include "reportdef/report/PageRecordType.h"
 #include "reportdef/report/RDRecordFields.h"
 
 const KTRuntimeClass RDSpecialVarFieldDefinition::runtimeClass {"RDSpecialVarFieldDefinition",
@@ -111,7 +113,7 @@ template <typename Handle>
 void RDSpecialVarFieldDefinition::followPageNumbers(std::vector<Handle>& handles, bool isOn)
 {
     if (!isOn) {
-        auto released = std::exchange(handles, {}); // whoever hears of it may use this field again
+        auto released = std::exchange(handles, {}); // a listener may use this field again
         return;
     }
     if (m_kind != pageNofM || !getFieldManager())
@@ -124,10 +126,10 @@ void RDSpecialVarFieldDefinition::onUse(bool isUsed) { followPageNumbers(m_used,
 
 void RDSpecialVarFieldDefinition::onHold(bool isHeld) { followPageNumbers(m_held, isHeld); }
 
-void RDSpecialVarFieldDefinition::dependeeChanged(KTObject& sender, std::uint16_t code, void* data)
+void RDSpecialVarFieldDefinition::dependeeChanged(KTObject& sender, const KTChange& change)
 {
-    RDFieldDefinition::dependeeChanged(sender, code, data);
-    if (code != goingAway)
+    RDFieldDefinition::dependeeChanged(sender, change);
+    if (change.code != KTChange::goingAway)
         return;
     std::erase_if(m_used, [&](const auto& field) { return field.get() == &sender; });
     std::erase_if(m_held, [&](const auto& field) { return field.get() == &sender; });
@@ -142,7 +144,8 @@ const KTRecordLayout& RDSpecialVarFieldDefinition::layout()
         baseRecord<Field, RDFieldDefinition>("field"),
         exchanged<&Field::getSpecialVariableKind, &Field::setKind>("kind"),
     };
-    static constexpr KTRecordLayout layout {.type = 120, .version = 0x0700, .level = 2, .fields = fields};
+    static constexpr KTRecordLayout layout {
+        .type = RecordType::specialVarField, .version = 0x0700, .level = 2, .fields = fields};
     return layout;
 }
 
@@ -154,6 +157,7 @@ const KTRecordLayout* RDSpecialVarFieldDefinition::getPageLayout() const
         written<&Field::getSpecialVariableKind>("kind"),
         flagBits<Field, &Field::isUsed>("flags"),
     };
-    static constexpr KTRecordLayout layout {.type = 605, .version = 0x0550, .level = 2, .fields = fields};
+    static constexpr KTRecordLayout layout {
+        .type = PageRecordType::specialVarField, .version = 0x0550, .level = 2, .fields = fields};
     return &layout;
 }

@@ -3,7 +3,7 @@
 #include "reportdef/fieldmgr/RDFieldDefinition.h"
 #include "reportdef/fieldmgr/RDFieldUse.h"
 
-// A value that the engine gives: page numbers, dates, the title of the report and so on. There is one field for a kind.
+// A value that the engine provides: page numbers, dates, the report's title and so on. There is one field per kind.
 class RDSpecialVarFieldDefinition final : public RDFieldDefinition {
 public:
     static const KTRuntimeClass runtimeClass;
@@ -53,14 +53,14 @@ public:
     KTString getLookupName() const override { return getFormulaName(); }
     KTString getFormulaForm() const override; // PageNumber, without braces
 
-    void dependeeChanged(KTObject& sender, std::uint16_t code, void* data) override;
+    void dependeeChanged(KTObject& sender, const KTChange&) override;
 
     const KTRecordLayout& getLayout() const override { return layout(); }
     const KTRecordLayout* getPageLayout() const override;
     static const KTRecordLayout& layout();
 
 protected:
-    // "Page 3 of 7" keeps the page number and the total page count as it is kept itself.
+    // "Page 3 of 7" uses or holds the page number and the total page count while it is used or held itself.
     void onUse(bool isUsed) override;
     void onHold(bool isHeld) override;
 

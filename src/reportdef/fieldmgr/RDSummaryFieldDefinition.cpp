@@ -1,10 +1,12 @@
 #include "reportdef/fieldmgr/RDSummaryFieldDefinition.h"
 
+#include "ktlib/archive/RecordType.h"
 #include "ktlib/base/KTError.h"
 #include "messages/definition.h"
 #include "messages/ktlib.h"
 #include "reportdef/fieldmgr/RDFieldManager.h"
 #include "reportdef/fieldmgr/RDGroupOptions.h"
+#include "reportdef/report/PageRecordType.h"
 #include "reportdef/report/RDRecordFields.h"
 
 const KTRuntimeClass RDSummaryFieldDefinition::runtimeClass {"RDSummaryFieldDefinition",
@@ -92,16 +94,16 @@ bool RDSummaryFieldDefinition::isAvailableAt(std::int32_t areaPairKind, std::uin
     return !hasGroupCondition() || (m_group->isGroup() && groupIndex > m_group->getGroupIndex());
 }
 
-void RDSummaryFieldDefinition::dependeeChanged(KTObject& sender, std::uint16_t code, void* data)
+void RDSummaryFieldDefinition::dependeeChanged(KTObject& sender, const KTChange& change)
 {
     if (!m_group.is(sender) && !m_crossTab.is(sender)) {
-        RDSummaryFieldDefinitionBase::dependeeChanged(sender, code, data);
-    } else if (code == goingAway) {
+        RDSummaryFieldDefinitionBase::dependeeChanged(sender, change);
+    } else if (change.code == KTChange::goingAway) {
         m_group.set(nullptr);
         m_crossTab.set(nullptr);
         tellUsersOfEnd();
-    } else if (code == RDAreaPair::groupsRenumbered || code == RDAreaPair::groupOptionsReplaced) {
-        changed(code, data);
+    } else if (change.code == KTChange::groupsRenumbered || change.code == KTChange::groupOptionsReplaced) {
+        changed(change);
     }
 }
 
@@ -236,7 +238,8 @@ const KTRecordLayout& RDSummaryFieldDefinition::layout()
         exchanged<&Summary::getLocation, &Summary::setStoredLocation, std::int16_t>("location"),
         exchanged<&Summary::getStoredLocationIndex, &Summary::setStoredLocationIndex>("locationIndex"),
     };
-    static constexpr KTRecordLayout layout {.type = 127, .version = 0x0700, .level = 4, .fields = fields};
+    static constexpr KTRecordLayout layout {
+        .type = RecordType::summaryField, .version = 0x0700, .level = 4, .fields = fields};
     return layout;
 }
 
@@ -246,6 +249,7 @@ const KTRecordLayout* RDSummaryFieldDefinition::getPageLayout() const
         pageValues(),
         flagBits<RDFieldDefinition, &RDFieldDefinition::isUsed>("flags"),
     };
-    static constexpr KTRecordLayout layout {.type = 604, .version = 0x0550, .level = 2, .fields = fields};
+    static constexpr KTRecordLayout layout {
+        .type = PageRecordType::summaryField, .version = 0x0550, .level = 2, .fields = fields};
     return &layout;
 }

@@ -14,7 +14,7 @@ public:
 
     const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
 
-    // Null as well for a total that is made of itself.
+    // These also return null for a total that would be computed from itself.
     RDFieldDefinition* getSummarizedField() const override { return getUnlessRing(m_field); }
     RDFieldDefinition* getSecondField() const { return getUnlessRing(m_secondField); }
     RDSummaryOperation getOperation() const { return m_operation; }
@@ -30,7 +30,7 @@ public:
     virtual void setOperation(RDSummaryOperation, bool recompute);
     void setOperationParameter(std::uint16_t parameter) { m_parameter = parameter; }
     void setHierarchicalType(std::int32_t type) { m_hierarchicalType = type; }
-    void updateValueType(); // and tells the dependents when it changed
+    void updateValueType(); // notifies the dependents when it changed
 
     bool isPrintTime() const override { return true; }
     void recomputeValueType() override;
@@ -39,7 +39,7 @@ public:
     bool isSingleUseField() const override;
     bool isTemplateField() const override;
     void visitFields(RDFieldVisit&) override;
-    void dependeeChanged(KTObject& sender, std::uint16_t code, void* data) override;
+    void dependeeChanged(KTObject& sender, const KTChange&) override;
 
     static const KTRecordLayout& layout();
 
@@ -49,8 +49,8 @@ protected:
         return &object == m_field.get() || &object == m_secondField.get();
     }
     void visitSummarizedFields(RDFieldVisit&);
-    void tellUsersOfEnd(); // it has lost what it is about. Afterwards it may be gone
-    // "Sum of Orders.Amount"; the names as the caller writes fields. Empty without a field.
+    void tellUsersOfEnd(); // sends goingAway because its field or group is gone; this may destroy it
+    // Returns "Sum of Orders.Amount" from the given field names, or an empty text without a field.
     KTString makeSummaryText(const KTString& fieldName, const KTString& secondFieldName) const;
     KTString makePercentageStart() const; // "PercentOfSum ("; empty for operations that have no percentages
     bool isShownAsPercentage() const { return m_isPercentage || hasCrossTabAxis(); }
@@ -92,7 +92,7 @@ public:
     enum class Location : std::int32_t { crossTab = 0, group = 1, valueGrid = 2 };
 
     RDSummaryFieldDefinition(RDFieldManager*, const RDSummarySettings&);
-    // Of a chart, which owns it: such summaries never stand in the manager's list.
+    // Creates a summary that a chart owns. Such summaries are never in the manager's list.
     RDSummaryFieldDefinition(RDFieldManager*, const RDSummarySettings&, RDSummaryOwner&);
 
     const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
@@ -104,10 +104,10 @@ public:
     RDCrossTab* getCrossTab() const { return m_crossTab.get(); }
     void setOwner(RDSummaryOwner*); // after a chart was loaded
     RDSummarySettings getSettings() const override;
-    KTCode resolveLocation(); // after loading, when the groups are there
+    KTCode resolveLocation(); // after the groups are loaded
     std::int16_t getGroupLevel() const; // -1 without a group
     bool hasGroupCondition() const;
-    // Whether its value is known at a place of the report.
+    // Returns whether its value is known at a place of the report.
     bool isAvailableAt(std::int32_t areaPairKind, std::uint16_t groupIndex, bool always) const;
 
     bool isEqual(const KTObject&) const override;
@@ -121,7 +121,7 @@ public:
     KTString getQualifiedName() const override;
     KTString getPercentageNumeratorForm() const;
     KTString getPercentageDenominatorForm() const;
-    void dependeeChanged(KTObject& sender, std::uint16_t code, void* data) override;
+    void dependeeChanged(KTObject& sender, const KTChange&) override;
 
     const KTRecordLayout& getLayout() const override { return layout(); }
     const KTRecordLayout* getPageLayout() const override;
@@ -132,7 +132,7 @@ protected:
 
 private:
     KTString makeName(const KTString& fieldName) const;
-    // What the groups are made of in which the total stands, or the one that it is a percentage of.
+    // Returns the condition fields of the total's groups, or of the total that it is a percentage of.
     std::vector<RDFieldDefinition*> getConditionFields(bool ofWhole) const;
     KTString makeTotalForm(const RDFieldDefinition* conditionField) const;
     void setStoredLocation(Location location) { m_location = location; }

@@ -1,4 +1,5 @@
 // Operations over the values of a field: what they give, what they are called, and how they are stored.
+#include "ktlib/archive/RecordType.h"
 #include "ktlib/module/KTAlert.h"
 #include "messages/definition.h"
 #include "reportdef/fieldmgr/RDFieldReferences.h"
@@ -127,20 +128,20 @@ void RDSummaryFieldDefinitionBase::setOperation(RDSummaryOperation operation, bo
 void RDSummaryFieldDefinitionBase::tellUsersOfEnd()
 {
     RDFieldHold<> self(this); // they give up the last use
-    changed(goingAway);
+    changed(KTChange::goingAway);
 }
 
-void RDSummaryFieldDefinitionBase::dependeeChanged(KTObject& sender, std::uint16_t code, void* data)
+void RDSummaryFieldDefinitionBase::dependeeChanged(KTObject& sender, const KTChange& change)
 {
-    RDFieldDefinition::dependeeChanged(sender, code, data);
+    RDFieldDefinition::dependeeChanged(sender, change);
     if (!isSummarized(sender))
         return;
 
-    if (code == goingAway) {
+    if (change.code == KTChange::goingAway) {
         m_field.set(nullptr);
         m_secondField.set(nullptr);
         tellUsersOfEnd();
-    } else if (code == valueTypeChanged || code == valueSizeChanged) {
+    } else if (change.code == KTChange::valueTypeChanged || change.code == KTChange::valueSizeChanged) {
         Result result = rowOf(m_operation).result;
         bool needsNumbers = result == Result::number || result == Result::amount;
         RDValueType type = static_cast<RDFieldDefinition&>(sender).getValueType();
@@ -186,9 +187,9 @@ void RDSummaryFieldDefinitionBase::updateValueType()
     std::uint32_t oldSize = getValueSize();
     recomputeValueType();
     if (oldType != getValueType())
-        changed(valueTypeChanged, &oldType);
+        changed(ValueTypeChanged {oldType});
     else if (oldSize != getValueSize())
-        changed(valueSizeChanged, &oldSize);
+        changed(ValueSizeChanged {oldSize});
 }
 
 // --- What it is built on
@@ -296,6 +297,7 @@ const KTRecordLayout& RDSummaryFieldDefinitionBase::layout()
         stored<&Base::m_crossTabAxis>("crossTabAxis"),
         onlyIf<&Base::hasCrossTabAxis>(stored<&Base::m_percentageLevel>("crossTabLevel")),
     };
-    static constexpr KTRecordLayout layout {.type = 126, .version = 0x0700, .level = 4, .fields = fields};
+    static constexpr KTRecordLayout layout {
+        .type = RecordType::summaryFieldBase, .version = 0x0700, .level = 4, .fields = fields};
     return layout;
 }

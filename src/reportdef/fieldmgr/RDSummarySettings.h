@@ -27,9 +27,9 @@ enum class RDSummaryOperation : std::int32_t {
     placeholder = 19,
 };
 
-// Which summary is meant. Numbers from files may lie beyond the enumeration.
+// Identifies a summary. Numbers from files may lie beyond the enumeration.
 struct RDSummarySettings {
-    // Where it is summed up: at most one of them. None is a summary without a place.
+    // Where it is computed. At most one of the two is set; running totals have neither.
     RDAreaPair* group = nullptr; // or the whole report
     RDCrossTab* crossTab = nullptr;
 
@@ -42,6 +42,6 @@ struct RDSummarySettings {
     std::int32_t crossTabAxis = 0; // of percentages in a cross-tab: 1 of the columns, else of the rows; 0: none
     std::int32_t hierarchicalType = 0; // 1: across the hierarchy
 
-    // The same summary. The percentage level counts only where it says something.
+    // The percentage level is compared only where it is meaningful.
     bool isSameAs(const RDSummarySettings&) const;
 };

@@ -29,7 +29,7 @@ KTCode storeValueOfType(KTRecordArchive& archive, RDValueType type, std::span<co
         return archive.store(std::uint32_t {0});
     if (type == RDValueType::string) {
         KTString text = readText(bytes);
-        TRY(archive.store(static_cast<std::uint32_t>(text.getNCHARCount() + 1)));
+        TRY(archive.store(static_cast<std::uint32_t>(text.getCharCount() + 1)));
         return archive.store(text);
     }
     if (bytes.size() != size)

@@ -33,15 +33,15 @@ T readValue(std::span<const std::byte> bytes)
 RDValueBytes textToValueBytes(std::u16string_view);
 KTString readText(std::span<const std::byte>); // up to the terminating 0
 
-// Its length, then the value. A length that doesn't belong to the type is an error. Memos and pictures have no such
-// form: nothing stands for them. In old records the length has 16 bits.
+// A value is stored as its length and its bytes. A length that doesn't fit the type is an error. Nothing is stored for
+// memos and pictures. In old records the length has 16 bits.
 KTCode storeValueOfType(KTRecordArchive&, RDValueType, std::span<const std::byte>);
 KTResult<RDValueBytes> loadValueOfType(KTRecordArchive&, RDValueType, bool hasShortLength = false);
 
-// Hundredths of a value of any numeric type; 0 for others.
+// Returns a value of any numeric type in hundredths, and 0 for other types.
 double valueToDouble(RDValueType, const void* value);
 
-// A value on the stack of whoever evaluates a formula, for DefaultAttribute and the like. It isn't counted.
+// A value on the stack of the caller that evaluates a formula, for DefaultAttribute and the like. It isn't counted.
 class RDDefaultAttribute final : public FLDataValue {
 public:
     explicit RDDefaultAttribute(FLField& field)
@@ -64,10 +64,10 @@ private:
     FLField& m_field;
 };
 
-// A value that lives as long as somebody keeps it.
-class DSFieldDataValue final : public FLDataValue {
+// A value that is destroyed with its last reference.
+class DSCachedDataValue final : public FLDataValue {
 public:
-    DSFieldDataValue(FLField& field, RDValueBytes value)
+    DSCachedDataValue(FLField& field, RDValueBytes value)
         : m_field(field)
         , m_value(std::move(value))
     {
@@ -87,7 +87,7 @@ public:
     FLField* getFieldDefinition() const override { return &m_field; }
 
 private:
-    ~DSFieldDataValue() = default;
+    ~DSCachedDataValue() = default;
 
     FLField& m_field;
     RDValueBytes m_value;

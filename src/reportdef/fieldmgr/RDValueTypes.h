@@ -3,14 +3,14 @@
 #include "formulas/base/FLCodes.h"
 #include "ktlib/base/KTString.h"
 
-// Of 65,535 characters, the terminating 0 included: what a text may have at most.
+// The largest size of a text: 65,535 characters, the terminating 0 included.
 inline constexpr std::uint32_t mostTextBytes = 0x1FFFE;
 
-// Bytes of one value; 0 for types whose values differ in length.
+// Returns the bytes of one value, or 0 for types whose values differ in length.
 std::uint32_t getFixedValueSize(RDValueType);
-// What a parameter of the type takes; 0 for types that no parameter has.
+// Returns the size of a parameter of the type, or 0 for types that no parameter has.
 std::uint32_t getParameterValueSize(RDValueType);
-// A size from a file or a database, as it can be: that of the type, or within the limits of texts. Texts without one
-// may be of any length.
+// Corrects a size from a file or a database to that of the type, or to the limits of texts. A text without a size may
+// be of any length.
 std::uint32_t correctValueSize(RDValueType, std::uint32_t size);
 KTString getValueTypeName(RDValueType); // "numberField"

@@ -1,3 +1,4 @@
+#include "ktlib/archive/RecordType.h"
 #include "reportdef/fieldmgr/RDFieldReferences.h"
 #include "reportdef/fieldmgr/RDSummaryFieldDefinition.h"
 #include "reportdef/format/HighlightingItem.h"
@@ -27,7 +28,7 @@ bool ChartHighlightingItem::isSameAs(const ChartHighlightingItem& other) const
 
 // --- Testing
 
-// Wherever they stand: the summaries of a chart are others than those of the report.
+// Ignores where they are placed, since a chart has summaries of its own.
 static bool isSameSummary(const RDFieldDefinition& a, const RDFieldDefinition& b)
 {
     auto settingsOf = [](const RDFieldDefinition& field) {
@@ -130,7 +131,8 @@ const KTRecordLayout& ChartHighlightingItem::layout()
         stored<&ChartHighlightingItem::colour>("colour"),
         byHand<&ChartHighlightingItem::storeField, &ChartHighlightingItem::loadField>("field"),
     };
-    static constexpr KTRecordLayout layout {.type = 191, .version = 0x0700, .level = 4, .fields = fields};
+    static constexpr KTRecordLayout layout {
+        .type = RecordType::highlightingItem, .version = 0x0700, .level = 4, .fields = fields};
     return layout;
 }
 

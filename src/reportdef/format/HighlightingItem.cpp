@@ -1,6 +1,9 @@
 #include "reportdef/format/HighlightingItem.h"
 
+#include "ktlib/archive/RecordType.h"
+#include "ktlib/base/KTError.h"
 #include "ktlib/base/KTText.h"
+#include "messages/ktlib.h"
 #include "reportdef/fieldmgr/RDFieldDefinition.h"
 #include "reportdef/fieldmgr/RDFieldReferences.h"
 #include "reportdef/format/RDFontColour.h"
@@ -49,23 +52,23 @@ bool HighlightingItem::fitValuesToType(RDValueType type)
 }
 
 HighlightingItem::Reaction HighlightingItem::onFieldChanged(
-    const RDFieldDefinition& changed, std::uint16_t code, const RDFieldDefinition* ownField)
+    const RDFieldDefinition& changed, KTChange::Code code, const RDFieldDefinition* ownField)
 {
     const RDFieldDefinition* testedField = tested == Tested::ownField ? ownField : field.get();
     if (tested == Tested::gridValue || &changed != testedField)
         return Reaction::keep;
     switch (code) {
-    case RDFieldDefinition::goingAway:
-    case RDFieldDefinition::fieldRemoved:
+    case KTChange::goingAway:
+    case KTChange::fieldRemoved:
         return Reaction::drop;
-    case RDFieldDefinition::valueTypeChanged:
+    case KTChange::valueTypeChanged:
         if (!valuesFitType(changed.getValueType()))
             return Reaction::drop;
         fitValuesToType(changed.getValueType());
         return Reaction::keep;
-    case RDFieldDefinition::promptingChanged:
+    case KTChange::promptingChanged:
         return tested == Tested::otherField ? Reaction::drop : Reaction::keep;
-    case RDAreaPair::groupOptionsReplaced: // of a summary's group
+    case KTChange::groupOptionsReplaced: // of a summary's group
         return tested == Tested::otherField ? Reaction::changed : Reaction::keep;
     default:
         return Reaction::keep;
@@ -154,7 +157,8 @@ const KTRecordLayout& HighlightingItem::numbersLayout()
         stored<&Item::backgroundColour>("backgroundColour"),
         stored<&Item::fontStyle>("fontStyle"),
     };
-    static constexpr KTRecordLayout layout {.type = 191, .version = version, .level = level, .fields = fields};
+    static constexpr KTRecordLayout layout {
+        .type = RecordType::highlightingItem, .version = version, .level = level, .fields = fields};
     return layout;
 }
 
@@ -170,14 +174,16 @@ const KTRecordLayout& HighlightingItem::bodyLayout()
         stored<&Item::value1>("value1"),
         stored<&Item::value2>("value2"),
     };
-    static constexpr KTRecordLayout layout {.type = 191, .version = version, .level = level, .fields = fields};
+    static constexpr KTRecordLayout layout {
+        .type = RecordType::highlightingItem, .version = version, .level = level, .fields = fields};
     return layout;
 }
 
 const KTRecordLayout& HighlightingItem::ownFieldLayout()
 {
     static constexpr KTRecordField fields[] = {innerRecord<&HighlightingItem::bodyLayout>("body")};
-    static constexpr KTRecordLayout layout {.type = 340, .version = version, .level = level, .fields = fields};
+    static constexpr KTRecordLayout layout {
+        .type = RecordType::ownFieldHighlighting, .version = version, .level = level, .fields = fields};
     return layout;
 }
 
@@ -187,7 +193,8 @@ const KTRecordLayout& HighlightingItem::gridValueLayout()
         innerRecord<&HighlightingItem::bodyLayout>("body"),
         stored<&HighlightingItem::gridValueName>("gridValueName"),
     };
-    static constexpr KTRecordLayout layout {.type = 341, .version = version, .level = level, .fields = fields};
+    static constexpr KTRecordLayout layout {
+        .type = RecordType::gridValueHighlighting, .version = version, .level = level, .fields = fields};
     return layout;
 }
 
@@ -197,7 +204,8 @@ const KTRecordLayout& HighlightingItem::otherFieldLayout()
         innerRecord<&HighlightingItem::bodyLayout>("body"),
         fieldReference<&HighlightingItem::field>("field"),
     };
-    static constexpr KTRecordLayout layout {.type = 342, .version = version, .level = level, .fields = fields};
+    static constexpr KTRecordLayout layout {
+        .type = RecordType::otherFieldHighlighting, .version = version, .level = level, .fields = fields};
     return layout;
 }
 
@@ -226,10 +234,10 @@ KTResult<std::unique_ptr<HighlightingItem>> HighlightingItem::loadNext(
         {gridValueLayout(), Tested::gridValue},
         {otherFieldLayout(), Tested::otherField},
     };
-    auto findRow = [](std::uint16_t type) {
+    auto findRow = [](KTRecordType type) {
         return std::ranges::find(rows, type, [](const auto& row) { return row.layout.type; });
     };
-    auto isItem = [&](std::uint16_t type) { return findRow(type) != std::end(rows); };
+    auto isItem = [&](KTRecordType type) { return findRow(type) != std::end(rows); };
     const auto& row = *findRow(TRY(findNextRecord(archive, isItem)));
 
     auto item = std::make_unique<HighlightingItem>(

@@ -12,12 +12,12 @@ enum class HighlightingOperator : std::int32_t {
     lessOrEqual = 3,
     greater = 4,
     greaterOrEqual = 5,
-    between = 6, // the ends belong to it
+    between = 6, // both ends included
     notBetween = 7,
 };
 
-// Gives a field's value another look when a condition holds. Of several items the first that matches decides, for each
-// part of the look by itself; formulas are made from them, and the items are never tested one by one.
+// Gives a field's value another look when a condition holds. For each part of the look, the first matching item
+// decides. The items are not tested one by one: formulas are generated from them.
 class HighlightingItem {
 public:
     enum class Tested : std::uint8_t { ownField, gridValue, otherField };
@@ -30,24 +30,24 @@ public:
     HighlightingOperator compareOperator;
     HighlightingValue value1; // the low end of ranges
     HighlightingValue value2;
-    KTString gridValueName; // of the row or column whose value is tested
+    KTString gridValueName; // names the row or column whose value is tested
     RDFieldHold<> field; // the other field that is tested
 
-    // The look. 0 keeps the default, of colours see RDFontColourInstance.
+    // The look. A style of 0 keeps the default; RDFontColourInstance has the special colours.
     std::int32_t borderStyle = 0;
     std::uint32_t fontColour = 0;
     std::uint32_t backgroundColour = 0;
     std::int32_t fontStyle = 0;
 
     KTString getConditionText() const; // as a formula
-    KTString getNameText() const; // of what is tested; empty for the field's own value
+    KTString getNameText() const; // names what is tested; empty for the field's own value
 
-    bool comparesNumbers() const; // the field's own value, with two of them: the only items that old readers know
+    bool comparesNumbers() const; // true for the only items that old readers understand
     bool valuesFitType(RDValueType) const;
-    // Values that can't follow begin anew. False, and no change, when there are no values of the type.
+    // Resets values that cannot be converted. Returns false, changing nothing, for a type that has no such values.
     bool fitValuesToType(RDValueType);
     // What becomes of the item when a field changes. Code 4 fits the values to the new type, where they can follow.
-    Reaction onFieldChanged(const RDFieldDefinition& changed, std::uint16_t code, const RDFieldDefinition* ownField);
+    Reaction onFieldChanged(const RDFieldDefinition& changed, KTChange::Code code, const RDFieldDefinition* ownField);
 
     KTCode store(KTRecordArchive&) const;
     static KTResult<std::unique_ptr<HighlightingItem>> loadNext(KTRecordArchive&, RDValueType ownFieldType);
@@ -66,7 +66,7 @@ private:
     static const KTRecordLayout& otherFieldLayout();
 };
 
-// Gives a colour to the points of a chart. It is tested with each of them.
+// Gives a colour to the points of a chart. The condition is tested for each point.
 class ChartHighlightingItem {
 public:
     static constexpr std::uint32_t noColour = 0xFF000000;
@@ -74,9 +74,9 @@ public:
     HighlightingOperator compareOperator = HighlightingOperator::equal;
     HighlightingValue value1;
     std::optional<HighlightingValue> value2;
-    RDFieldUse<> field; // the chart gives it to the item of a summary that it owns, by valueIndex
+    RDFieldUse<> field; // for a summary that the chart owns, the chart sets this from valueIndex
     std::uint32_t colour = noColour;
-    std::uint16_t valueIndex = 0; // of the summary among the chart's values
+    std::uint16_t valueIndex = 0; // the position of the summary among the chart's values
     bool isFirstValue = false; // set by the chart; not stored
 
     std::unique_ptr<ChartHighlightingItem> clone() const;
@@ -96,7 +96,7 @@ class ChartHighlightingList {
 public:
     std::vector<std::unique_ptr<ChartHighlightingItem>> items;
 
-    void rebuildIndex(); // after the items have changed
+    void rebuildIndex(); // call this after changing the items
     std::int32_t findFirstItemIndex(const RDFieldDefinition*) const; // -1: none
 
 private:

@@ -1,8 +1,11 @@
 #include "reportdef/format/HighlightingValue.h"
 
-#include "print/format/values/PFValueText.h"
+#include "ktlib/archive/RecordType.h"
+#include "ktlib/base/KTError.h"
+#include "messages/ktlib.h"
 #include "reportdef/format/RDRecordSearch.h"
 #include "reportdef/report/RDRecordFields.h"
+#include "values/PFValueText.h"
 
 // --- Types
 
@@ -202,7 +205,7 @@ struct HighlightingValue::Row {
 
 static const KTRecordLayout& beginLayout()
 {
-    static constexpr KTRecordLayout layout {.type = 343, .version = 0x0700, .level = 4};
+    static constexpr KTRecordLayout layout {.type = RecordType::highlightingValue, .version = 0x0700, .level = 4};
     return layout;
 }
 
@@ -220,17 +223,17 @@ std::span<const HighlightingValue::Row> HighlightingValue::getRows()
     static constexpr KTRecordField time[] = {begin, Row::field<&Value::time>("time")};
     static constexpr KTRecordField flag[] = {begin, Row::field<&Value::boolean>("flag")};
 
-    constexpr auto record = [](std::uint16_t type, std::span<const KTRecordField> fields) {
+    constexpr auto record = [](RecordType type, std::span<const KTRecordField> fields) {
         return KTRecordLayout {.type = type, .version = 0x0700, .level = 4, .fields = fields};
     };
     static constexpr Row rows[] = {
-        {RDValueType::string, record(344, text)},
-        {RDValueType::currency, record(345, amount)},
-        {RDValueType::int32s, record(346, number)},
-        {RDValueType::date, record(347, date)},
-        {RDValueType::dateTime, record(348, dateTime)},
-        {RDValueType::time, record(349, time)},
-        {RDValueType::boolean, record(350, flag)},
+        {RDValueType::string, record(RecordType::highlightingString, text)},
+        {RDValueType::currency, record(RecordType::highlightingCurrency, amount)},
+        {RDValueType::int32s, record(RecordType::highlightingNumber, number)},
+        {RDValueType::date, record(RecordType::highlightingDate, date)},
+        {RDValueType::dateTime, record(RecordType::highlightingDateTime, dateTime)},
+        {RDValueType::time, record(RecordType::highlightingTime, time)},
+        {RDValueType::boolean, record(RecordType::highlightingBoolean, flag)},
     };
     return rows;
 }
@@ -247,10 +250,10 @@ KTCode HighlightingValue::store(KTRecordArchive& archive) const
 
 KTCode HighlightingValue::load(KTRecordArchive& archive)
 {
-    auto findRow = [](std::uint16_t type) {
+    auto findRow = [](KTRecordType type) {
         return std::ranges::find(getRows(), type, [](const Row& row) { return row.layout.type; });
     };
-    auto isValue = [&](std::uint16_t type) { return findRow(type) != getRows().end(); };
+    auto isValue = [&](KTRecordType type) { return findRow(type) != getRows().end(); };
     const Row& row = *findRow(TRY(findNextRecord(archive, isValue)));
     *this = *create(row.type);
     return loadRecord(archive, row.layout, this);

@@ -13,12 +13,12 @@ struct KTRecordLayout;
 // A constant that highlighting compares with, of one of the types that fields have.
 class HighlightingValue {
 public:
-    HighlightingValue() = default; // none yet, to be loaded
-    // None for types that have no such values, such as memos. Without data: nothing yet, such as 0.
+    HighlightingValue() = default; // an empty value, for load()
+    // Returns nothing for types without such values, such as memos. Without data it returns the type's initial value.
     static std::optional<HighlightingValue> create(RDValueType, const void* data = nullptr);
 
     RDValueType getValueType() const;
-    bool isOfType(RDValueType) const; // or can become one of it
+    bool isOfType(RDValueType) const; // also true when it can be converted
     bool isNumeric() const { return m_value.isNumeric(); }
     bool isDateWithoutTime() const { return m_value.kind == FLValueKind::dateTime && m_value.time == noTime; }
     bool convertTo(RDValueType);

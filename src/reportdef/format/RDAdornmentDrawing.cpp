@@ -76,7 +76,7 @@ BorderDrawing::BorderDrawing(const Border& border, const TwipRect& object, KTPor
     }
 }
 
-// Of no line: nothing.
+// Returns nothing for an edge without a line.
 plat::Size BorderDrawing::getThickness(VXLineStyle style) const
 {
     switch (style) {

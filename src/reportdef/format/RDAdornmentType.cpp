@@ -1,10 +1,15 @@
 #include "reportdef/format/RDAdornmentType.h"
 
+#include "ktlib/archive/RecordType.h"
 #include "reportdef/format/RDHighlightingFormulas.h"
 
-// 46 is a place that stays empty.
-static constexpr std::uint16_t references[] = {41, 42, 43, 44, 45, 46, 47, 48, 49, 50, 51};
-static constexpr RDFormatRecord record {237, 2, &RDAdornmentTypeInstance::layout, references};
+using Kind = RDFormattingKind;
+
+// The reference for tightVertical is always empty.
+static constexpr RDFormattingKind references[] = {Kind::leftLineStyle, Kind::rightLineStyle, Kind::topLineStyle,
+    Kind::bottomLineStyle, Kind::tightHorizontal, Kind::tightVertical, Kind::dropShadow, Kind::borderColour,
+    Kind::backgroundColour, Kind::lineWidth, Kind::fillStyle};
+static constexpr RDFormatRecord record {RecordType::adornment, 2, &RDAdornmentTypeInstance::layout, references};
 
 RDAdornmentType::RDAdornmentType()
     : RDHighlightedFormat(RDAdornmentTypeInstance::getProperties(), RDFormatFamily::border, record)
@@ -39,10 +44,12 @@ KTResult<RDAdornmentType::Values> RDAdornmentType::evaluateConditionFormulas(con
 
 bool RDAdornmentType::hasHeightAffectingFormulas() const
 {
-    constexpr std::uint32_t ownKinds[] = {43, 44, 47, 50}; // top and bottom, shadow, width
-    constexpr std::uint32_t highlightingKinds[] = {41, 42, 43, 44};
-    return std::ranges::any_of(ownKinds, [&](std::uint32_t kind) { return m_formulas.hasCode(kind); })
-        || std::ranges::any_of(highlightingKinds, [&](std::uint32_t kind) { return m_highlighting.hasCode(kind); });
+    constexpr RDFormattingKind ownKinds[] = {
+        Kind::topLineStyle, Kind::bottomLineStyle, Kind::dropShadow, Kind::lineWidth};
+    constexpr RDFormattingKind highlightingKinds[] = {
+        Kind::leftLineStyle, Kind::rightLineStyle, Kind::topLineStyle, Kind::bottomLineStyle};
+    return std::ranges::any_of(ownKinds, [&](RDFormattingKind kind) { return m_formulas.hasCode(kind); })
+        || std::ranges::any_of(highlightingKinds, [&](RDFormattingKind kind) { return m_highlighting.hasCode(kind); });
 }
 
 // --- Highlighting
@@ -72,14 +79,15 @@ static std::optional<KTString> getHighlightedSide(const HighlightingItem& item)
 }
 
 KTCode RDAdornmentType::buildHighlightingFormulas(RDFieldManager& manager,
-    std::span<const std::unique_ptr<HighlightingItem>> items, void* owner, RDFieldDefinition* shownField)
+    std::span<const std::unique_ptr<HighlightingItem>> items, KTObject* owner, RDFieldDefinition* shownField)
 {
     static constexpr RDHighlightedPart parts[] = {
-        {41, 5, &getHighlightedSide<&HighlightedSides::leftAndRight>},
-        {42, 5, &getHighlightedSide<&HighlightedSides::leftAndRight>},
-        {43, 5, &getHighlightedSide<&HighlightedSides::top>},
-        {44, 5, &getHighlightedSide<&HighlightedSides::bottom>},
-        {49, 2, [](const HighlightingItem& item) { return colourToFormulaText(item.backgroundColour); }},
+        {Kind::leftLineStyle, RDResultKind::lineStyle, &getHighlightedSide<&HighlightedSides::leftAndRight>},
+        {Kind::rightLineStyle, RDResultKind::lineStyle, &getHighlightedSide<&HighlightedSides::leftAndRight>},
+        {Kind::topLineStyle, RDResultKind::lineStyle, &getHighlightedSide<&HighlightedSides::top>},
+        {Kind::bottomLineStyle, RDResultKind::lineStyle, &getHighlightedSide<&HighlightedSides::bottom>},
+        {Kind::backgroundColour, RDResultKind::backgroundColour,
+            [](const HighlightingItem& item) { return colourToFormulaText(item.backgroundColour); }},
     };
     return RDHighlightingFormulas {manager, items, owner, shownField}.build(m_highlighting, parts);
 }

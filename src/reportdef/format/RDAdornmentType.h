@@ -10,17 +10,17 @@ class KTPort;
 class RDAdornmentType final : public RDHighlightedFormat<RDConditionalFormat<RDAdornmentTypeInstance>> {
 public:
     RDAdornmentType();
-    RDAdornmentType(const RDAdornmentType&); // with clones of its own formulas, without those of the highlighting
+    RDAdornmentType(const RDAdornmentType&); // clones the formulas, except those of the highlighting
     RDAdornmentType& operator=(const RDAdornmentType&);
 
-    // Highlighting decides last, and by default keeps what the border's own formulas have given.
+    // Highlighting is applied last. Its default is the result of the border's own formulas.
     KTResult<Values> evaluateConditionFormulas(const RDEvaluation&) const override;
     bool hasHeightAffectingFormulas() const;
 
-    KTCode buildHighlightingFormulas(RDFieldManager&, std::span<const std::unique_ptr<HighlightingItem>>, void* owner,
-        RDFieldDefinition* shownField);
+    KTCode buildHighlightingFormulas(RDFieldManager&, std::span<const std::unique_ptr<HighlightingItem>>,
+        KTObject* owner, RDFieldDefinition* shownField);
 
-    // Colours of the caller's take the place of the border's own.
+    // Colours that replace the border's own in one drawing.
     struct OverrideColours {
         std::uint32_t border;
         std::uint32_t background;

@@ -1,7 +1,11 @@
 #include "reportdef/format/RDAdornmentTypeInstance.h"
 
-#include "reportdef/format/instances/RDFormatProperty.h"
+#include "ktlib/archive/RecordType.h"
+#include "reportdef/report/PageRecordType.h"
 #include "reportdef/report/RDRecordFields.h"
+#include "values/RDFormatProperty.h"
+
+using Kind = RDFormattingKind;
 
 using Border = RDAdornmentTypeInstance;
 
@@ -9,7 +13,7 @@ using Border = RDAdornmentTypeInstance;
 
 static constexpr std::uint32_t formulaBit(std::uint32_t bit) { return bit << 16; }
 
-static constexpr RDConditionFormula lineStyleFormula(std::uint16_t kind, std::uint32_t bit)
+static constexpr RDConditionFormula lineStyleFormula(RDFormattingKind kind, std::uint32_t bit)
 {
     return {kind, formulaBit(bit), 0, vxLSDotLine};
 }
@@ -30,25 +34,25 @@ static constexpr RDFormatProperty cornerProperty()
 
 static constexpr RDFormatProperty backgroundProperty()
 {
-    RDFormatProperty result =
-        property<&Border::backgroundColour>("backgroundColour", 0x100, {49, formulaBit(0x100), 0, UINT32_MAX});
+    RDFormatProperty result = property<&Border::backgroundColour>(
+        "backgroundColour", 0x100, {Kind::backgroundColour, formulaBit(0x100), 0, UINT32_MAX});
     result.field = exchanged<&Border::getStoredBackground, &Border::setStoredBackground>("backgroundColour");
     return result;
 }
 
 // In the order in which the formulas are evaluated.
 static constexpr RDFormatProperty properties[] = {
-    property<&Border::leftLineStyle>("leftLineStyle", 0x1, lineStyleFormula(41, 0x1)),
-    property<&Border::rightLineStyle>("rightLineStyle", 0x2, lineStyleFormula(42, 0x2)),
-    property<&Border::topLineStyle>("topLineStyle", 0x8, lineStyleFormula(43, 0x8)),
-    property<&Border::bottomLineStyle>("bottomLineStyle", 0x4, lineStyleFormula(44, 0x4)),
-    property<&Border::tightHorizontal>("tightHorizontal", 0x10, flagCondition(45, formulaBit(0x10))),
+    property<&Border::leftLineStyle>("leftLineStyle", 0x1, lineStyleFormula(Kind::leftLineStyle, 0x1)),
+    property<&Border::rightLineStyle>("rightLineStyle", 0x2, lineStyleFormula(Kind::rightLineStyle, 0x2)),
+    property<&Border::topLineStyle>("topLineStyle", 0x8, lineStyleFormula(Kind::topLineStyle, 0x8)),
+    property<&Border::bottomLineStyle>("bottomLineStyle", 0x4, lineStyleFormula(Kind::bottomLineStyle, 0x4)),
+    property<&Border::tightHorizontal>("tightHorizontal", 0x10, flagCondition(Kind::tightHorizontal, formulaBit(0x10))),
     property<&Border::tightVertical>("tightVertical", 0),
-    property<&Border::hasDropShadow>("hasDropShadow", 0x40, flagCondition(47, formulaBit(0x40))),
-    property<&Border::borderColour>("borderColour", 0x80, {48, formulaBit(0x80), 0, UINT32_MAX}),
+    property<&Border::hasDropShadow>("hasDropShadow", 0x40, flagCondition(Kind::dropShadow, formulaBit(0x40))),
+    property<&Border::borderColour>("borderColour", 0x80, {Kind::borderColour, formulaBit(0x80), 0, UINT32_MAX}),
     backgroundProperty(),
-    property<&Border::lineWidth>("lineWidth", 0x200, {50, formulaBit(0x200), INT32_MIN, INT32_MAX}),
-    property<&Border::fillStyle>("fillStyle", 0x400, {51, formulaBit(0x400), 0, 8}),
+    property<&Border::lineWidth>("lineWidth", 0x200, {Kind::lineWidth, formulaBit(0x200), INT32_MIN, INT32_MAX}),
+    property<&Border::fillStyle>("fillStyle", 0x400, {Kind::fillStyle, formulaBit(0x400), 0, 8}),
     property<&Border::gapEnabled>("gapEnabled", 0x800),
     property<&Border::placement>("placement", 0x1000),
     cornerProperty(),
@@ -88,7 +92,8 @@ const KTRecordLayout& Border::layout()
         {"leftLineStyle", "rightLineStyle", "topLineStyle", "bottomLineStyle", "tightHorizontal", "tightVertical",
             "hasDropShadow", "borderColour", "backgroundColour", "lineWidth", "fillStyle", "gapEnabled", "placement",
             "cornerSize", "reservedValue"});
-    static constexpr KTRecordLayout layout {.type = 236, .version = 0x0700, .level = 1, .fields = fields};
+    static constexpr KTRecordLayout layout {
+        .type = RecordType::adornmentValues, .version = 0x0700, .level = 1, .fields = fields};
     return layout;
 }
 
@@ -115,7 +120,8 @@ const KTRecordLayout& Border::pageLayout()
         writtenCompressed<&Border::getCornerHeight>("cornerHeight"),
         stored<&Border::changedByFormulas>("changedByFormulas"),
     };
-    static constexpr KTRecordLayout layout {.type = 15, .version = 0x0550, .level = 2, .fields = fields};
+    static constexpr KTRecordLayout layout {
+        .type = PageRecordType::adornment, .version = 0x0550, .level = 2, .fields = fields};
     return layout;
 }
 

@@ -8,16 +8,15 @@
 struct KTRecordLayout;
 struct RDFormatProperty;
 
-// The border and the background of an object. Numbers of enumerations may lie beyond what is listed, as they come from
-// files.
+// The border and the background of an object. Values loaded from files may lie outside their enumerations.
 struct RDAdornmentTypeInstance {
     static constexpr std::uint32_t noColour = 0xFFFFFFFF;
-    static constexpr std::int32_t noLine = 6; // besides vxLSNoLine; also leaves the drop shadow whole
+    static constexpr std::int32_t noLine = 6; // like vxLSNoLine, but leaves the drop shadow whole
     static constexpr std::int32_t neverRounded = 5; // draws nothing
     static constexpr Twips shadowWidth = 60;
 
     enum class FillStyle : std::int32_t { none, solid, horizontal, vertical, cross, rising, falling, diagonalCross };
-    enum class Placement : std::int32_t { outside, inside, outsideExchanged }; // of the lines
+    enum class Placement : std::int32_t { outside, inside, outsideExchanged }; // where lines are drawn
 
     // What formulas changed in an evaluated border.
     enum Change : std::uint32_t {
@@ -46,7 +45,7 @@ struct RDAdornmentTypeInstance {
     FillStyle fillStyle = FillStyle::solid;
     bool gapEnabled = true; // between the lines and the object
     Placement placement = Placement::outside;
-    TwipSize cornerSize; // of the ellipse; with four edges alike it rounds the border
+    TwipSize cornerSize; // the ellipse that rounds a border whose four edges are alike
     std::uint32_t reservedValue = 0; // kept as stored
     std::uint32_t changedByFormulas = 0;
 

@@ -16,9 +16,9 @@ void RDFormatChanges::applyTo(void* values) const
 
 // --- Slots
 
-const RDFormatProperty* RDConditionFormulas::findProperty(std::uint32_t formattingKind) const
+const RDFormatProperty* RDConditionFormulas::findProperty(RDFormattingKind formattingKind) const
 {
-    if (formattingKind == 0)
+    if (formattingKind == RDFormattingKind::none)
         return nullptr;
     auto found = std::ranges::find(
         m_properties, formattingKind, [](const RDFormatProperty& property) { return property.formula.kind; });
@@ -30,13 +30,13 @@ bool RDConditionFormulas::hasCode() const
     return std::ranges::any_of(m_slots, [](const Slot& slot) { return slot.formula->hasCode(); });
 }
 
-bool RDConditionFormulas::hasCode(std::uint32_t formattingKind) const
+bool RDConditionFormulas::hasCode(RDFormattingKind formattingKind) const
 {
     const RDFormulaFieldDefinition* formula = get(formattingKind);
     return formula && formula->hasCode();
 }
 
-RDFormulaFieldDefinition* RDConditionFormulas::get(std::uint32_t formattingKind) const
+RDFormulaFieldDefinition* RDConditionFormulas::get(RDFormattingKind formattingKind) const
 {
     for (const Slot& slot : m_slots) {
         if (slot.property->formula.kind == formattingKind)
@@ -45,7 +45,7 @@ RDFormulaFieldDefinition* RDConditionFormulas::get(std::uint32_t formattingKind)
     return nullptr;
 }
 
-void RDConditionFormulas::set(std::uint32_t formattingKind, RDFormulaFieldDefinition* formula)
+void RDConditionFormulas::set(RDFormattingKind formattingKind, RDFormulaFieldDefinition* formula)
 {
     const RDFormatProperty* property = findProperty(formattingKind);
     if (!property || formula == get(formattingKind))
@@ -53,7 +53,7 @@ void RDConditionFormulas::set(std::uint32_t formattingKind, RDFormulaFieldDefini
     auto findPlace = [&] { return std::ranges::lower_bound(m_slots, property, {}, &Slot::property); };
     auto isTaken = [&](auto place) { return place != m_slots.end() && place->property == property; };
 
-    // The exchange takes place outside of the list, which may change when a formula goes or is compiled.
+    // The exchange takes place outside of the list, which may change when a formula is destroyed or is compiled.
     Slot slot {property, {}};
     if (auto place = findPlace(); isTaken(place)) {
         slot = std::move(*place);
@@ -149,7 +149,7 @@ KTCode RDConditionFormulas::attach(RDFieldDefinition* formattedField)
     return doWithAll(m_slots, [&](Slot& slot) { return slot.formula->setContextValue(formattedField); });
 }
 
-KTCode RDConditionFormulas::attachToObject(void* owner, RDFieldDefinition* formattedField)
+KTCode RDConditionFormulas::attachToObject(KTObject* owner, RDFieldDefinition* formattedField)
 {
     return doWithAll(m_slots, [&](Slot& slot) { return slot.formula->setContextObject(owner, formattedField); });
 }

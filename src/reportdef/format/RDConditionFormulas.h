@@ -3,15 +3,15 @@
 #include "reportdef/fieldmgr/RDEvaluation.h"
 #include "reportdef/fieldmgr/RDFieldUse.h"
 #include "reportdef/fieldmgr/RDFormulaFieldDefinition.h"
-#include "reportdef/format/instances/RDFormatProperty.h"
+#include "values/RDFormatProperty.h"
 
 #include <array>
 #include <memory>
 #include <span>
 #include <vector>
 
-// Goes on after an error, and answers the last one. The operation may change the list: a formula that is attached is
-// compiled, others with it, and a format follows the types of those.
+// Applies the operation to every element, continues after errors and returns the last one. The list may change
+// meanwhile: attaching a formula compiles it and others, and a format adapts to their new types.
 template <typename List, typename Operation>
 KTCode doWithAll(List&& list, Operation operation)
 {
@@ -23,7 +23,7 @@ KTCode doWithAll(List&& list, Operation operation)
     return last;
 }
 
-// What the formulas of a format give for one record. Texts are those of the formulas, so they are to be applied before
+// The results of a format's formulas for one record. The texts point into the formulas, so they must be applied before
 // a formula runs again.
 class RDFormatChanges {
 public:
@@ -42,7 +42,7 @@ private:
     std::array<Change, mostChanges> m_changes;
     std::size_t m_count = 0;
     bool m_hasNews = false;
-    bool m_isFinal = false; // the formulas behind the last one have nothing to decide
+    bool m_isFinal = false; // the remaining formulas are skipped
 };
 
 // The formulas of one format, by the rows of its table of properties. Most formats have none, and then this is an empty
@@ -57,20 +57,21 @@ public:
     RDConditionFormulas& operator=(RDConditionFormulas&&) noexcept = default;
 
     bool isEmpty() const { return m_slots.empty(); }
-    bool hasCode() const; // some formula has something to say
-    bool hasCode(std::uint32_t formattingKind) const;
-    RDFormulaFieldDefinition* get(std::uint32_t formattingKind) const; // null: none
-    // Null: none. Kinds that aren't in the table: nothing.
-    void set(std::uint32_t formattingKind, RDFormulaFieldDefinition*);
-    void clear() { std::vector<Slot>().swap(m_slots); } // empty before formulas go, as others hear of that
-    void copyFrom(const RDConditionFormulas&); // clones of the formulas; copying onto itself changes nothing
+    bool hasCode() const; // true when at least one formula is compiled
+    bool hasCode(RDFormattingKind formattingKind) const;
+    RDFormulaFieldDefinition* get(RDFormattingKind formattingKind) const; // null: none
+    // A null formula removes the present one. Kinds that are not in the table are ignored.
+    void set(RDFormattingKind formattingKind, RDFormulaFieldDefinition*);
+    void clear() { std::vector<Slot>().swap(m_slots); } // empty before dependents are notified
+    void copyFrom(const RDConditionFormulas&); // clones the formulas; copying onto itself changes nothing
 
-    // In the order of the table. A formula without code is passed over; the first that fails ends the evaluation.
+    // Runs the formulas in the order of the table. One without code is skipped; the first that fails ends the
+    // evaluation.
     KTCode evaluate(const RDEvaluation&, const void* values, RDFormatChanges&) const;
 
-    // The field or the object whose format this is; formulas ask for it. The last error is answered.
+    // Tells the formulas which field or object they format. Returns the last error.
     KTCode attach(RDFieldDefinition* formattedField);
-    KTCode attachToObject(void* owner, RDFieldDefinition* formattedField);
+    KTCode attachToObject(KTObject* owner, RDFieldDefinition* formattedField);
     void visitFields(RDFieldVisit&) const;
     void dump(KTString& out) const; // a line for each formula
 
@@ -79,14 +80,15 @@ private:
         const RDFormatProperty* property;
         RDFieldUse<RDFormulaFieldDefinition> formula;
     };
-    const RDFormatProperty* findProperty(std::uint32_t formattingKind) const;
+    const RDFormatProperty* findProperty(RDFormattingKind formattingKind) const;
     static KTCode evaluate(const Slot&, const RDEvaluation&, const void* values, RDFormatChanges&);
 
     std::span<const RDFormatProperty> m_properties;
     std::vector<Slot> m_slots; // in the order of the table
 };
 
-// Makes the values for one record, if they aren't the plain ones. Each list begins with what the one before gave.
+// Sets `changed` when the values for one record differ from the plain ones. Each list starts from the results of the
+// one before.
 template <typename Instance>
 KTCode evaluateFormulas(std::initializer_list<const RDConditionFormulas*> lists, const RDEvaluation& evaluation,
     const Instance& plain, std::shared_ptr<Instance>& changed)

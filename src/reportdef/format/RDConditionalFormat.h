@@ -5,13 +5,13 @@
 
 #include <memory>
 
-// A conditional format that stands by itself. `Instance` is its plain struct, with getProperties() for the table; when
-// it has formulasApplied(plain), that is called on what formulas have changed.
+// A conditional format that is not part of a larger one. `Instance` is its plain struct, with getProperties() for the
+// table; when it has formulasApplied(plain), that function is called after formulas have changed the values.
 //
 //   format->toolTipText                   reads
 //   format.change().toolTipText = text    writes
 //
-// Plain values are shared by all who hold them, the formats of a page among them, and copied when one of them changes.
+// Plain values are shared between copies and formatted pages, and are copied on write.
 template <typename Instance>
 class RDConditionalFormat : public RDFormatOptionsBase {
 public:
@@ -24,10 +24,10 @@ public:
     {
         if (m_values.use_count() > 1)
             m_values = std::make_shared<Instance>(*m_values);
-        return const_cast<Instance&>(*m_values); // made here, and nobody else's
+        return const_cast<Instance&>(*m_values); // created non-const, and no longer shared
     }
 
-    // The values for one record. Without a formula that has something new to say they are the format's own.
+    // Returns the values for one record: the format's own when no formula changes anything.
     virtual KTResult<Values> evaluateConditionFormulas(const RDEvaluation& evaluation) const
     {
         return evaluate({&m_formulas}, evaluation);

@@ -1,9 +1,12 @@
 #include "reportdef/format/RDFieldFormat.h"
 
+#include "ktlib/archive/RecordType.h"
 #include "ktlib/base/KTError.h"
 #include "messages/ktlib.h"
 #include "reportdef/fieldmgr/RDEvaluation.h"
-#include "reportdef/format/instances/RDDefaultFieldFormats.h"
+#include "values/RDDefaultFieldFormats.h"
+
+using Kind = RDFormattingKind;
 
 // --- The parts
 
@@ -11,24 +14,36 @@ const void* RDFieldFormatPart::getPlainValues() const { return findIn(m_whole.ge
 
 void* RDFieldFormatPart::changePlainValues() { return const_cast<void*>(findIn(m_whole.change())); }
 
-static constexpr std::uint32_t dateOfLocaleKind = 16;
+static constexpr RDFormattingKind commonReferences[] = {Kind::suppressIfDuplicated};
+static constexpr RDFormattingKind numericReferences[] = {Kind::suppressIfZero, Kind::negativeType,
+    Kind::useThousandsSeparators, Kind::useLeadingZero, Kind::decimalPlaces, Kind::roundingType,
+    Kind::currencySymbolType, Kind::oneSymbolPerPage, Kind::currencyPosition, Kind::thousandSymbol, Kind::decimalSymbol,
+    Kind::currencySymbol, Kind::allowFieldClipping, Kind::reverseSign};
+static constexpr RDFormattingKind booleanReferences[] = {Kind::booleanOutputType};
+static constexpr RDFormattingKind dateReferences[] = {Kind::dateOrder, Kind::yearType, Kind::monthType, Kind::dayType,
+    Kind::dayOfWeekType, Kind::windowsDefaultType, Kind::eraType, Kind::calendarType, Kind::datePrefixSeparator,
+    Kind::dateFirstSeparator, Kind::dateSecondSeparator, Kind::dateSuffixSeparator, Kind::dayOfWeekSeparator,
+    Kind::dayOfWeekPosition, Kind::dayOfWeekEnclosure};
+static constexpr RDFormattingKind timeReferences[] = {Kind::timeBase, Kind::amPmType, Kind::hourType, Kind::minuteType,
+    Kind::secondType, Kind::hourMinuteSeparator, Kind::minuteSecondSeparator, Kind::amString, Kind::pmString};
+static constexpr RDFormattingKind dateTimeReferences[] = {Kind::dateTimeOrder, Kind::dateTimeSeparator};
+static constexpr RDFormattingKind stringReferences[] = {Kind::wordWrap, Kind::firstLineIndent, Kind::leftIndent,
+    Kind::rightIndent, Kind::maxNumberOfLines, Kind::textInterpretation, Kind::readingOrder};
 
-static constexpr std::uint16_t commonReferences[] = {1};
-static constexpr std::uint16_t numericReferences[] = {2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 79};
-static constexpr std::uint16_t booleanReferences[] = {15};
-static constexpr std::uint16_t dateReferences[] = {
-    17, 18, 19, 20, 23, dateOfLocaleKind, 71, 72, 73, 21, 22, 74, 24, 75, 78};
-static constexpr std::uint16_t timeReferences[] = {25, 26, 27, 28, 29, 30, 31, 32, 33};
-static constexpr std::uint16_t dateTimeReferences[] = {34, 35};
-static constexpr std::uint16_t stringReferences[] = {36, 37, 38, 39, 40, 77, 90};
-
-static constexpr RDFormatRecord commonRecord {241, 2, &RDCommonFieldFormatInstance::layout, commonReferences};
-static constexpr RDFormatRecord numericRecord {249, 2, &RDNumericFieldFormatInstance::layout, numericReferences};
-static constexpr RDFormatRecord booleanRecord {239, 2, &RDBooleanFieldFormatInstance::layout, booleanReferences};
-static constexpr RDFormatRecord dateRecord {243, 4, &RDDateFieldFormatInstance::layout, dateReferences};
-static constexpr RDFormatRecord timeRecord {247, 2, &RDTimeFieldFormatInstance::layout, timeReferences};
-static constexpr RDFormatRecord dateTimeRecord {245, 2, &RDDateTimeFieldFormatInstance::layout, dateTimeReferences};
-static constexpr RDFormatRecord stringRecord {251, 2, &RDStringFieldFormatInstance::layout, stringReferences};
+static constexpr RDFormatRecord commonRecord {
+    RecordType::commonFormat, 2, &RDCommonFieldFormatInstance::layout, commonReferences};
+static constexpr RDFormatRecord numericRecord {
+    RecordType::numericFormat, 2, &RDNumericFieldFormatInstance::layout, numericReferences};
+static constexpr RDFormatRecord booleanRecord {
+    RecordType::booleanFormat, 2, &RDBooleanFieldFormatInstance::layout, booleanReferences};
+static constexpr RDFormatRecord dateRecord {
+    RecordType::dateFormat, 4, &RDDateFieldFormatInstance::layout, dateReferences};
+static constexpr RDFormatRecord timeRecord {
+    RecordType::timeFormat, 2, &RDTimeFieldFormatInstance::layout, timeReferences};
+static constexpr RDFormatRecord dateTimeRecord {
+    RecordType::dateTimeFormat, 2, &RDDateTimeFieldFormatInstance::layout, dateTimeReferences};
+static constexpr RDFormatRecord stringRecord {
+    RecordType::stringFormat, 2, &RDStringFieldFormatInstance::layout, stringReferences};
 
 std::array<RDFieldFormatPart*, 8> RDFieldFormat::getParts()
 {
@@ -62,7 +77,7 @@ std::array<const RDFieldFormatPart*, 4> RDFieldFormat::getPartsOfType(RDValueTyp
     }
 }
 
-RDFormatOptionsBase* RDFieldFormat::getPart(std::uint32_t formattingKind, RDValueType type)
+RDFormatOptionsBase* RDFieldFormat::getPart(RDFormattingKind formattingKind, RDValueType type)
 {
     if (type == RDValueType::currency && currency.getFamily() == getFormattingFormulaFamily(formattingKind))
         return &currency;
@@ -120,7 +135,7 @@ RDFieldFormatInstance& RDFieldFormat::change()
 {
     if (m_values.use_count() > 1)
         m_values = std::make_shared<RDFieldFormatInstance>(*m_values);
-    return const_cast<RDFieldFormatInstance&>(*m_values); // made here, and nobody else's
+    return const_cast<RDFieldFormatInstance&>(*m_values); // created non-const, and no longer shared
 }
 
 void RDFieldFormat::markCustomised(RDValueType type)
@@ -179,7 +194,7 @@ KTResult<RDFieldFormat::Values> RDFieldFormat::evaluateConditionFormulas(
 
     // A formula that asks for a date of the locale gets it whole.
     bool hasDate = type == RDValueType::date || type == RDValueType::dateTime;
-    if (hasDate && date.getFormulas().hasCode(dateOfLocaleKind)) {
+    if (hasDate && date.getFormulas().hasCode(Kind::windowsDefaultType)) {
         const RDDateFieldFormatInstance& current = changed ? changed->date : m_values->date;
         const RDDateFieldFormatInstance& wanted = followLocale(current);
         if (current != wanted)
@@ -194,7 +209,7 @@ KTCode RDFieldFormat::attachConditionFormulas(RDFieldDefinition* formattedField)
         getParts(), [&](RDFieldFormatPart* part) { return part->attachConditionFormulas(formattedField); });
 }
 
-KTCode RDFieldFormat::attachConditionFormulasToObject(void* owner, RDFieldDefinition* formattedField)
+KTCode RDFieldFormat::attachConditionFormulasToObject(KTObject* owner, RDFieldDefinition* formattedField)
 {
     return doWithAll(getParts(),
         [&](RDFieldFormatPart* part) { return part->attachConditionFormulasToObject(owner, formattedField); });
@@ -208,26 +223,23 @@ void RDFieldFormat::visitConditionFormulas(RDFieldVisit& visit) const
 
 // --- Storage
 
-static constexpr std::uint16_t beginType = 234;
-static constexpr std::uint16_t endType = 235;
-
 // Nothing but the mark that the parts follow, or have ended.
-static constexpr KTRecordLayout markLayout(std::uint16_t type) { return {.type = type, .version = 0x0700, .level = 0}; }
+static constexpr KTRecordLayout markLayout(RecordType type) { return {.type = type, .version = 0x0700, .level = 0}; }
 
 KTCode RDFieldFormat::store(KTRecordArchive& archive, const RDFieldFormatInstance& inPlaceOfItsOwn) const
 {
-    TRY(storeRecord(archive, markLayout(beginType), this));
+    TRY(storeRecord(archive, markLayout(RecordType::fieldFormat), this));
     for (const RDFieldFormatPart* part : getParts())
         TRY(part->storeWith(archive, part->findIn(inPlaceOfItsOwn)));
-    return storeRecord(archive, markLayout(endType), this);
+    return storeRecord(archive, markLayout(RecordType::endOfFieldFormat), this);
 }
 
 KTCode RDFieldFormat::load(KTRecordArchive& archive)
 {
-    TRY(loadRecord(archive, markLayout(beginType), this));
+    TRY(loadRecord(archive, markLayout(RecordType::fieldFormat), this));
     for (RDFieldFormatPart* part : getParts())
         TRY(part->load(archive));
-    return loadRecord(archive, markLayout(endType), this);
+    return loadRecord(archive, markLayout(RecordType::endOfFieldFormat), this);
 }
 
 void RDFieldFormat::dump(KTString& out) const

@@ -2,13 +2,13 @@
 
 #include "ktlib/base/KTResult.h"
 #include "reportdef/format/RDFormatOptionsBase.h"
-#include "reportdef/format/instances/RDFieldFormatInstance.h"
+#include "values/RDFieldFormatInstance.h"
 
 #include <memory>
 
 class RDFieldFormat;
 
-// One part of a field's format. It looks into the values of the whole.
+// One part of a field's format. Its values are kept by the whole format.
 class RDFieldFormatPart : public RDFormatOptionsBase {
 public:
     const void* getPlainValues() const override;
@@ -76,7 +76,7 @@ public:
         : RDFieldFormat(std::make_shared<RDFieldFormatInstance>(values))
     {
     }
-    RDFieldFormat(const RDFieldFormat&); // with clones of the formulas
+    RDFieldFormat(const RDFieldFormat&); // clones the formulas
     RDFieldFormat& operator=(const RDFieldFormat&);
 
     RDCommonFieldFormat common;
@@ -91,19 +91,19 @@ public:
     const RDFieldFormatInstance& get() const { return *m_values; }
     const Values& getValues() const { return m_values; }
     RDFieldFormatInstance& change();
-    // The part that formulas of the kind belong to; null for kinds of other formats.
-    RDFormatOptionsBase* getPart(std::uint32_t formattingKind, RDValueType);
+    // Returns the part that formulas of the kind belong to; null for kinds of other formats.
+    RDFormatOptionsBase* getPart(RDFormattingKind formattingKind, RDValueType);
 
-    // The values for one value of the type. Without a formula that has something new to say they are the format's own.
+    // Returns the values for one record: the format's own when no formula changes anything.
     KTResult<Values> evaluateConditionFormulas(const RDEvaluation&, RDValueType) const;
 
     KTCode attachConditionFormulas(RDFieldDefinition* formattedField);
-    KTCode attachConditionFormulasToObject(void* owner, RDFieldDefinition* formattedField);
+    KTCode attachConditionFormulasToObject(KTObject* owner, RDFieldDefinition* formattedField);
     void visitConditionFormulas(RDFieldVisit&) const;
 
     // A host or a user has changed something: the format no longer follows the locale.
     void markCustomised(RDValueType);
-    // After the type of the field has changed. An error, and no change, when the format can't be kept.
+    // Call this after the field's type has changed. It fails, changing nothing, when the format cannot be kept.
     KTCode adaptToValueTypeChange(RDValueType oldType, RDValueType newType);
 
     KTCode store(KTRecordArchive& archive) const { return store(archive, get()); }
@@ -115,13 +115,13 @@ private:
     explicit RDFieldFormat(Values);
     std::array<RDFieldFormatPart*, 8> getParts(); // in the order of their records
     std::array<const RDFieldFormatPart*, 8> getParts() const;
-    // The common part and those of the type, then null. None for types that have no text.
+    // Returns the common part and the type's parts, padded with null. Types that have no text have no parts.
     std::array<const RDFieldFormatPart*, 4> getPartsOfType(RDValueType) const;
 
     Values m_values;
 };
 
-// For readers of pages. Without the parts of the types they get only how texts are laid out.
+// Stores a format for readers of pages. Without the typed parts they get only the layout of texts.
 KTCode storeEncapsulated(KTRecordArchive&, const RDFieldFormatInstance&, bool withTypedParts);
 
 template <typename Instance>

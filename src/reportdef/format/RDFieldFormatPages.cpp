@@ -1,10 +1,11 @@
 // Formats in the records for readers of pages.
 #include "reportdef/format/RDFieldFormat.h"
+#include "reportdef/report/PageRecordType.h"
 #include "reportdef/report/RDRecordFields.h"
 
 static constexpr std::uint16_t pageVersion = 0x0550;
 
-static constexpr KTRecordLayout pageLayout(std::uint16_t type, std::span<const KTRecordField> fields)
+static constexpr KTRecordLayout pageLayout(PageRecordType type, std::span<const KTRecordField> fields)
 {
     return {.type = type, .version = pageVersion, .level = 2, .fields = fields};
 }
@@ -13,7 +14,7 @@ static KTCode storePart(KTRecordArchive& archive, const RDCommonFieldFormatInsta
 {
     using Common = RDCommonFieldFormatInstance;
     static constexpr KTRecordField fields[] = {flagBits<Common, &Common::useSystemDefaults>("flags")};
-    return storeRecord(archive, pageLayout(18, fields), &format);
+    return storeRecord(archive, pageLayout(PageRecordType::commonFormat, fields), &format);
 }
 
 static KTCode storePart(KTRecordArchive& archive, const RDNumericFieldFormatInstance& format)
@@ -33,7 +34,7 @@ static KTCode storePart(KTRecordArchive& archive, const RDNumericFieldFormatInst
         stored<&Numeric::currencySymbol>("currencySymbol"),
         stored<&Numeric::zeroValueString>("zeroValueString"),
     };
-    return storeRecord(archive, pageLayout(19, fields), &format);
+    return storeRecord(archive, pageLayout(PageRecordType::numericFormat, fields), &format);
 }
 
 static KTCode storePart(KTRecordArchive& archive, const RDStringFieldFormatInstance& format)
@@ -45,17 +46,17 @@ static KTCode storePart(KTRecordArchive& archive, const RDStringFieldFormatInsta
         compressed<&String::rightIndent>("rightIndent"),
         stored<&String::firstLineIndent>("firstLineIndent"),
     };
-    return storeRecord(archive, pageLayout(21, fields), &format);
+    return storeRecord(archive, pageLayout(PageRecordType::stringFormat, fields), &format);
 }
 
 // The others have the same values as in report files.
 template <typename Part>
-static KTCode storePart(KTRecordArchive& archive, std::uint16_t type, const Part& format)
+static KTCode storePart(KTRecordArchive& archive, PageRecordType type, const Part& format)
 {
     return storeRecord(archive, pageLayout(type, Part::layout().fields), &format);
 }
 
-static KTCode storeMark(KTRecordArchive& archive, std::uint16_t type)
+static KTCode storeMark(KTRecordArchive& archive, PageRecordType type)
 {
     TRY(archive.startRecord(type, pageVersion, 0));
     return archive.endRecord();
@@ -63,16 +64,16 @@ static KTCode storeMark(KTRecordArchive& archive, std::uint16_t type)
 
 KTCode storeEncapsulated(KTRecordArchive& archive, const RDFieldFormatInstance& format, bool withTypedParts)
 {
-    TRY(storeMark(archive, 16));
+    TRY(storeMark(archive, PageRecordType::fieldFormat));
     if (withTypedParts) {
         TRY(storePart(archive, format.common));
         TRY(storePart(archive, format.number));
         TRY(storePart(archive, format.currency));
-        TRY(storePart(archive, 25, format.boolean));
-        TRY(storePart(archive, 22, format.date));
-        TRY(storePart(archive, 23, format.time));
-        TRY(storePart(archive, 24, format.dateTime));
+        TRY(storePart(archive, PageRecordType::booleanFormat, format.boolean));
+        TRY(storePart(archive, PageRecordType::dateFormat, format.date));
+        TRY(storePart(archive, PageRecordType::timeFormat, format.time));
+        TRY(storePart(archive, PageRecordType::dateTimeFormat, format.dateTime));
     }
     TRY(storePart(archive, format.string));
-    return storeMark(archive, 17);
+    return storeMark(archive, PageRecordType::endOfFieldFormat);
 }

@@ -1,13 +1,17 @@
 #include "reportdef/format/RDFontColour.h"
 
+#include "ktlib/archive/RecordType.h"
 #include "ktlib/base/KTError.h"
 #include "ktlib/drawing/FontManager.h"
 #include "messages/ktlib.h"
 #include "reportdef/fieldmgr/RDEvaluation.h"
 #include "reportdef/format/RDHighlightingFormulas.h"
-#include "reportdef/format/instances/RDFormatProperty.h"
+#include "reportdef/report/PageRecordType.h"
 #include "reportdef/report/RDRecordFields.h"
 #include "reportdef/report/RDReport.h"
+#include "values/RDFormatProperty.h"
+
+using Kind = RDFormattingKind;
 
 using Attributes = RDFontAttributes;
 
@@ -53,7 +57,8 @@ const KTRecordLayout& RDFontColourInstance::pageLayout()
         flagBits<Font, &Font::isVertical>("flags"),
         stored<&Font::changedByFormulas>("changedByFormulas"),
     };
-    static constexpr KTRecordLayout layout {.type = 13, .version = 0x0550, .level = 2, .fields = fields};
+    static constexpr KTRecordLayout layout {
+        .type = PageRecordType::fontColour, .version = 0x0550, .level = 2, .fields = fields};
     return layout;
 }
 
@@ -61,12 +66,12 @@ const KTRecordLayout& RDFontColourInstance::pageLayout()
 
 // In the order in which the formulas are evaluated.
 static constexpr RDFormatProperty properties[] = {
-    property<&Attributes::colour>("colour", 0, {69, 0x200000, 0, UINT32_MAX}),
-    property<&Attributes::size>("size", 0, {81, 0x10000}),
-    property<&Attributes::strikeOut>("strikeOut", 0, flagCondition(82, 0x20000)),
-    property<&Attributes::underline>("underline", 0, flagCondition(83, 0x40000)),
-    property<&Attributes::style>("style", 0, {84, 0x80000, 0, UINT32_MAX}),
-    property<&Attributes::name>("name", 0, textCondition(85, 0x100000)),
+    property<&Attributes::colour>("colour", 0, {Kind::fontColour, 0x200000, 0, UINT32_MAX}),
+    property<&Attributes::size>("size", 0, {Kind::fontSize, 0x10000}),
+    property<&Attributes::strikeOut>("strikeOut", 0, flagCondition(Kind::fontStrikeOut, 0x20000)),
+    property<&Attributes::underline>("underline", 0, flagCondition(Kind::fontUnderline, 0x40000)),
+    property<&Attributes::style>("style", 0, {Kind::fontStyle, 0x80000, 0, UINT32_MAX}),
+    property<&Attributes::name>("name", 0, textCondition(Kind::fontName, 0x100000)),
 };
 
 std::span<const RDFormatProperty> Attributes::getProperties() { return properties; }
@@ -74,13 +79,15 @@ std::span<const RDFormatProperty> Attributes::getProperties() { return propertie
 const KTRecordLayout& Attributes::layout()
 {
     static constexpr KTRecordField fields[] = {stored<&Attributes::colour>("colour")};
-    static constexpr KTRecordLayout layout {.type = 256, .version = 0x0700, .level = 1, .fields = fields};
+    static constexpr KTRecordLayout layout {
+        .type = RecordType::fontColourValues, .version = 0x0700, .level = 1, .fields = fields};
     return layout;
 }
 
-static constexpr std::uint16_t references[] = {69, 81, 82, 83, 84, 85};
-static constexpr RDFormatRecord record {257, 1, &Attributes::layout, references};
-static constexpr KTRecordLayout closingRecord {.type = 258, .version = 0x0700, .level = 0};
+static constexpr RDFormattingKind references[] = {
+    Kind::fontColour, Kind::fontSize, Kind::fontStrikeOut, Kind::fontUnderline, Kind::fontStyle, Kind::fontName};
+static constexpr RDFormatRecord record {RecordType::fontColour, 1, &Attributes::layout, references};
+static constexpr KTRecordLayout closingRecord {.type = RecordType::endOfFontColour, .version = 0x0700, .level = 0};
 
 // --- The format
 
@@ -112,7 +119,7 @@ RDFontColourInstance& RDFontColour::changeValues()
 {
     if (m_values.use_count() > 1)
         m_values = std::make_shared<RDFontColourInstance>(*m_values);
-    return const_cast<RDFontColourInstance&>(*m_values); // made here, and nobody else's
+    return const_cast<RDFontColourInstance&>(*m_values); // created non-const, and no longer shared
 }
 
 void RDFontColour::setFont(LogicalFont* font)
@@ -140,7 +147,7 @@ KTResult<RDFontColour::Values> RDFontColour::evaluateConditionFormulas(
     return changed ? makeValues(*changed, fonts) : m_values;
 }
 
-// By its exact name; null when no font bears it.
+// Finds a font by its exact name; null when there is none.
 static const KTFontDesc* findFace(const KTString& name)
 {
     static const std::unordered_map<KTString, KTFontDesc> faces = [] {
@@ -200,11 +207,12 @@ static std::optional<KTString> getHighlightedStyle(const HighlightingItem& item)
 }
 
 KTCode RDFontColour::buildHighlightingFormulas(RDFieldManager& manager,
-    std::span<const std::unique_ptr<HighlightingItem>> items, void* owner, RDFieldDefinition* shownField)
+    std::span<const std::unique_ptr<HighlightingItem>> items, KTObject* owner, RDFieldDefinition* shownField)
 {
     static constexpr RDHighlightedPart parts[] = {
-        {69, 1, [](const HighlightingItem& item) { return colourToFormulaText(item.fontColour); }},
-        {84, 34, &getHighlightedStyle},
+        {Kind::fontColour, RDResultKind::colour,
+            [](const HighlightingItem& item) { return colourToFormulaText(item.fontColour); }},
+        {Kind::fontStyle, RDResultKind::fontStyle, &getHighlightedStyle},
     };
     return RDHighlightingFormulas {manager, items, owner, shownField}.build(m_highlighting, parts);
 }

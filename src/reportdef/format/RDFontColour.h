@@ -8,9 +8,10 @@
 
 class FontManager;
 
-// A font of the report's font manager, and a colour. Plain, or what formulas have made of them for a record.
+// A font of the report's font manager, and a colour. These are either the plain values or the results of formulas for
+// one record.
 struct RDFontColourInstance {
-    static constexpr std::uint32_t keepsDefault = 0x02000000; // marks of colours in highlighting
+    static constexpr std::uint32_t keepsDefault = 0x02000000; // special colours of highlighting
     static constexpr std::uint32_t noColour = 0x04000000;
     enum Change : std::uint32_t { colourChanged = 0x1, fontChanged = 0x2 };
 
@@ -35,7 +36,7 @@ private:
     bool isVertical() const { return getDescription().isVertical(); }
 };
 
-// What formulas may say of a font. Its table of properties is what they are evaluated by.
+// The attributes of a font that formulas can change. Their table of properties drives the evaluation.
 struct RDFontAttributes {
     static constexpr const char16_t* defaultFont = u"DefaultFont";
 
@@ -47,7 +48,7 @@ struct RDFontAttributes {
     std::uint32_t colour = 0;
 
     static std::span<const RDFormatProperty> getProperties();
-    static const KTRecordLayout& layout(); // of the colour; the font has a record of its own
+    static const KTRecordLayout& layout(); // stores the colour; the font has a record of its own
 };
 
 // Font and colour of whatever draws text.
@@ -56,7 +57,7 @@ public:
     using Values = std::shared_ptr<const RDFontColourInstance>;
 
     explicit RDFontColour(LogicalFont* font = nullptr, std::uint32_t colour = 0);
-    RDFontColour(const RDFontColour&); // with clones of its own formulas, without those of the highlighting
+    RDFontColour(const RDFontColour&); // clones the formulas, except those of the highlighting
     RDFontColour& operator=(const RDFontColour&);
 
     const RDFontColourInstance& get() const { return *m_values; }
@@ -66,13 +67,13 @@ public:
     void setFont(LogicalFont*);
     void setColour(std::uint32_t);
 
-    // The values for one record. Names that no font bears change nothing.
+    // Returns the values for one record. The name of an unknown font is ignored.
     KTResult<Values> evaluateConditionFormulas(const RDEvaluation&, FontManager&) const;
 
-    KTCode buildHighlightingFormulas(RDFieldManager&, std::span<const std::unique_ptr<HighlightingItem>>, void* owner,
-        RDFieldDefinition* shownField);
+    KTCode buildHighlightingFormulas(RDFieldManager&, std::span<const std::unique_ptr<HighlightingItem>>,
+        KTObject* owner, RDFieldDefinition* shownField);
 
-    // The record, then the font in one of its own, then a closing one.
+    // Writes three records: the format, the font and an end mark.
     KTCode store(KTRecordArchive&) const override;
     KTCode load(KTRecordArchive&) override;
     void dump(KTString& out) const override;
@@ -85,5 +86,5 @@ private:
     Values makeValues(const RDFontAttributes&, FontManager&) const;
 
     Values m_values;
-    RDFontAttributes m_attributes; // what formulas see of them
+    RDFontAttributes m_attributes; // the plain values as formulas see them
 };

@@ -1,5 +1,6 @@
 #include "reportdef/format/RDFormatOptionsBase.h"
 
+#include "ktlib/archive/RecordType.h"
 #include "reportdef/fieldmgr/RDFieldReferences.h"
 
 RDFormatOptionsBase::RDFormatOptionsBase(
@@ -28,10 +29,9 @@ void RDFormatOptionsBase::takeFormulas(RDFormatOptionsBase& other)
 
 // --- Formulas by kind
 
-bool RDFormatOptionsBase::isReachable(std::uint32_t formattingKind) const
+bool RDFormatOptionsBase::isReachable(RDFormattingKind formattingKind) const
 {
-    constexpr std::uint32_t lineWidth = 50; // these two of a border only come from files
-    constexpr std::uint32_t fillStyle = 51;
+    using enum RDFormattingKind; // formulas for the width and the fill of a border only come from files
     if (getFormattingFormulaFamily(formattingKind) != m_family || formattingKind == lineWidth
         || formattingKind == fillStyle)
         return false;
@@ -40,12 +40,12 @@ bool RDFormatOptionsBase::isReachable(std::uint32_t formattingKind) const
     });
 }
 
-RDFormulaFieldDefinition* RDFormatOptionsBase::getConditionFormula(std::uint32_t formattingKind) const
+RDFormulaFieldDefinition* RDFormatOptionsBase::getConditionFormula(RDFormattingKind formattingKind) const
 {
     return isReachable(formattingKind) ? m_formulas.get(formattingKind) : nullptr;
 }
 
-void RDFormatOptionsBase::setConditionFormula(RDFormulaFieldDefinition* formula, std::uint32_t formattingKind)
+void RDFormatOptionsBase::setConditionFormula(RDFormulaFieldDefinition* formula, RDFormattingKind formattingKind)
 {
     if (isReachable(formattingKind))
         m_formulas.set(formattingKind, formula);
@@ -56,7 +56,7 @@ KTCode RDFormatOptionsBase::attachConditionFormulas(RDFieldDefinition* formatted
     return m_formulas.attach(formattedField);
 }
 
-KTCode RDFormatOptionsBase::attachConditionFormulasToObject(void* owner, RDFieldDefinition* formattedField)
+KTCode RDFormatOptionsBase::attachConditionFormulasToObject(KTObject* owner, RDFieldDefinition* formattedField)
 {
     return m_formulas.attachToObject(owner, formattedField);
 }
@@ -82,7 +82,7 @@ bool RDFormatOptionsBase::compareProperty(std::uint32_t bit, const RDFormatOptio
     for (const RDFormatProperty& property : m_properties) {
         if (property.bit == bit && valuesDiffer(property, getPlainValues(), other.getPlainValues()))
             return true;
-        std::uint16_t kind = property.formula.kind;
+        RDFormattingKind kind = property.formula.kind;
         if (property.formula.bit == bit
             && RDFormulaFieldDefinition::formulasDiffer(m_formulas.get(kind), other.m_formulas.get(kind)))
             return true;
@@ -117,7 +117,7 @@ KTCode RDFormatOptionsBase::storeWith(KTRecordArchive& archive, const void* plai
 {
     TRY(archive.startRecord(m_record.type, recordVersion, m_record.level));
     TRY(storeRecord(archive, m_record.values(), plainValues));
-    for (std::uint16_t kind : m_record.references)
+    for (RDFormattingKind kind : m_record.references)
         TRY(storeFieldRef(archive, m_formulas.get(kind)));
     return archive.endRecord();
 }
@@ -136,9 +136,9 @@ KTCode RDFormatOptionsBase::load(KTRecordArchive& archive)
 {
     std::uint16_t version = recordVersion;
     std::uint32_t length = 0;
-    TRY(archive.loadNextRecordHeader(m_record.type, version, KTRecordLayout::endOfDocument, length));
+    TRY(archive.loadNextRecordHeader(m_record.type, version, RecordType::endOfDocument, length));
     TRY(loadRecord(archive, m_record.values(), changePlainValues()));
-    for (std::uint16_t kind : m_record.references) {
+    for (RDFormattingKind kind : m_record.references) {
         if (archive.getNBytesLeftInRecord() == 0)
             break; // an older file
         RDFieldUse<RDFormulaFieldDefinition> formula;

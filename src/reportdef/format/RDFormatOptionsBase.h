@@ -4,19 +4,19 @@
 
 // How a family of conditional formats is stored: the record of the plain values, then a reference for each formula.
 struct RDFormatRecord {
-    std::uint16_t type;
+    RecordType type;
     std::uint16_t level;
     const KTRecordLayout& (*values)();
-    // Formatting-formula kinds in the order of the references. A kind that the table of properties doesn't have is a
-    // place that stays empty.
-    std::span<const std::uint16_t> references;
+    // Formatting-formula kinds in the order of the references. A kind that the table of properties doesn't have is
+    // stored as an empty reference.
+    std::span<const RDFormattingKind> references;
 };
 
 // A format whose properties may each have a formula that decides anew for every record: the plain values, and the
-// formulas. This is what all families share; callers that know a formula only by its kind use it as it is.
+// formulas. All families of formats derive from this class; a caller that knows only a formula's kind needs no more.
 //
 // A property is named by its bit in the table: the low half for plain values, the high half for formulas. The mask
-// tells which of them this format has, so that what several formats have in common can be gathered.
+// tells which of them this format has, which lets a caller collect what several formats have in common.
 class RDFormatOptionsBase {
 public:
     virtual ~RDFormatOptionsBase() = default;
@@ -26,14 +26,14 @@ public:
     virtual const void* getPlainValues() const = 0; // the plain struct that the table of properties describes
     virtual void* changePlainValues() = 0;
 
-    // --- Formulas. Kinds of other families, and those that nobody may set by kind: null, and nothing happens.
-    RDFormulaFieldDefinition* getConditionFormula(std::uint32_t formattingKind) const;
-    void setConditionFormula(RDFormulaFieldDefinition*, std::uint32_t formattingKind);
+    // --- Formulas. Kinds of other families, and kinds that only files may set, read as null and are not set.
+    RDFormulaFieldDefinition* getConditionFormula(RDFormattingKind formattingKind) const;
+    void setConditionFormula(RDFormulaFieldDefinition*, RDFormattingKind formattingKind);
     const RDConditionFormulas& getFormulas() const { return m_formulas; }
     virtual KTCode attachConditionFormulas(RDFieldDefinition* formattedField);
-    virtual KTCode attachConditionFormulasToObject(void* owner, RDFieldDefinition* formattedField);
+    virtual KTCode attachConditionFormulasToObject(KTObject* owner, RDFieldDefinition* formattedField);
     virtual void visitConditionFormulas(RDFieldVisit&) const;
-    // Of a format of the same family: clones of its formulas, or the very same ones, which it loses.
+    // These clone or move the formulas of a format of the same family.
     void copyFormulas(const RDFormatOptionsBase&);
     void takeFormulas(RDFormatOptionsBase&);
 
@@ -45,12 +45,12 @@ public:
     {
         return other.differsFrom(bit, *this);
     }
-    bool keepCommon(std::uint32_t bit, const RDFormatOptionsBase& other); // drops what differs, and tells so
+    bool keepCommon(std::uint32_t bit, const RDFormatOptionsBase& other); // drops it if it differs; true then
 
     // --- Storage
     virtual KTCode store(KTRecordArchive&) const;
     virtual KTCode load(KTRecordArchive&);
-    KTCode storeWith(KTRecordArchive&, const void* plainValues) const; // in place of its own
+    KTCode storeWith(KTRecordArchive&, const void* plainValues) const; // stores these values instead
     virtual void dump(KTString& out) const; // values, then formulas
 
 protected:
@@ -59,7 +59,7 @@ protected:
     RDConditionFormulas m_formulas;
 
 private:
-    bool isReachable(std::uint32_t formattingKind) const;
+    bool isReachable(RDFormattingKind formattingKind) const;
 
     std::span<const RDFormatProperty> m_properties;
     const RDFormatRecord& m_record;

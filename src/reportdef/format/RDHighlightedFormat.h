@@ -4,8 +4,8 @@
 
 #include <memory>
 
-// A conditional format that highlighting changes, too: with formulas made from the highlighting of the field object
-// whose format this is. They decide last, and are neither stored nor copied.
+// A conditional format with a second list of formulas, generated from the highlighting of its field object. These are
+// applied last, and are neither stored nor copied.
 template <typename Format>
 class RDHighlightedFormat : public Format {
 public:
@@ -13,7 +13,7 @@ public:
     {
         return doWithAll(bothLists(), [&](RDConditionFormulas* list) { return list->attach(formattedField); });
     }
-    KTCode attachConditionFormulasToObject(void* owner, RDFieldDefinition* formattedField) override
+    KTCode attachConditionFormulasToObject(KTObject* owner, RDFieldDefinition* formattedField) override
     {
         return doWithAll(
             bothLists(), [&](RDConditionFormulas* list) { return list->attachToObject(owner, formattedField); });

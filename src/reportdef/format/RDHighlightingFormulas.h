@@ -5,20 +5,20 @@
 
 // A part of the look that highlighting may change.
 struct RDHighlightedPart {
-    std::uint32_t formattingKind;
-    std::int32_t resultKind;
+    RDFormattingKind formattingKind;
+    RDResultKind resultKind;
     std::optional<KTString> (*getResult)(const HighlightingItem&); // as a formula; none: the item keeps the default
 };
 
-// Makes formulas from the highlighting of a field object, one for each part of its look: a chain of the items that have
-// something to say about it, of which the first that matches decides.
+// Generates formulas from the highlighting of a field object, one for each part of its look. Each is a chain of the
+// items that change that part, in which the first match decides.
 struct RDHighlightingFormulas {
     RDFieldManager& manager;
     std::span<const std::unique_ptr<HighlightingItem>> items;
-    void* owner;
+    KTObject* owner;
     RDFieldDefinition* shownField;
 
-    // In place of those in the list. A part whose formula fails leaves the others as they are; its error is answered.
+    // Replaces the formulas in the list. When one fails the others are still built, and its error is returned.
     KTCode build(RDConditionFormulas&, std::span<const RDHighlightedPart>) const;
 
 private:

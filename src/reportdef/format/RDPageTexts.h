@@ -4,8 +4,8 @@
 #include "ktlib/base/KTError.h"
 #include "messages/ktlib.h"
 
-// An archive of formatted pages keeps the texts that many objects share in one table, and their records name the places
-// there. It derives from this besides KTRecordArchive.
+// An archive of formatted pages keeps the texts that many objects share in one table, and their records hold indexes
+// into it. Such an archive derives from this class and from KTRecordArchive.
 class RDPageTexts {
 public:
     virtual std::uint16_t getTextIndex(const KTString&) = 0;
@@ -14,7 +14,7 @@ protected:
     ~RDPageTexts() = default;
 };
 
-// The place of a text, for layouts of pages. Pages are read by others, so loading passes over it.
+// Stores a text as its index in that table. Only other programs read pages, so loading skips it.
 inline constexpr KTRecordKind sharedTextKind {
     [](KTRecordArchive& archive, const void* text) {
         auto* texts = dynamic_cast<RDPageTexts*>(&archive);

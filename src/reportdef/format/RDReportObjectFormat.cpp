@@ -1,8 +1,12 @@
 #include "reportdef/format/RDReportObjectFormat.h"
 
+#include "ktlib/archive/RecordType.h"
 #include "reportdef/format/RDPageTexts.h"
-#include "reportdef/format/instances/RDFormatProperty.h"
+#include "reportdef/report/PageRecordType.h"
 #include "reportdef/report/RDRecordFields.h"
+#include "values/RDFormatProperty.h"
+
+using Kind = RDFormattingKind;
 
 using Format = RDReportObjectFormatInstance;
 
@@ -11,7 +15,7 @@ using Format = RDReportObjectFormatInstance;
 // Formulas give it with decimals, in hundredths.
 static constexpr RDFormatProperty rotationProperty()
 {
-    RDFormatProperty result = property<&Format::textRotation>("textRotation", 0x80, {80, 0x800000});
+    RDFormatProperty result = property<&Format::textRotation>("textRotation", 0x80, {Kind::rotation, 0x800000});
     result.getNumber = [](const void* format) -> std::int64_t {
         return static_cast<const Format*>(format)->textRotation * 100;
     };
@@ -23,21 +27,22 @@ static constexpr RDFormatProperty rotationProperty()
 
 // In the order in which the formulas are evaluated.
 static constexpr RDFormatProperty properties[] = {
-    property<&Format::visible>("visible", 0x1, flagCondition(52, 0x10000, &negateFlag)),
-    property<&Format::horizontalAlignment>("horizontalAlignment", 0x2, {53, 0x20000, 0, 8}),
-    property<&Format::keepTogether>("keepTogether", 0x8, flagCondition(55, 0x80000)),
-    property<&Format::splitAdornment>("splitAdornment", 0x10, flagCondition(56, 0x100000, &negateFlag)),
-    property<&Format::canGrow>("canGrow", 0x20, flagCondition(57, 0x200000)),
-    property<&Format::evaluatedToolTipText>("evaluatedToolTipText", 0, textCondition(58, 0x400000)),
+    property<&Format::visible>("visible", 0x1, flagCondition(Kind::suppressObject, 0x10000, &negateFlag)),
+    property<&Format::horizontalAlignment>("horizontalAlignment", 0x2, {Kind::horizontalAlignment, 0x20000, 0, 8}),
+    property<&Format::keepTogether>("keepTogether", 0x8, flagCondition(Kind::keepObjectTogether, 0x80000)),
+    property<&Format::splitAdornment>(
+        "splitAdornment", 0x10, flagCondition(Kind::closeAtPageBreak, 0x100000, &negateFlag)),
+    property<&Format::canGrow>("canGrow", 0x20, flagCondition(Kind::canGrow, 0x200000)),
+    property<&Format::evaluatedToolTipText>("evaluatedToolTipText", 0, textCondition(Kind::toolTipText, 0x400000)),
     property<&Format::toolTipText>("toolTipText", 0x800),
-    property<&Format::hyperlinkText>("hyperlinkText", 0x40, textCondition(76, 0x1000000)),
+    property<&Format::hyperlinkText>("hyperlinkText", 0x40, textCondition(Kind::hyperlinkText, 0x1000000)),
     property<&Format::hyperlinkType>("hyperlinkType", 0x40),
     rotationProperty(),
-    property<&Format::cssClass>("cssClass", 0x100, textCondition(87, 0x2000000)),
-    property<&Format::displayString>("displayString", 0, textCondition(89, 0x4000000)),
-    property<&Format::deltaX>("deltaX", 0, {91, 0x8000000}),
-    property<&Format::deltaWidth>("deltaWidth", 0, {92, 0x10000000}),
-    property<&Format::graphicLocation>("graphicLocation", 0, textCondition(93, 0x20000000)),
+    property<&Format::cssClass>("cssClass", 0x100, textCondition(Kind::cssClass, 0x2000000)),
+    property<&Format::displayString>("displayString", 0, textCondition(Kind::displayString, 0x4000000)),
+    property<&Format::deltaX>("deltaX", 0, {Kind::deltaX, 0x8000000}),
+    property<&Format::deltaWidth>("deltaWidth", 0, {Kind::deltaWidth, 0x10000000}),
+    property<&Format::graphicLocation>("graphicLocation", 0, textCondition(Kind::graphicLocation, 0x20000000)),
     property<&Format::auxFlag1>("auxFlag1", 0x200),
     property<&Format::auxFlag2>("auxFlag2", 0x400),
     property<&Format::auxFlag3>("auxFlag3", 0x1000),
@@ -89,7 +94,8 @@ const KTRecordLayout& Format::layout()
         stored<&Format::auxValue>("auxValue"),
         stored<&Format::auxFlag3>("auxFlag3"),
     };
-    static constexpr KTRecordLayout layout {.type = 252, .version = 0x0700, .level = 4, .fields = fields};
+    static constexpr KTRecordLayout layout {
+        .type = RecordType::objectFormatValues, .version = 0x0700, .level = 4, .fields = fields};
     return layout;
 }
 
@@ -103,13 +109,17 @@ const KTRecordLayout& Format::pageLayout()
         sharedText<&Format::cssClass>("cssClass"),
         stored<&Format::changedByFormulas>("changedByFormulas"),
     };
-    static constexpr KTRecordLayout layout {.type = 14, .version = 0x0550, .level = 2, .fields = fields};
+    static constexpr KTRecordLayout layout {
+        .type = PageRecordType::objectFormat, .version = 0x0550, .level = 2, .fields = fields};
     return layout;
 }
 
-// 54 was a vertical alignment once; its place stays empty.
-static constexpr std::uint16_t references[] = {52, 53, 54, 55, 56, 57, 58, 76, 80, 87, 89, 91, 92, 93};
-static constexpr RDFormatRecord record {253, 4, &Format::layout, references};
+// The reference for verticalAlignment is always empty.
+static constexpr RDFormattingKind references[] = {Kind::suppressObject, Kind::horizontalAlignment,
+    Kind::verticalAlignment, Kind::keepObjectTogether, Kind::closeAtPageBreak, Kind::canGrow, Kind::toolTipText,
+    Kind::hyperlinkText, Kind::rotation, Kind::cssClass, Kind::displayString, Kind::deltaX, Kind::deltaWidth,
+    Kind::graphicLocation};
+static constexpr RDFormatRecord record {RecordType::objectFormat, 4, &Format::layout, references};
 
 // --- The format
 
@@ -131,15 +141,14 @@ RDReportObjectFormat& RDReportObjectFormat::operator=(const RDReportObjectFormat
 
 void RDReportObjectFormat::setHyperlinkType(VXHyperlinkType type)
 {
-    constexpr std::uint32_t hyperlinkTextKind = 76;
     change().hyperlinkType = type;
     if (type == vxHyperlinkUndefined) {
         change().hyperlinkText.clear();
-        m_formulas.set(hyperlinkTextKind, nullptr);
+        m_formulas.set(Kind::hyperlinkText, nullptr);
     }
 }
 
-void RDReportObjectFormat::setFormula(RDFormulaFieldDefinition* formula, std::uint32_t formattingKind)
+void RDReportObjectFormat::setFormula(RDFormulaFieldDefinition* formula, RDFormattingKind formattingKind)
 {
     m_formulas.set(formattingKind, formula);
 }
@@ -147,7 +156,7 @@ void RDReportObjectFormat::setFormula(RDFormulaFieldDefinition* formula, std::ui
 bool RDReportObjectFormat::hasValueDependentConditions() const
 {
     return std::ranges::any_of(properties, [&](const RDFormatProperty& property) {
-        std::uint16_t kind = property.formula.kind;
+        RDFormattingKind kind = property.formula.kind;
         return m_formulas.hasCode(kind) && m_formulas.get(kind)->has(FLDependency::currentFieldValue);
     });
 }
@@ -156,7 +165,7 @@ KTResult<RDReportObjectFormat::Values> RDReportObjectFormat::evaluateConditionFo
     const RDEvaluation& evaluation) const
 {
     Values values = TRY(RDConditionalFormat::evaluateConditionFormulas(evaluation));
-    // Where formulas decide, rotated text never grows, also when they have nothing new to say.
+    // In a format that has formulas, rotated text never grows, even when they change nothing.
     bool growsRotated = values->canGrow && values->textRotation != 0;
     if (!growsRotated || !evaluation.record || !m_formulas.hasCode())
         return values;

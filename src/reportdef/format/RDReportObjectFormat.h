@@ -3,7 +3,7 @@
 #include "interfaces/Enumerations.h"
 #include "reportdef/format/RDConditionalFormat.h"
 
-// What every report object has, whatever its kind.
+// The options that report objects of all kinds have.
 struct RDReportObjectFormatInstance {
     enum Change : std::uint32_t {
         visibleChanged = 0x1,
@@ -19,7 +19,7 @@ struct RDReportObjectFormatInstance {
     bool keepTogether = true;
     bool splitAdornment = false; // at a page break; hosts set CloseAtPageBreak, its opposite
     bool canGrow = false; // never while the text is rotated
-    KTString evaluatedToolTipText; // what the formula gave; shown in place of the tool tip. Not stored
+    KTString evaluatedToolTipText; // the formula's result, shown instead of the tool tip. Not stored
     KTString toolTipText;
     KTString hyperlinkText;
     VXHyperlinkType hyperlinkType = vxHyperlinkUndefined;
@@ -31,7 +31,7 @@ struct RDReportObjectFormatInstance {
     KTString displayString;
     bool auxFlag1 = false; // kept for pages
     bool auxFlag2 = false;
-    bool auxFlag3 = false; // read by lines and boxes; kept as stored, as the next three
+    bool auxFlag3 = false; // read by lines and boxes; this and the next three are kept as stored
     std::int16_t auxWord1 = 0;
     std::int16_t auxWord2 = 0;
     std::uint32_t auxValue = 0;
@@ -52,15 +52,15 @@ private:
 class RDReportObjectFormat final : public RDConditionalFormat<RDReportObjectFormatInstance> {
 public:
     RDReportObjectFormat();
-    RDReportObjectFormat(const RDReportObjectFormat&); // with clones of the formulas
+    RDReportObjectFormat(const RDReportObjectFormat&); // clones the formulas
     RDReportObjectFormat& operator=(const RDReportObjectFormat&);
 
     void setHyperlinkType(VXHyperlinkType); // undefined also drops the text and its formula
-    // Of any kind that this format has, also of those that setConditionFormula doesn't take.
-    void setFormula(RDFormulaFieldDefinition*, std::uint32_t formattingKind);
+    // Accepts every kind that this format has, including those that setConditionFormula ignores.
+    void setFormula(RDFormulaFieldDefinition*, RDFormattingKind formattingKind);
     bool hasConditionFormulas() const { return m_formulas.hasCode(); }
-    bool hasFormula(std::uint32_t formattingKind) const { return m_formulas.hasCode(formattingKind); }
-    bool hasValueDependentConditions() const; // they ask for the value that is shown
+    bool hasFormula(RDFormattingKind formattingKind) const { return m_formulas.hasCode(formattingKind); }
+    bool hasValueDependentConditions() const; // true when a formula uses CurrentFieldValue
 
     KTResult<Values> evaluateConditionFormulas(const RDEvaluation&) const override;
 };

@@ -1,33 +1,38 @@
 #include "reportdef/format/RDSectionOptions.h"
 
+#include "ktlib/archive/RecordType.h"
 #include "reportdef/format/RDPageTexts.h"
-#include "reportdef/format/instances/RDFormatProperty.h"
+#include "reportdef/report/PageRecordType.h"
 #include "reportdef/report/RDRecordFields.h"
+#include "values/RDFormatProperty.h"
+
+using Kind = RDFormattingKind;
 
 using Options = RDSectionOptionsInstance;
 
 // --- Properties
 
-static constexpr RDConditionFormula flagFormula(std::uint16_t kind, std::int64_t (*convert)(std::int64_t) = nullptr)
+static constexpr RDConditionFormula flagFormula(RDFormattingKind kind, std::int64_t (*convert)(std::int64_t) = nullptr)
 {
-    return flagCondition(kind, 1u << (kind - 59 + 16), convert);
+    int place = static_cast<int>(kind) - static_cast<int>(Kind::suppressSection);
+    return flagCondition(kind, 0x10000u << place, convert);
 }
 
 // In the order in which the formulas are evaluated. Options are never compared property by property, so values have no
 // bits; a formula has one when hosts may set it.
 static constexpr RDFormatProperty properties[] = {
-    property<&Options::visible>("visible", 0, flagFormula(59, &negateFlag)),
-    property<&Options::showArea>("showArea", 0, flagFormula(60, &negateFlag)),
-    property<&Options::newPageBefore>("newPageBefore", 0, flagFormula(61)),
-    property<&Options::newPageAfter>("newPageAfter", 0, flagFormula(62)),
-    property<&Options::keepTogether>("keepTogether", 0, flagFormula(63)),
-    property<&Options::suppressIfBlank>("suppressIfBlank", 0, flagFormula(64)),
-    property<&Options::resetPageNumberAfter>("resetPageNumberAfter", 0, flagFormula(65)),
-    property<&Options::printAtBottomOfPage>("printAtBottomOfPage", 0, flagFormula(66)),
-    property<&Options::underlaySection>("underlaySection", 0, flagFormula(67)),
-    property<&Options::backgroundColour>("backgroundColour", 0, {68, 0x2000000, 0, UINT32_MAX}),
-    property<&Options::areaNumber>("areaNumber", 0, {RDSectionOptions::areaNumberKind, 0, INT32_MIN, INT32_MAX}),
-    property<&Options::cssClass>("cssClass", 0, textCondition(RDSectionOptions::cssClassKind, 0)),
+    property<&Options::visible>("visible", 0, flagFormula(Kind::suppressSection, &negateFlag)),
+    property<&Options::showArea>("showArea", 0, flagFormula(Kind::hideForDrillDown, &negateFlag)),
+    property<&Options::newPageBefore>("newPageBefore", 0, flagFormula(Kind::newPageBefore)),
+    property<&Options::newPageAfter>("newPageAfter", 0, flagFormula(Kind::newPageAfter)),
+    property<&Options::keepTogether>("keepTogether", 0, flagFormula(Kind::keepSectionTogether)),
+    property<&Options::suppressIfBlank>("suppressIfBlank", 0, flagFormula(Kind::suppressIfBlank)),
+    property<&Options::resetPageNumberAfter>("resetPageNumberAfter", 0, flagFormula(Kind::resetPageNumberAfter)),
+    property<&Options::printAtBottomOfPage>("printAtBottomOfPage", 0, flagFormula(Kind::printAtBottomOfPage)),
+    property<&Options::underlaySection>("underlaySection", 0, flagFormula(Kind::underlaySection)),
+    property<&Options::backgroundColour>("backgroundColour", 0, {Kind::sectionColour, 0x2000000, 0, UINT32_MAX}),
+    property<&Options::areaNumber>("areaNumber", 0, {Kind::areaNumber, 0, INT32_MIN, INT32_MAX}),
+    property<&Options::cssClass>("cssClass", 0, textCondition(Kind::cssClass, 0)),
 };
 
 std::span<const RDFormatProperty> Options::getProperties() { return properties; }
@@ -83,7 +88,8 @@ const KTRecordLayout& Options::layout()
         stored<&Options::auxFlagB>("auxFlagB"),
         stored<&Options::auxFlagC>("auxFlagC"),
     };
-    static constexpr KTRecordLayout layout {.type = 254, .version = 0x0700, .level = 1, .fields = fields};
+    static constexpr KTRecordLayout layout {
+        .type = RecordType::sectionOptionsValues, .version = 0x0700, .level = 1, .fields = fields};
     return layout;
 }
 
@@ -93,13 +99,15 @@ const KTRecordLayout& Options::pageLayout()
         sharedText<&Options::cssClass>("cssClass"),
         stored<&Options::changedByFormulas>("changedByFormulas"),
     };
-    static constexpr KTRecordLayout layout {.type = 92, .version = 0x0550, .level = 2, .fields = fields};
+    static constexpr KTRecordLayout layout {
+        .type = PageRecordType::sectionOptions, .version = 0x0550, .level = 2, .fields = fields};
     return layout;
 }
 
-static constexpr std::uint16_t references[] = {
-    59, 60, 61, 62, 63, 64, 65, 66, 67, 68, RDSectionOptions::areaNumberKind, RDSectionOptions::cssClassKind};
-static constexpr RDFormatRecord record {255, 2, &Options::layout, references};
+static constexpr RDFormattingKind references[] = {Kind::suppressSection, Kind::hideForDrillDown, Kind::newPageBefore,
+    Kind::newPageAfter, Kind::keepSectionTogether, Kind::suppressIfBlank, Kind::resetPageNumberAfter,
+    Kind::printAtBottomOfPage, Kind::underlaySection, Kind::sectionColour, Kind::areaNumber, Kind::cssClass};
+static constexpr RDFormatRecord record {RecordType::sectionOptions, 2, &Options::layout, references};
 
 // --- The options
 
@@ -121,7 +129,7 @@ RDSectionOptions::RDSectionOptions(RDAreaPairKind kind, bool isHeader, bool isSe
 RDSectionOptions::RDSectionOptions(const RDSectionOptions& other)
     : RDConditionalFormat(other, record)
 {
-    // The number is given to one area alone; its formula goes along. Assigning keeps both.
+    // A copy gets the formula of the area number, but not the number. Assignment keeps both.
     if (get().areaNumber != 0)
         change().areaNumber = 0;
 }
@@ -132,7 +140,7 @@ RDSectionOptions& RDSectionOptions::operator=(const RDSectionOptions& other)
     return *this;
 }
 
-void RDSectionOptions::setFormula(RDFormulaFieldDefinition* formula, std::uint32_t formattingKind)
+void RDSectionOptions::setFormula(RDFormulaFieldDefinition* formula, RDFormattingKind formattingKind)
 {
     m_formulas.set(formattingKind, formula);
 }
@@ -190,12 +198,13 @@ RDMergedSectionOptions::RDMergedSectionOptions(const RDSectionOptions& area, con
     Options& values = change();
     values.areaNumber = area->areaNumber;
     values.auxFlagC = section->auxFlagC;
-    // What the section says, with its formulas.
+    // These options come from the section, with their formulas.
     values.visible = section->visible;
     values.suppressIfBlank = section->suppressIfBlank;
     values.keepTogether = section->keepTogether;
     values.underlaySection = section->underlaySection;
     values.backgroundColour = section->backgroundColour;
-    for (std::uint32_t kind : {59, 64, 63, 67, 68})
+    for (RDFormattingKind kind : {Kind::suppressSection, Kind::suppressIfBlank, Kind::keepSectionTogether,
+             Kind::underlaySection, Kind::sectionColour})
         setFormula(RDFormulaFieldDefinition::clone(section.getFormulas().get(kind)), kind);
 }

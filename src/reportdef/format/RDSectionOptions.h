@@ -23,7 +23,7 @@ struct RDSectionOptionsInstance {
 
     RDAreaPairKind areaKind = RDAreaPairKind::detail;
     bool isHeader = true;
-    bool isSection = true; // else of a whole area
+    bool isSection = true; // false for the options of a whole area
     bool visible = true; // hosts set Suppress, its opposite
     bool showArea = true; // hosts set HideForDrillDown, its opposite
     bool newPageBefore = false;
@@ -35,12 +35,12 @@ struct RDSectionOptionsInstance {
     bool underlaySection = false;
     std::uint32_t backgroundColour = noColour;
     std::int32_t areaNumber = 0;
-    std::int16_t sectionWord = 0; // kept as stored, as the three flags below
+    std::int16_t sectionWord = 0; // this and the three flags below are kept as stored
     std::int16_t auxFlagA = 0;
     std::int16_t auxFlagB = 0;
     std::int16_t auxFlagC = 0;
-    bool areaRestriction = false; // of an area: most of its options don't apply. Not stored, as the next one
-    bool inheritedRestriction = false; // of a section in such an area
+    bool areaRestriction = false; // most options of this area don't apply; not stored
+    bool inheritedRestriction = false; // the section lies in such an area; not stored
     KTString cssClass;
     std::uint32_t changedByFormulas = 0;
 
@@ -58,9 +58,6 @@ private:
 
 class RDSectionOptions : public RDConditionalFormat<RDSectionOptionsInstance> {
 public:
-    static constexpr std::uint16_t areaNumberKind = 94; // its formula has no name and no number of its own elsewhere
-    static constexpr std::uint16_t cssClassKind = 87;
-
     enum class Option : std::uint8_t {
         suppress,
         hideForDrillDown,
@@ -79,17 +76,17 @@ public:
     };
 
     RDSectionOptions(RDAreaPairKind, bool isHeader, bool isSection, bool inheritedRestriction = false);
-    RDSectionOptions(const RDSectionOptions&); // with clones of the formulas
+    RDSectionOptions(const RDSectionOptions&); // clones the formulas
     RDSectionOptions& operator=(const RDSectionOptions&);
 
-    // Of any kind that the options have, also of those that setConditionFormula doesn't take.
-    void setFormula(RDFormulaFieldDefinition*, std::uint32_t formattingKind);
+    // Accepts every kind that the options have, including those that setConditionFormula ignores.
+    void setFormula(RDFormulaFieldDefinition*, RDFormattingKind formattingKind);
 
     bool isOptionApplicable(Option) const;
     virtual bool isMergedOptions() const { return false; }
 };
 
-// Those of an area and of its only section, together.
+// The options of an area combined with those of its only section.
 class RDMergedSectionOptions final : public RDSectionOptions {
 public:
     RDMergedSectionOptions(RDAreaPairKind, bool isHeader, bool isSection);

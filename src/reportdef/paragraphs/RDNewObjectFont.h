@@ -5,8 +5,8 @@
 class FontManager;
 class LogicalFont;
 
-// The fonts and colours that new objects begin with: settings in the section "NewObject", such as "TextFontFace" and
-// "TextFontPointSize". Read once.
+// The default fonts and colours of new objects. They are read once from settings such as "TextFontFace" and
+// "TextFontPointSize" in the section "NewObject".
 enum class RDNewObjectFont { field, text, summaryField, fieldHeading, groupNameField, chart };
 
 LogicalFont* findNewObjectFont(FontManager&, RDNewObjectFont);

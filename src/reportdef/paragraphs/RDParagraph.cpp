@@ -61,7 +61,7 @@ void RDParagraphProperties::keepCommon(const RDParagraphProperties& other)
 
 // --- Elements
 
-// Elements tell of their own end otherwise, which would pass for that of their fields.
+// Otherwise the elements would announce their own destruction, which would be mistaken for that of their fields.
 RDParagraph::~RDParagraph()
 {
     for (const std::unique_ptr<RDParagraphElement>& element : m_elements)
@@ -156,10 +156,9 @@ std::unique_ptr<RDParagraph> RDParagraph::clone() const
     return copy;
 }
 
-void RDParagraph::dependeeChanged(KTObject& sender, std::uint16_t code, void* data)
+void RDParagraph::dependeeChanged(KTObject& sender, const KTChange& change)
 {
-    ElementChange change {static_cast<RDParagraphElement&>(sender), code, data};
-    changed(elementChanged, &change);
+    changed(ElementChanged {static_cast<RDParagraphElement&>(sender), change});
 }
 
 // --- Editing

@@ -28,7 +28,7 @@ struct RDIndents {
     bool operator==(const RDIndents&) const = default;
 };
 
-// How the lines of a paragraph lie.
+// The layout properties of a paragraph.
 struct RDParagraphFormat {
     static constexpr Twips defaultTabWidth = 360;
 
@@ -39,12 +39,13 @@ struct RDParagraphFormat {
     std::vector<RDTabStop> tabStops; // by position
     bool operator==(const RDParagraphFormat&) const = default;
 
-    std::size_t addTabStop(RDTabStop); // before those at the same position. Answers its place
-    // The next stop behind x that isn't behind the limit. Where no stop was set, there is one every quarter of an inch.
+    std::size_t addTabStop(RDTabStop); // inserts before stops at the same position; returns the index
+    // Returns the first stop after x that is not beyond the limit. Where no stops are set, there is one every quarter
+    // of an inch.
     std::optional<RDTabStop> getNextTabStop(Twips x, Twips limit) const;
 };
 
-// Some of the properties of a paragraph: those that are to be set, or that several paragraphs have in common.
+// A subset of a paragraph's properties: those to be set, or those that several paragraphs have in common.
 struct RDParagraphProperties {
     std::optional<VXAlignment> alignment;
     std::optional<RDIndents> indents;
@@ -53,23 +54,24 @@ struct RDParagraphProperties {
     bool operator==(const RDParagraphProperties&) const = default;
 
     static RDParagraphProperties of(const RDParagraphFormat&); // all
-    bool applyTo(RDParagraphFormat&) const; // whether anything changed
+    bool applyTo(RDParagraphFormat&) const; // returns whether anything changed
     void keepCommon(const RDParagraphProperties&);
 };
 
-// A list of elements. Removing the last one leaves an empty text in its font. Dependents hear of every change in it.
+// What paragraphs and texts send when one of their elements changed, or the field that it shows.
+struct ElementChanged {
+    static constexpr auto changeCode = KTChange::elementChanged;
+    RDParagraphElement& element;
+    const KTChange& change; // as the element sent it
+};
+
+// A paragraph is a list of elements. Removing the last one leaves an empty text element with the same font. Dependents
+// are notified of every change.
 //
-// Places in the text count code units: 2 for a field, nothing for a tag.
+// Offsets count code units; a field counts as 2 and a tag as 0.
 class RDParagraph final : public KTObjectWithDependencies {
 public:
     static const KTRuntimeClass runtimeClass;
-    // An element has changed, or the field that it shows; data: the ElementChange.
-    static constexpr std::uint16_t elementChanged = 1081;
-    struct ElementChange {
-        RDParagraphElement& element;
-        std::uint16_t code;
-        void* data;
-    };
 
     RDParagraph() = default;
     ~RDParagraph() override;
@@ -78,12 +80,12 @@ public:
 
     RDParagraphFormat format;
 
-    // --- Elements. Those that are named must be in the paragraph.
+    // --- Elements. An element that is passed by reference must be in this paragraph.
     std::span<const std::unique_ptr<RDParagraphElement>> getElements() const { return m_elements; }
-    void addElement(std::unique_ptr<RDParagraphElement>); // texts that look alike become one
+    void addElement(std::unique_ptr<RDParagraphElement>); // merges adjacent texts with the same font
     void appendElement(std::unique_ptr<RDParagraphElement>);
     void insertElementAt(std::unique_ptr<RDParagraphElement>, std::size_t index);
-    std::size_t indexOfElement(const RDParagraphElement&) const; // the number of elements when it isn't here
+    std::size_t indexOfElement(const RDParagraphElement&) const; // returns the element count if it isn't here
     std::unique_ptr<RDParagraphElement> detachElement(const RDParagraphElement&);
     void removeElement(const RDParagraphElement&); // the last one becomes an empty text
     bool hasFieldElement() const;
@@ -98,18 +100,19 @@ public:
         RDParagraphElement* element; // null in an empty paragraph
         std::int32_t offset; // in the element
     };
-    Place getElementAtCharOffset(std::int32_t offset) const; // behind the text: the end of the last element
+    Place getElementAtCharOffset(std::int32_t offset) const; // past the text, it is the end of the last element
     void insertFieldAtCharOffset(std::unique_ptr<RDFieldElement>, std::int32_t offset);
-    // Both ends are included; -1 leaves an end open. Fields go as a whole, and surrogate pairs aren't cut.
+    // Both ends are included, and `open` leaves an end unbounded. Fields are deleted whole, and surrogate pairs aren't
+    // split.
     static constexpr std::int32_t open = -1;
     void deleteCharRange(RDParagraphElement&, std::int32_t first, std::int32_t last);
-    // The same for code points. A range of one, as an open one, is the whole element.
+    // Here the offsets count code points. An open range, or a range of one character, means the whole element.
     KTCode applyFontColourToRange(RDParagraphElement&, const RDFontColour&, std::int32_t first, std::int32_t last);
 
     KTCode store(KTRecordArchive&) override;
     static KTResult<std::unique_ptr<RDParagraph>> loadNext(KTRecordArchive&);
     void dump(KTString& out) const;
-    void dependeeChanged(KTObject& sender, std::uint16_t code, void* data) override;
+    void dependeeChanged(KTObject& sender, const KTChange&) override;
 
 private:
     static const KTRecordLayout& layout();
@@ -120,6 +123,6 @@ private:
     void dumpContent(KTString& out) const;
 
     std::vector<std::unique_ptr<RDParagraphElement>> m_elements;
-    std::uint16_t m_tabStopsToLoad = 0; // as the record says
+    std::uint16_t m_tabStopsToLoad = 0; // the counts read from the record
     std::uint16_t m_elementsToLoad = 0;
 };

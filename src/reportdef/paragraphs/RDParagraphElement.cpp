@@ -1,16 +1,17 @@
 #include "reportdef/paragraphs/RDParagraphElement.h"
 
+#include "ktlib/archive/RecordType.h"
 #include "ktlib/base/KTError.h"
 #include "ktlib/drawing/FontManager.h"
 #include "messages/ktlib.h"
 #include "reportdef/fieldmgr/RDFieldManager.h"
 #include "reportdef/fieldmgr/RDFieldReferences.h"
 #include "reportdef/fieldmgr/RDSummaryFieldDefinition.h"
-#include "reportdef/format/instances/RDDefaultFieldFormats.h"
 #include "reportdef/report/RDAreaPair.h"
 #include "reportdef/report/RDRecordFields.h"
 #include "reportdef/report/RDReport.h"
 #include "reportdef/report/RDSection.h"
+#include "values/RDDefaultFieldFormats.h"
 
 const KTRuntimeClass RDParagraphElement::runtimeClass {
     "RDParagraphElement", sizeof(RDParagraphElement), 0, &KTObjectWithDependencies::runtimeClass, nullptr};
@@ -160,16 +161,16 @@ std::unique_ptr<RDParagraphElement> RDFieldElement::clone() const
     return copy;
 }
 
-void RDFieldElement::dependeeChanged(KTObject& sender, std::uint16_t code, void* data)
+void RDFieldElement::dependeeChanged(KTObject& sender, const KTChange& change)
 {
-    bool hasOtherValues = code == RDFieldDefinition::valueTypeChanged || code == RDFieldDefinition::valueSizeChanged;
-    if (code == goingAway && &sender == m_field.get()) {
+    bool hasOtherValues = change.code == KTChange::valueTypeChanged || change.code == KTChange::valueSizeChanged;
+    if (change.code == KTChange::goingAway && &sender == m_field.get()) {
         m_field.set(nullptr);
     } else if (hasOtherValues) {
         applySystemDefaultFormat();
         (void)attachFormulas(); // they may ask for the value
     }
-    changed(code, data); // the text may remove this element
+    changed(change); // the text may remove this element
 }
 
 KTResult<RDFieldDefinition*> findFieldForSection(RDFieldDefinition& field, RDSection& section)
@@ -208,8 +209,6 @@ std::unique_ptr<RDParagraphElement> RDTagElement::clone() const { return std::ma
 // --- Records
 
 static constexpr std::uint16_t version = 0x0700;
-static constexpr std::uint16_t textRecord = 194;
-static constexpr std::uint16_t fieldRecord = 196;
 
 // A format that stores and shows itself.
 template <typename Format>
@@ -234,8 +233,12 @@ const KTRecordLayout* RDTextElement::getLayout() const
         stored<&RDTextElement::characterSpacing>("characterSpacing"),
     };
     static constexpr KTRecordField parts[] = {format<&RDTextElement::fontColour>("font")};
-    static constexpr KTRecordLayout layout {
-        .type = textRecord, .version = version, .level = 4, .fields = fields, .parts = parts, .end = 195};
+    static constexpr KTRecordLayout layout {.type = RecordType::textElement,
+        .version = version,
+        .level = 4,
+        .fields = fields,
+        .parts = parts,
+        .end = RecordType::endOfTextElement};
     return &layout;
 }
 
@@ -249,8 +252,12 @@ const KTRecordLayout* RDFieldElement::getLayout() const
     };
     static constexpr KTRecordField parts[] = {
         format<&RDFieldElement::fontColour>("font"), format<&RDFieldElement::fieldFormat>("format")};
-    static constexpr KTRecordLayout layout {
-        .type = fieldRecord, .version = version, .level = 1, .fields = fields, .parts = parts, .end = 197};
+    static constexpr KTRecordLayout layout {.type = RecordType::fieldElement,
+        .version = version,
+        .level = 1,
+        .fields = fields,
+        .parts = parts,
+        .end = RecordType::endOfFieldElement};
     return &layout;
 }
 
@@ -302,14 +309,14 @@ KTCode RDParagraphElement::store(KTRecordArchive& archive)
 
 KTResult<std::unique_ptr<RDParagraphElement>> RDParagraphElement::loadNext(KTRecordArchive& archive)
 {
-    std::uint16_t type = 0;
+    KTRecordType type;
     std::uint16_t storedVersion = 0;
     std::uint32_t length = 0;
     TRY(archive.loadTSLVHeader(type, storedVersion, length));
     std::unique_ptr<RDParagraphElement> element;
-    if (type == textRecord)
+    if (type == RecordType::textElement)
         element = std::make_unique<RDTextElement>();
-    else if (type == fieldRecord)
+    else if (type == RecordType::fieldElement)
         element = std::make_unique<RDFieldElement>();
     else
         return KTRStoreError(codes::notSupported);

@@ -24,22 +24,23 @@ public:
 
     virtual KTString getText() const = 0; // "[]" for fields
     virtual std::int32_t getCharCount() const { return getText().getCharCount(); }
-    // Takes over what comes next in the paragraph, or says that it needn't be there. The caller drops it then.
+    // Merges the following element into this one, or finds it redundant. If the result is true, the caller removes
+    // `next`.
     virtual bool absorbs(RDParagraphElement& next);
     virtual void visitFields(RDFieldVisit&) const;
     virtual KTCode moveToSection(RDSection&) { return success; }
     virtual std::unique_ptr<RDParagraphElement> clone() const = 0;
 
     KTCode store(KTRecordArchive&) override;
-    // Null for a field that the report no longer has.
+    // Returns null for a field that the report no longer has.
     static KTResult<std::unique_ptr<RDParagraphElement>> loadNext(KTRecordArchive&);
     void dump(KTString& out) const;
 
     RDFontColour fontColour;
-    Twips characterSpacing; // not 0: the width of every character's cell
+    Twips characterSpacing; // if not 0, the width of every character's cell
 
 protected:
-    virtual const KTRecordLayout* getLayout() const { return nullptr; } // null: never stored
+    virtual const KTRecordLayout* getLayout() const { return nullptr; } // null if it is never stored
     virtual void onLoaded() { }
 
 private:
@@ -66,7 +67,7 @@ protected:
     void onLoaded() override; // joins its lines
 };
 
-// The field tells the element of its changes, which passes them on to the text.
+// An embedded field. The element is notified of the field's changes and forwards them to its paragraph.
 class RDFieldElement final : public RDParagraphElement {
 public:
     static const KTRuntimeClass runtimeClass;
@@ -80,13 +81,14 @@ public:
     KTString getText() const override { return u"[]"; }
     std::int32_t getCharCount() const override { return 2; }
     void visitFields(RDFieldVisit&) const override;
-    KTCode moveToSection(RDSection&) override; // totals become those of its group
+    KTCode moveToSection(RDSection&) override; // rebinds totals to the group of that section
     std::unique_ptr<RDParagraphElement> clone() const override;
-    void dependeeChanged(KTObject& sender, std::uint16_t code, void* data) override;
+    void dependeeChanged(KTObject& sender, const KTChange&) override;
 
-    RDFieldDefinition* getField() const { return m_field.get(); } // null when it has gone
-    KTCode setField(RDFieldDefinition*); // that of a condition which doesn't compile for it
-    bool applySystemDefaultFormat(); // of the field's type, when the format follows the system. Whether it does
+    RDFieldDefinition* getField() const { return m_field.get(); } // null after the field was deleted
+    KTCode setField(RDFieldDefinition*); // fails if a format condition doesn't compile for the field
+    // Applies the type's default if the format follows the system; returns whether it does.
+    bool applySystemDefaultFormat();
 
     RDFieldFormat fieldFormat;
 
@@ -102,7 +104,7 @@ private:
     RDFieldUse<> m_field {*this};
 };
 
-// Stands before and behind the value of a field in texts that pages build.
+// Marks the start or the end of a field's value in the texts that page formatting builds.
 class RDTagElement final : public RDParagraphElement {
 public:
     enum class Kind : std::uint32_t { opens = 1, closes = 2 };
@@ -119,9 +121,9 @@ public:
     const RDFieldElement& field;
 };
 
-// The total that stands for this one in another section: over the same values, but of the group there. Other fields
-// stay as they are.
+// Returns the total to use in another section: it summarises the same values, but over that section's group. Other
+// fields are returned unchanged.
 KTResult<RDFieldDefinition*> findFieldForSection(RDFieldDefinition&, RDSection&);
-// Behind a reference that names a similar field where old readers don't know this one: whether that is so, and the
-// place and kind of the field itself.
+// For old readers, a reference may name a substitute for a field that they don't know. This stores, after such a
+// reference, whether it is a substitute, and the index and kind of the real field.
 KTCode storeTrueFieldPlace(KTRecordArchive&, const RDFieldDefinition*);

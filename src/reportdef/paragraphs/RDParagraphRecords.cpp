@@ -1,3 +1,4 @@
+#include "ktlib/archive/RecordType.h"
 #include "reportdef/paragraphs/RDParagraph.h"
 #include "reportdef/report/RDRecordFields.h"
 
@@ -5,7 +6,8 @@ const KTRecordLayout& RDTabStop::layout()
 {
     static constexpr KTRecordField fields[] = {
         stored<&RDTabStop::position>("position"), stored<&RDTabStop::alignment>("alignment")};
-    static constexpr KTRecordLayout layout {.type = 202, .version = 0x0700, .level = 1, .fields = fields};
+    static constexpr KTRecordLayout layout {
+        .type = RecordType::tabStop, .version = 0x0700, .level = 1, .fields = fields};
     return layout;
 }
 
@@ -69,8 +71,12 @@ const KTRecordLayout& RDParagraph::layout()
     };
     static constexpr KTRecordField parts[] = {
         byHand<&Paragraph::storeContent, &Paragraph::loadContent, &Paragraph::dumpContent>("content")};
-    static constexpr KTRecordLayout layout {
-        .type = 192, .version = 0x0700, .level = 1, .fields = fields, .parts = parts, .end = 193};
+    static constexpr KTRecordLayout layout {.type = RecordType::paragraph,
+        .version = 0x0700,
+        .level = 1,
+        .fields = fields,
+        .parts = parts,
+        .end = RecordType::endOfParagraph};
     return layout;
 }
 

@@ -102,10 +102,10 @@ bool RDTextContent::findText(
     return true;
 }
 
-void RDTextContent::dependeeChanged(KTObject&, std::uint16_t code, void* data)
+void RDTextContent::dependeeChanged(KTObject&, const KTChange& change)
 {
-    if (code == RDParagraph::elementChanged)
-        changed(code, data);
+    if (change.code == KTChange::elementChanged)
+        changed(change);
 }
 
 // --- Appending

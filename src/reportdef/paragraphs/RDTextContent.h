@@ -2,9 +2,9 @@
 
 #include "reportdef/paragraphs/RDParagraph.h"
 
-// The paragraphs of a text. They pass their elements' changes on to its dependents.
+// A text made of paragraphs. Changes of their elements are forwarded to the text's dependents.
 //
-// Places in the text count on from paragraph to paragraph; breaks between them count nothing.
+// Offsets run on from paragraph to paragraph, and paragraph breaks count as 0.
 class RDTextContent final : public KTObjectWithDependencies {
 public:
     static const KTRuntimeClass runtimeClass;
@@ -13,19 +13,20 @@ public:
 
     // --- Paragraphs
     std::span<const std::unique_ptr<RDParagraph>> getParagraphs() const { return m_paragraphs; }
-    RDParagraph& insertParagraph(std::unique_ptr<RDParagraph>, std::size_t index = SIZE_MAX); // beyond the end: there
+    // Appends if the index is too large.
+    RDParagraph& insertParagraph(std::unique_ptr<RDParagraph>, std::size_t index = SIZE_MAX);
     std::unique_ptr<RDParagraph> removeParagraph(std::size_t index); // null when there is none
-    void takeParagraphs(RDTextContent&); // all of them, in place of its own
+    void takeParagraphs(RDTextContent&); // replaces its own paragraphs with the other text's
 
     // --- Text
     KTString getText(bool separateParagraphs) const; // fields as "[]"
     bool hasFieldElement() const;
     std::vector<RDParagraphElement*> getElements() const; // of all paragraphs
-    RDParagraphElement* getFirstElement() const; // of the first paragraph. Null when there is none, as the next
-    RDParagraphElement* getLastElement() const; // of the last one
+    RDParagraphElement* getFirstElement() const; // of the first paragraph, or null
+    RDParagraphElement* getLastElement() const; // of the last paragraph, or null
     void visitFields(RDFieldVisit&) const;
     KTCode moveToSection(RDSection&);
-    // From the position on, which then is that of what was found.
+    // Searches from `position`, and on success sets it to the start of the match.
     bool findText(std::u16string_view pattern, std::int32_t& position, KTCase, bool wholeWord) const;
 
     // --- Appending to the last paragraph, which must be there. Line breaks begin paragraphs with the same format.
@@ -34,7 +35,7 @@ public:
         const KTString&, const RDFontColour&, Twips characterSpacing = 0, LastBreak = LastBreak::beginsParagraph);
     KTCode appendTextWithLastFont(const KTString&, LastBreak);
     KTCode appendElement(std::unique_ptr<RDParagraphElement>);
-    // Copies what stands in another text between the places. A field counts as a whole where it ends.
+    // Appends a range of another text. A field is copied whole if its end is in the range.
     KTCode appendRange(const RDTextContent&, std::int32_t from, std::int32_t to);
 
     // --- Editing. Both ends of a range are included, and may come in any order.
@@ -43,7 +44,7 @@ public:
     KTCode applyFontColourToRange(const RDFontColour&, std::int32_t from, std::int32_t to);
     bool removeElement(const RDParagraphElement&); // false when it isn't in this text
 
-    void dependeeChanged(KTObject& sender, std::uint16_t code, void* data) override;
+    void dependeeChanged(KTObject& sender, const KTChange&) override;
 
 private:
     struct Place {
@@ -51,7 +52,7 @@ private:
         std::size_t element;
         std::int32_t offset; // in the element
     };
-    KTResult<Place> findPlace(std::int32_t offset) const; // behind the text: its end
+    KTResult<Place> findPlace(std::int32_t offset) const; // an offset past the text gives its end
     KTResult<std::pair<Place, Place>> findRange(std::int32_t from, std::int32_t to) const;
     RDParagraphElement& getElement(const Place&) const;
 

@@ -11,8 +11,13 @@
 
 class KTRecordArchive;
 
-// What the database says of a column. A field keeps it until it is bound to another column, so the names follow when
-// the table is renamed.
+struct RDColumnNameForm {
+    bool withTable = false;
+    bool asStored = false;
+};
+
+// The description of a database column. A field holds it until the field is bound to another column, so the field's
+// names follow when the table is renamed.
 class RDColumn {
 public:
     virtual ~RDColumn() = default;
@@ -20,11 +25,11 @@ public:
     virtual KTString getName() const = 0;
     virtual KTString getTableName() const = 0; // the alias in the report
     virtual KTString getDisplayName() const = 0;
-    virtual KTString getQualifiedName(bool withTable, bool asStored) const = 0; // for people
+    virtual KTString getQualifiedName(RDColumnNameForm) const = 0; // for display
     virtual KTString getFormulaName() const = 0; // table, "." and column, as formulas write it
-    virtual RDValueType getValueType() const = 0; // sameAsInput when the driver doesn't tell
+    virtual RDValueType getValueType() const = 0; // sameAsInput when the driver reports no type
     virtual std::uint32_t getValueSize() const = 0;
-    virtual bool isConstant() const = 0; // during a run
+    virtual bool isConstant() const = 0; // true when the value doesn't change during a run
 };
 using RDColumnPtr = std::shared_ptr<const RDColumn>;
 
@@ -49,15 +54,15 @@ struct RDDatabaseParameter {
 // The database of the report, as its fields see it.
 class RDColumnSource {
 public:
-    // Null for a column that the database doesn't have; an error for all else that goes wrong.
+    // These return null for a column that the database doesn't have, and an error for any other failure.
     virtual KTResult<RDColumnPtr> findColumn(const KTString& table, const KTString& column) = 0;
     virtual KTResult<RDColumnPtr> findColumn(const KTString& formulaName) = 0;
 
-    // The place of a column in the stored database definition, which the report file refers to. An error for a column
-    // or a place that isn't there.
+    // A report file refers to a column by its index in the stored database definition. These fail for an unknown column
+    // or index.
     virtual KTResult<std::uint32_t> getColumnIndex(const RDColumn&) = 0;
     virtual KTResult<RDColumnPtr> getColumn(std::uint32_t index) = 0;
-    // Reports from before that have a description in its place, which only the database can read.
+    // Older reports store a description of the column instead of an index; loadColumn reads it.
     virtual bool refersByIndex() const = 0;
     virtual KTResult<RDColumnPtr> loadColumn(KTRecordArchive&, RDValueType, std::uint32_t valueSize) = 0;
 
@@ -74,10 +79,10 @@ public:
         const KTString& text, std::span<RDDatabaseFieldDefinition* const> fields) = 0;
 
     // --- Parameters that the database asks for
-    virtual KTResult<std::vector<RDDatabaseParameter>> getParameters() = 0; // of all tables; those that take a value
+    virtual KTResult<std::vector<RDDatabaseParameter>> getParameters() = 0; // the input parameters of all tables
     virtual KTResult<std::vector<RDDatabaseParameter>> getParametersOfTable(const KTString& table) = 0;
     virtual KTResult<std::vector<RDDatabaseParameter>> getParametersOfConnections() = 0;
-    // Whoever reads the definition of a table makes fields for its parameters. They wait here for the field manager.
+    // Reading a table's definition creates fields for its parameters. The field manager collects them with this call.
     virtual std::vector<std::unique_ptr<RDPromptingVarFieldDefinition>> takeParameterFields() = 0;
     virtual void parameterTypeWillChange(RDPromptingVarFieldDefinition&) = 0;
     virtual void dropParameterField(RDPromptingVarFieldDefinition&) = 0;

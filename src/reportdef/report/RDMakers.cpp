@@ -5,7 +5,8 @@
 
 #include <shared_mutex>
 
-// Functions by class. Hosts may work with several reports on several threads while a library registers its own.
+// A table of functions by class. Hosts may work with several reports on several threads while a library registers its
+// own.
 template <typename Maker>
 class Makers {
 public:

@@ -5,15 +5,16 @@
 
 #include <memory>
 
-// What upper rooms make for objects of the definition. Each registers a function for a class, once, at its start. The
-// one for the nearest base class serves those without one of their own.
+// Upper libraries create objects for the elements of the definition. Each registers a function per class, once, at
+// start-up. A class without a function uses that of its nearest base class.
 
-// Proxies. Without a function for its class an object has no automation.
+// A proxy is the automation object of an element. An element whose class has no function has no proxy.
 using RDProxyMaker = Ref<KTProxy> (*)(KTObjectWithProxy&);
 void registerProxyMaker(const KTRuntimeClass&, RDProxyMaker);
 Ref<KTProxy> makeProxy(KTObjectWithProxy&);
 
-// The formatted state of an object on a page. notSupported without a function for its class.
+// The formatted state is an object's appearance on a page. Creating it fails with notSupported for a class without a
+// function.
 using RDFormattedState = std::shared_ptr<PFFormattedReportObjectState>;
 using RDFormattedStateMaker = KTResult<RDFormattedState> (*)(RDReportObject&, DSDataContext*);
 void registerFormattedStateMaker(const KTRuntimeClass&, RDFormattedStateMaker);

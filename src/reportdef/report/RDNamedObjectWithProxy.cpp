@@ -35,7 +35,8 @@ void RDNamedObjectWithProxy::takeName(RDNamedObjectWithProxy& other)
     enlist(getNameManager());
 }
 
-// The object comes as it lies in memory: named objects are the first base of all that derives from them.
+// The pointer is that of the whole object. The cast is valid because this class is the first base of all its
+// subclasses.
 const KTRecordKind RDNamedObjectWithProxy::nameKind {
     .store =
         [](KTRecordArchive& archive, const void* value) {

@@ -4,36 +4,36 @@
 #include "ktlib/automation/KTNamedObjectWithProxy.h"
 #include "reportdef/Forward.h"
 
-// What areas, sections and report objects have in common: a name that is unique in the document, an id under which the
-// host's report object knows them, and a proxy.
+// The base of areas, sections and report objects. Each has a name that is unique in the document, a dispatch id under
+// which the host's Report object exposes it, and a proxy.
 class RDNamedObjectWithProxy : public KTNamedObjectWithProxy {
 public:
     static const KTRuntimeClass runtimeClass;
 
     const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
 
-    // Also false for a name that the host's report object gives to another of its members.
+    // Returns false when the name is taken, which includes the names of the Report object's other members.
     bool setName(std::u16string_view);
     std::int32_t getId() const { return m_id; }
 
-    KTDoc* getDocument() const override; // of the report; null without one
-    virtual RDReport* getReport() const = 0; // null for an object without a place
+    KTDoc* getDocument() const override; // null for an object that is not in a report
+    virtual RDReport* getReport() const = 0; // null for an object that is not in a report
     KTObjectNameManager* getNameManager() const override;
 
 protected:
     plat::Ref<KTProxy> createProxy() override; // see RDMakers.h
 
-    // Name and id as a field of the owner's record. Storing gives an object without a name its default one; a name that
-    // was loaded is enlisted with the document being loaded.
+    // Describes the name and the id as a field of a subclass's record. Storing gives an unnamed object its default
+    // name; loading registers the name with the document.
     static constexpr KTRecordField nameField()
     {
         return {"name", &nameKind, [](void* object) { return object; }};
     }
 
-    void takeName(RDNamedObjectWithProxy&); // and the id, for an object that takes the other's place
+    void takeName(RDNamedObjectWithProxy&); // takes name and id from the object that this one replaces
 
 private:
     static const KTRecordKind nameKind;
 
-    std::int32_t m_id = -1; // until the host's report object knows it
+    std::int32_t m_id = -1; // -1 until the Report object assigns one
 };

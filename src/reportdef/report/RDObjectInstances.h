@@ -3,10 +3,10 @@
 #include "ktlib/base/KTCode.h"
 #include "reportdef/Forward.h"
 
-// What a run of the report keeps for its charts and maps: their pictures and the values that they show.
+// The run-time data of a report's charts and maps: their pictures (instances) and the values that they show.
 class RDObjectInstances {
 public:
-    // Binds the object's instance to the values at this place of the report.
+    // Binds the object's instance to the values at the context's position in the report.
     virtual KTCode bindToValues(RDAnalysisObject&, DSDataContext&) = 0;
     virtual void removeAllOf(RDAnalysisObject&) = 0; // instances and values
     virtual void resetInstancesOf(RDAnalysisObject&, bool keepCurrent) = 0;

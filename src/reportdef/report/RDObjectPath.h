@@ -3,14 +3,14 @@
 #include <array>
 #include <cstdint>
 
-// The place of an object in its report.
+// The position of an object in its report, as indexes.
 struct RDObjectPath {
     static constexpr std::uint16_t none = 0xFFFF;
 
     std::uint16_t section = none; // in report order
     std::uint16_t object = none; // in the section
     std::array<std::uint16_t, 4> inner {
-        none, none, none, none}; // of objects inside a grid; the grid knows what they say
+        none, none, none, none}; // for objects inside a grid, which defines their meaning
     std::uint16_t flag = 0;
     bool operator==(const RDObjectPath&) const = default;
 

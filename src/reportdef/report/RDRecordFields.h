@@ -2,7 +2,7 @@
 
 #include "ktlib/archive/KTRecordLayout.h"
 
-// Fields for the records of the definition, beside those of KTRecordLayout.h.
+// Kinds of record fields that the report definition needs in addition to those of KTRecordLayout.h.
 
 template <typename>
 struct RDGetter;
@@ -16,7 +16,7 @@ using RDGetterClass = typename RDGetter<decltype(get)>::Class;
 template <auto get>
 using RDGetterType = typename RDGetter<decltype(get)>::Type;
 
-// What a member function without arguments gives. `As` is the stored type.
+// These call a getter and store or dump its result. `As` is the stored type.
 template <auto get>
 RDGetterType<get> callGetter(const void* object)
 {
@@ -34,7 +34,7 @@ void dumpGiven(KTString& out, const void* object)
 }
 constexpr void* findWhole(void* object) { return object; }
 
-// A value that passes through two functions of the class, so that whatever a file holds is corrected on the way in.
+// A value that is stored through a getter and loaded through a setter, which can correct what the file holds.
 template <auto get, auto set, typename As>
 inline constexpr KTRecordKind exchangedKind {
     &storeGiven<get, As>,
@@ -52,7 +52,7 @@ constexpr KTRecordField exchanged(const char* name)
     return {name, &exchangedKind<get, set, As>, &findWhole};
 }
 
-// A value that is only written, for readers that have no definition at hand. Loading passes over it.
+// A value that is only written, for readers that have no definition at hand. Loading skips it.
 template <auto get, typename As>
 inline constexpr KTRecordKind writtenKind {
     &storeGiven<get, As>,
@@ -67,7 +67,7 @@ constexpr KTRecordField written(const char* name)
 {
     return {name, &writtenKind<get, As>, &findWhole};
 }
-// The same in one to five bytes.
+// A write-only value in the compressed form of one to five bytes.
 template <auto get>
 inline constexpr KTRecordKind writtenCompressedKind {
     [](KTRecordArchive& archive, const void* object) { return archive.storeCompressed(callGetter<get>(object)); },
@@ -83,7 +83,7 @@ constexpr KTRecordField writtenCompressed(const char* name)
     return {name, &writtenCompressedKind<get>, &findWhole};
 }
 
-// One byte that is only written: its bits, from the lowest, are what the queries and members say.
+// One byte that is only written: its bits, from the lowest, are the given getters and members.
 template <typename C, auto... flags>
 std::uint8_t gatherBits(const void* object)
 {
@@ -110,7 +110,7 @@ constexpr KTRecordField flagBits(const char* name)
     return {name, &flagBitsKind<C, flags...>, &findWhole};
 }
 
-// As byHand of KTRecordLayout.h, with a third member that says for a dump what stands there.
+// Like byHand of KTRecordLayout.h, with a third member function that writes the value into a dump.
 template <auto storeIt, auto loadIt, auto dumpIt>
 inline constexpr KTRecordKind shownByHandKind {
     byHandKind<storeIt, loadIt>.store,
@@ -123,8 +123,8 @@ constexpr KTRecordField byHand(const char* name)
     return {name, &shownByHandKind<storeIt, loadIt, dumpIt>, &findWhole};
 }
 
-// What a member of the class writes for readers of pages. Nothing here reads it back.
-KTCode refuseToLoad(KTRecordArchive&, void*); // notSupported
+// A field that a member function writes for page viewers. It can't be loaded.
+KTCode refuseToLoad(KTRecordArchive&, void*); // returns notSupported
 template <auto storeIt>
 inline constexpr KTRecordKind writtenByHandKind {
     [](KTRecordArchive& archive, const void* object) {
@@ -139,7 +139,7 @@ constexpr KTRecordField writtenByHand(const char* name)
     return {name, &writtenByHandKind<storeIt>, &findWhole};
 }
 
-// A value inside a member, by the members that lead to it.
+// A value in a nested struct, given by the chain of members that leads to it.
 template <auto member, auto... further>
 auto& getInside(KTMemberClass<member>& object)
 {
@@ -170,7 +170,7 @@ constexpr KTRecordField innerRecord(const char* name)
     return {name, &innerRecordKind<layout>, &findWhole};
 }
 
-// A place that nothing stands in any more: written as the constant, passed over when reading.
+// An unused field. It is written as the constant and skipped when loading.
 template <auto constant>
 inline constexpr KTRecordKind reservedKind {
     [](KTRecordArchive& archive, const void*) { return archive.store(constant); },
@@ -185,7 +185,7 @@ constexpr KTRecordField reserved(const char* name = "reserved")
 {
     return {name, &reservedKind<constant>, &findWhole};
 }
-// The same for a text, which older writers may have filled.
+// An unused text field, which older writers may have filled.
 inline constexpr KTRecordKind reservedTextKind {
     [](KTRecordArchive& archive, const void*) { return archive.store(std::u16string_view()); },
     [](KTRecordArchive& archive, void*) {

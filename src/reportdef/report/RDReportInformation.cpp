@@ -1,6 +1,7 @@
 #include "reportdef/report/RDReportInformation.h"
 
 #include "ktlib/archive/KTRecordLayout.h"
+#include "ktlib/archive/RecordType.h"
 
 const KTRecordLayout& RDReportInformation::layout()
 {
@@ -14,6 +15,7 @@ const KTRecordLayout& RDReportInformation::layout()
         stored<&RDReportInformation::kind>("kind"),
         stored<&RDReportInformation::flag>("flag"),
     };
-    static constexpr KTRecordLayout layout {.type = 108, .version = 0x0700, .level = 1, .fields = fields};
+    static constexpr KTRecordLayout layout {
+        .type = RecordType::reportInformation, .version = 0x0700, .level = 1, .fields = fields};
     return layout;
 }

@@ -6,7 +6,7 @@
 #include <memory>
 #include <span>
 
-// One band of the page, as the objects placed in it see it. It owns them.
+// One band of the page. It owns the objects placed in it.
 class RDSection : public RDNamedObjectWithProxy {
 public:
     static const KTRuntimeClass runtimeClass;
@@ -15,11 +15,12 @@ public:
 
     virtual RDAreaPair& getAreaPair() const = 0;
     virtual bool isHeader() const = 0; // also true for the details
-    // The host handles the section's format event: setters write values for the run and leave the design alone.
+    // Returns true while the host handles the section's format event. Setters then write temporary overrides and leave
+    // the design unchanged.
     virtual bool isFormatting() const = 0;
 
     virtual Twips getHeight() const = 0;
-    // Tells the listeners. Unless forced, the section stays high enough for what lies in it.
+    // Notifies the listeners. Unless forced, the section stays high enough for its objects.
     virtual KTCode setHeight(Twips, bool force) = 0;
     virtual Twips getWidth() const = 0; // of the page without its margins, or of one column
 

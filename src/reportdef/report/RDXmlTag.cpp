@@ -1,5 +1,6 @@
 #include "reportdef/report/RDXmlTag.h"
 
+#include "ktlib/archive/RecordType.h"
 #include "ktlib/base/KTText.h"
 #include "reportdef/report/RDRecordFields.h"
 
@@ -15,7 +16,8 @@ const KTRecordLayout& RDXmlAttribute::layout()
         stored<&RDXmlAttribute::secondText>("secondText"),
         stored<&RDXmlAttribute::option>("option"),
     };
-    static constexpr KTRecordLayout layout {.type = 339, .version = 0x0700, .level = 1, .fields = fields};
+    static constexpr KTRecordLayout layout {
+        .type = RecordType::xmlAttribute, .version = 0x0700, .level = 1, .fields = fields};
     return layout;
 }
 
@@ -28,8 +30,12 @@ const KTRecordLayout& RDXmlTag::layout()
         countOf<&RDXmlTag::attributes>("count"),
     };
     static constexpr KTRecordField parts[] = {elementsOf<&RDXmlTag::attributes>("attributes")};
-    static constexpr KTRecordLayout layout {
-        .type = 337, .version = 0x0700, .level = 2, .fields = fields, .parts = parts, .end = 338};
+    static constexpr KTRecordLayout layout {.type = RecordType::xmlTag,
+        .version = 0x0700,
+        .level = 2,
+        .fields = fields,
+        .parts = parts,
+        .end = RecordType::endOfXmlTag};
     return layout;
 }
 
@@ -44,7 +50,7 @@ KTCode RDXmlTag::store(KTRecordArchive& archive) const
 KTCode RDXmlTag::load(KTRecordArchive& archive)
 {
     if (archive.isTSLVRecordOfType(layout().type)) {
-        std::uint16_t type = 0;
+        KTRecordType type;
         std::uint16_t version = 0;
         std::uint32_t length = 0;
         TRY(archive.loadTSLVHeader(type, version, length));
@@ -54,7 +60,7 @@ KTCode RDXmlTag::load(KTRecordArchive& archive)
     TRY(loadRecord(archive, layout(), this));
     isNamed = !name.isEmpty();
 
-    // Of attributes with the same name the last one counts.
+    // When attributes have the same name, the last one wins.
     std::unordered_set<KTString> names;
     std::vector<RDXmlAttribute> unique;
     for (RDXmlAttribute& attribute : attributes | std::views::reverse) {

@@ -27,17 +27,17 @@ struct RDXmlAttribute {
 class RDXmlTag {
 public:
     KTString name;
-    bool isNamed = false; // else the name isn't stored
-    std::uint16_t flag = 0; // set for what stands on every page
+    bool isNamed = false; // the name is stored only when this is set
+    std::uint16_t flag = 0; // set for elements that appear on every page
     std::vector<RDXmlAttribute> attributes;
 
     KTCode store(KTRecordArchive&) const;
     KTCode load(KTRecordArchive&); // an empty record leaves the tag as it is
     static const KTRecordLayout& layout(); // of a tag with a name
 
-    void addAttribute(RDXmlAttribute); // in place of the one with the same name
-    // Finds the objects that give their values. Attributes without one become texts. (In reportobj, as it looks at the
-    // objects.)
+    void addAttribute(RDXmlAttribute); // replaces an attribute of the same name
+    // Finds the objects that supply the attributes' values. An attribute without such an object becomes a text. It is
+    // defined in the reportobj library, which knows the objects.
     void resolveAttributes(RDReport&);
 };
 

@@ -1,5 +1,6 @@
 #include "reportdef/reportobj/RDAnalysisObject.h"
 
+#include "ktlib/archive/RecordType.h"
 #include "ktlib/base/KTError.h"
 #include "messages/ktlib.h"
 #include "reportdef/report/RDObjectInstances.h"
@@ -19,7 +20,8 @@ const KTRuntimeClass RDAnalysisObject::runtimeClass {
 
 namespace {
 
-// Of all definitions that are alive. Two conditions are numbered from each one, and their numbers have 15 bits.
+// The serial numbers of all existing definitions. Two conditions are numbered from each one, and their numbers have 15
+// bits.
 class SerialNumbers {
 public:
     std::uint16_t draw()
@@ -115,16 +117,16 @@ KTCode RDAnalysisObjectDefinition::resolveAfterLoad()
 
 // --- Its records
 
-static std::unique_ptr<RDValueGridDefinitionBase> makeValueGrid(std::uint16_t recordType, RDReport& report)
+static std::unique_ptr<RDValueGridDefinitionBase> makeValueGrid(RecordType recordType, RDReport& report)
 {
     switch (recordType) {
-    case 287:
+    case RecordType::groupValueGrid:
         return std::make_unique<RDGroupValueGridDefinition>(report);
-    case 290:
+    case RecordType::crossTabValueGrid:
         return std::make_unique<RDCrossTabValueGridDefinition>(report);
-    case 292:
+    case RecordType::olapValueGrid:
         return std::make_unique<RDOlapValueGridDefinition>(report);
-    case 294:
+    case RecordType::detailValueGrid:
         return std::make_unique<RDDetailValueGridDefinition>(report);
     default:
         return nullptr;
@@ -138,11 +140,11 @@ KTCode RDAnalysisObjectDefinition::storeValueGrid(KTRecordArchive& archive) cons
 
 KTCode RDAnalysisObjectDefinition::loadValueGrid(KTRecordArchive& archive)
 {
-    std::uint16_t type = 0;
+    KTRecordType type;
     std::uint16_t version = 0;
     std::uint32_t length = 0;
     TRY(archive.loadTSLVHeader(type, version, length));
-    std::unique_ptr<RDValueGridDefinitionBase> valueGrid = makeValueGrid(type, m_report);
+    std::unique_ptr<RDValueGridDefinitionBase> valueGrid = makeValueGrid(type.as<RecordType>(), m_report);
     if (!valueGrid)
         return KTRStoreError(codes::notSupported);
     TRY(valueGrid->load(archive));
@@ -167,8 +169,12 @@ const KTRecordLayout& RDAnalysisObjectDefinition::layout()
     };
     static constexpr KTRecordField parts[] = {
         byHand<&Definition::storeValueGrid, &Definition::loadValueGrid, &Definition::dumpValueGrid>("values")};
-    static constexpr KTRecordLayout layout {
-        .type = 284, .version = 0x0700, .level = 4, .fields = fields, .parts = parts, .end = 285};
+    static constexpr KTRecordLayout layout {.type = RecordType::analysisDefinition,
+        .version = 0x0700,
+        .level = 4,
+        .fields = fields,
+        .parts = parts,
+        .end = RecordType::endOfAnalysisDefinition};
     return layout;
 }
 
@@ -196,7 +202,7 @@ RDAnalysisObject::RDAnalysisObject(
 {
 }
 
-// The definition may be shared, so it isn't told that this object leaves its place.
+// The definition may be shared, so it isn't notified that this object leaves its place.
 RDAnalysisObject::~RDAnalysisObject()
 {
     RDReport* report = RDReportObject::getReport();
@@ -249,14 +255,14 @@ void RDAnalysisObject::onLoaded()
 
 KTCode RDAnalysisObject::finishLoading() { return m_definition ? m_definition->resolveAfterLoad() : success; }
 
-void RDAnalysisObject::dependeeChanged(KTObject& sender, std::uint16_t code, void* data)
+void RDAnalysisObject::dependeeChanged(KTObject& sender, const KTChange& change)
 {
-    RDGraphicObject::dependeeChanged(sender, code, data);
+    RDGraphicObject::dependeeChanged(sender, change);
     if (!m_areaPair.is(sender))
         return;
-    if (code == goingAway) {
+    if (change.code == KTChange::goingAway) {
         m_areaPair.set(nullptr);
-    } else if (code == RDAreaPair::groupsRenumbered) {
+    } else if (change.code == KTChange::groupsRenumbered) {
         if (RDValueGridDefinitionBase* valueGrid = getValueGridDefinition())
             valueGrid->setAreaPair(m_areaPair.get());
     }
@@ -347,6 +353,7 @@ void RDAnalysisObject::visitConditionFormulas(RDFieldVisit& visit) const
 const KTRecordLayout& RDAnalysisObject::layout()
 {
     static constexpr KTRecordField fields[] = {baseRecord<RDAnalysisObject, RDGraphicObject>("graphic")};
-    static constexpr KTRecordLayout layout {.type = 179, .version = 0x0700, .level = 1, .fields = fields};
+    static constexpr KTRecordLayout layout {
+        .type = RecordType::analysisObject, .version = 0x0700, .level = 1, .fields = fields};
     return layout;
 }

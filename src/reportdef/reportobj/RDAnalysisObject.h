@@ -4,7 +4,7 @@
 #include "reportdef/reportobj/RDGraphicObject.h"
 #include "reportdef/reportobj/RDValueGridDefinition.h"
 
-// What a chart or a map shows. Objects may share it; charts and maps derive from it and add how it looks.
+// Defines the data that a chart or map shows. Several objects may share it. Subclasses add the appearance.
 class RDAnalysisObjectDefinition : public KTObject {
 public:
     static const KTRuntimeClass runtimeClass;
@@ -15,20 +15,20 @@ public:
     const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
 
     RDReport& getReport() const { return m_report; }
-    // No other definition that is alive has it, but for those that were loaded from other files.
+    // The serial number is unique among existing definitions, except for those loaded from other files.
     std::uint16_t getSerialNumber() const { return m_serialNumber; }
     RDValueGridDefinitionBase* getValueGridDefinition() const { return m_valueGrid.get(); }
     virtual void setValueGridDefinition(std::unique_ptr<RDValueGridDefinitionBase>);
 
     bool canComputeWhileReading() const;
-    virtual bool canComputeLookWhileReading() const { return true; } // colours that depend on values
+    virtual bool canComputeLookWhileReading() const { return true; } // false when colours depend on later values
     virtual void visitFields(RDFieldVisit&) const;
     virtual void upgradeAfterLoad() { }
     KTCode resolveAfterLoad();
 
     KTCode store(KTRecordArchive&) override;
     virtual KTCode load(KTRecordArchive&);
-    virtual KTString dump() const; // all that is stored
+    virtual KTString dump() const; // lists everything that is stored
     static const KTRecordLayout& layout();
 
 private:
@@ -44,14 +44,14 @@ private:
     std::uint16_t m_serialNumber;
 };
 
-// A chart or a map. It stands in the header or footer of the report or of a group, whose values it shows.
+// A chart or a map. It is placed in the header or footer of the report or of a group, whose values it shows.
 class RDAnalysisObject : public RDGraphicObject {
 public:
     static const KTRuntimeClass runtimeClass;
 
     using RDGraphicObject::RDGraphicObject;
     RDAnalysisObject() = default;
-    // Looks like the source. It belongs to no group until it is placed.
+    // Copies the appearance of the source. The copy belongs to no group until it is placed.
     RDAnalysisObject(const RDAnalysisObject& source, std::shared_ptr<RDAnalysisObjectDefinition>);
     ~RDAnalysisObject() override;
 
@@ -63,10 +63,10 @@ public:
     RDValueGridDefinitionBase* getValueGridDefinition() const;
     std::optional<RDValueGridKind> getValueGridKind() const;
     RDAreaPair* getAreaPair() const { return m_areaPair.get(); }
-    void setAreaPair(RDAreaPair*); // of the page and the details: nothing changes
+    void setAreaPair(RDAreaPair*); // ignores the page and details pairs
     std::uint16_t getGroupLevel() const;
 
-    // --- What a run keeps for the object
+    // --- Run-time data of the object
     KTCode discardRuntimeInstances();
     KTCode invalidateRuntimeInstances(bool keepCurrent);
     KTCode invalidateInstancesOnly(bool keepCurrent);
@@ -81,7 +81,7 @@ public:
     void visitConditionFormulas(RDFieldVisit&) const override;
     KTCode prepareDataSource(DSDataContext&, bool& isReady) override;
     KTCode finishLoading() override;
-    void dependeeChanged(KTObject& sender, std::uint16_t code, void* data) override;
+    void dependeeChanged(KTObject& sender, const KTChange&) override;
 
     static const KTRecordLayout& layout();
 

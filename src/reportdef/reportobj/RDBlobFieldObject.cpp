@@ -2,6 +2,7 @@
 
 #include "ktlib/archive/KTImplode.h"
 #include "ktlib/archive/KTZCompressor.h"
+#include "ktlib/archive/RecordType.h"
 #include "ktlib/base/KTError.h"
 #include "ktlib/documents/KTDoc.h"
 #include "ktlib/documents/KTOleStreamFile.h"
@@ -10,6 +11,7 @@
 #include "messages/ktlib.h"
 #include "platform/files/Access.h"
 #include "reportdef/fieldmgr/RDFieldReferences.h"
+#include "reportdef/report/PageRecordType.h"
 #include "reportdef/report/RDRecordFields.h"
 #include "reportdef/report/RDReport.h"
 #include "reportdef/report/RDSection.h"
@@ -46,7 +48,7 @@ RDBlobFieldObject::RDBlobFieldObject(RDSection& section, RDFieldDefinition& fiel
     RDReport* report = RDReportObject::getReport();
     if (KTDoc* document = report ? report->getDocument() : nullptr)
         setStreamIds(drawStreamNumber(*report, *document));
-    getName(); // which gives it one at once
+    getName(); // assigns the default name now
 }
 
 RDBlobFieldObject::~RDBlobFieldObject() { m_field.set(nullptr); }
@@ -70,13 +72,13 @@ void RDBlobFieldObject::visitConditionFormulas(RDFieldVisit& visit) const
         m_field->visitFields(visit);
 }
 
-void RDBlobFieldObject::dependeeChanged(KTObject& sender, std::uint16_t code, void* data)
+void RDBlobFieldObject::dependeeChanged(KTObject& sender, const KTChange& change)
 {
     if (&sender != m_field.get()) {
-        RDGraphicObject::dependeeChanged(sender, code, data);
+        RDGraphicObject::dependeeChanged(sender, change);
         return;
     }
-    if (code != goingAway && code != RDFieldDefinition::valueTypeChanged)
+    if (change.code != KTChange::goingAway && change.code != KTChange::valueTypeChanged)
         return;
     RDReport* report = getReport();
     m_field.set(nullptr);
@@ -193,8 +195,12 @@ const KTRecordLayout& RDBlobFieldObject::layout()
         stored<&Object::m_zlibStreamId>("zlibStream"),
     };
     static constexpr KTRecordField parts[] = {componentsField()};
-    static constexpr KTRecordLayout layout {
-        .type = 177, .version = 0x0700, .level = 1, .fields = fields, .parts = parts, .end = 178};
+    static constexpr KTRecordLayout layout {.type = RecordType::blobFieldObject,
+        .version = 0x0700,
+        .level = 1,
+        .fields = fields,
+        .parts = parts,
+        .end = RecordType::endOfBlobFieldObject};
     return layout;
 }
 
@@ -206,7 +212,8 @@ const KTRecordLayout* RDBlobFieldObject::getPageLayout() const
         written<&RDBlobFieldObject::getPageToolTip>("toolTip"),
         written<&RDBlobFieldObject::getPageName>("name"),
     };
-    static constexpr KTRecordLayout layout {.type = 41, .version = 0x0550, .level = 2, .fields = fields};
+    static constexpr KTRecordLayout layout {
+        .type = PageRecordType::blobFieldObject, .version = 0x0550, .level = 2, .fields = fields};
     return &layout;
 }
 

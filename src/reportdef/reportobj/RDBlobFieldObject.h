@@ -6,12 +6,12 @@
 #include <unordered_set>
 
 // Shows the picture in a column of the database. The report keeps the bytes when it is saved with data, in two numbered
-// streams: one as readers of today read it, one for older ones.
+// streams: one in the current format and one for older readers.
 class RDBlobFieldObject final : public RDGraphicObject {
 public:
     static const KTRuntimeClass runtimeClass;
 
-    RDBlobFieldObject(); // to be loaded
+    RDBlobFieldObject(); // for loading
     RDBlobFieldObject(RDSection&, RDFieldDefinition&);
     ~RDBlobFieldObject() override;
 
@@ -32,17 +32,17 @@ public:
     KTString getToolTipText() const override;
     bool isSingleUseField() const override;
     void visitConditionFormulas(RDFieldVisit&) const override;
-    // To which the numbers of its streams are added.
+    // Adds the numbers of the object's streams to the set.
     void addStreamNumbers(std::unordered_set<std::uint32_t>&) const;
     bool prepareForRemoval() override;
-    void dependeeChanged(KTObject& sender, std::uint16_t code, void* data) override;
+    void dependeeChanged(KTObject& sender, const KTChange&) override;
 
     const KTRecordLayout& getLayout() const override { return layout(); }
     const KTRecordLayout* getPageLayout() const override;
     static const KTRecordLayout& layout();
 
 protected:
-    KTCode storeComponents(KTRecordArchive&) const override; // and the streams
+    KTCode storeComponents(KTRecordArchive&) const override; // also writes the streams
     KTCode loadComponents(KTRecordArchive&) override;
     void dumpComponents(KTString& out) const override;
 
@@ -61,5 +61,5 @@ private:
     Bytes m_packedBlob; // an older stream that couldn't be unpacked; carried over as it is
     std::uint32_t m_blobStreamId = 0;
     std::uint32_t m_zlibStreamId = 0;
-    bool m_hasZlibBlob = false; // as the file says; else only the older stream is there
+    bool m_hasZlibBlob = false; // from the file; when false, only the older stream exists
 };

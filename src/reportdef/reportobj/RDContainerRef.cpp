@@ -1,13 +1,20 @@
 #include "reportdef/reportobj/RDContainerRef.h"
 
 #include "ktlib/archive/KTRecordArchive.h"
+#include "ktlib/archive/RecordType.h"
 #include "ktlib/base/KTError.h"
 #include "messages/ktlib.h"
 #include "reportdef/reportobj/RDReportObject.h"
 #include "reportdef/reportobj/RDTwips.h"
 
-static constexpr std::uint16_t sectionRecord = 190;
 static constexpr std::uint16_t recordVersion = 0x0700;
+
+KTRecordType RDSectionContainerRef::getRecordType() const { return RecordType::sectionContainer; }
+
+KTRecordType RDGridContainerRef::getRecordType() const
+{
+    return m_container == Container::grid ? RecordType::gridContainer : RecordType::gridHeadingContainer;
+}
 
 TwipPoint RDGridContainerRef::getPosition() const
 {
@@ -17,7 +24,7 @@ TwipPoint RDGridContainerRef::getPosition() const
 
 KTCode RDContainerRef::store(KTRecordArchive& archive) const
 {
-    if (getRecordType() == 0)
+    if (!getRecordType())
         return KTRStoreError(codes::notImplemented);
     TRY(archive.startRecord(getRecordType(), recordVersion, 1));
     TRY(archive.store(getOffset()));
@@ -26,14 +33,14 @@ KTCode RDContainerRef::store(KTRecordArchive& archive) const
 
 KTResult<std::unique_ptr<RDContainerRef>> RDContainerRef::loadNext(KTRecordArchive& archive, RDSection* section)
 {
-    std::uint16_t type = 0;
+    KTRecordType type;
     std::uint16_t version = 0;
     std::uint32_t length = 0;
     TRY(archive.loadTSLVHeader(type, version, length));
     using Container = RDGridContainerRef::Container;
-    Container container {type};
-    bool isInGrid = container == Container::grid || container == Container::sectionHeading;
-    if ((!isInGrid && type != sectionRecord) || version > recordVersion)
+    Container container = type == RecordType::gridContainer ? Container::grid : Container::sectionHeading;
+    bool isInGrid = type == RecordType::gridContainer || type == RecordType::gridHeadingContainer;
+    if ((!isInGrid && type != RecordType::sectionContainer) || version > recordVersion)
         return KTRStoreError(codes::versionMismatch);
 
     TwipPoint offset;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "ktlib/archive/KTRecordType.h"
 #include "ktlib/base/Geometry.h"
 #include "ktlib/base/KTResult.h"
 #include "reportdef/Forward.h"
@@ -8,22 +9,23 @@
 
 class KTRecordArchive;
 
-// What contains a report object, and where in it the object lies. It knows its container without owning it.
+// Refers to the container of a report object and holds the object's position in it. It doesn't own the container.
 class RDContainerRef {
 public:
     virtual ~RDContainerRef() = default;
 
-    virtual RDSection* getSection() const = 0; // that finally holds the object
+    virtual RDSection* getSection() const = 0; // the section that holds the object, directly or not
     virtual TwipPoint getPosition() const = 0; // in that section
     virtual void setPosition(TwipPoint) { }
     virtual void setContainer(RDSection*) { }
     virtual bool isGridSectionHeadingRef() const { return false; }
 
-    // The offset in the container alone: readers know the container.
-    virtual std::uint16_t getRecordType() const = 0; // 0: such references aren't stored
+    // Only the offset is stored, since the reader knows the container.
+    virtual KTRecordType getRecordType() const = 0; // none: such references aren't stored
     virtual TwipPoint getOffset() const { return {}; }
     KTCode store(KTRecordArchive&) const;
-    // Makes the reference that the next record stands for, in the container given. versionMismatch for another record.
+    // Loads the next record as a reference into the given section. It fails with versionMismatch for another type of
+    // record.
     static KTResult<std::unique_ptr<RDContainerRef>> loadNext(KTRecordArchive&, RDSection*);
 };
 
@@ -39,7 +41,7 @@ public:
     TwipPoint getPosition() const override { return m_offset; }
     void setPosition(TwipPoint position) override { m_offset = position; }
     void setContainer(RDSection* section) override { m_section = section; }
-    std::uint16_t getRecordType() const override { return 190; }
+    KTRecordType getRecordType() const override;
     TwipPoint getOffset() const override { return m_offset; }
 
 private:
@@ -47,10 +49,11 @@ private:
     TwipPoint m_offset;
 };
 
-// Inside a grid, or inside the heading above one. Both place their objects by the grid, which readers don't know yet.
+// A position inside a grid or inside the heading above a grid. It is relative to the grid, which isn't known yet while
+// the record is loaded.
 class RDGridContainerRef final : public RDSectionContainerRef {
 public:
-    enum class Container : std::uint16_t { grid = 330, sectionHeading = 331 }; // the types of their records
+    enum class Container { grid, sectionHeading };
 
     RDGridContainerRef(Container container, RDSection* section, TwipPoint offset, const RDReportObject* grid = nullptr)
         : RDSectionContainerRef(section, offset)
@@ -61,7 +64,7 @@ public:
 
     TwipPoint getPosition() const override; // moves with the grid
     bool isGridSectionHeadingRef() const override { return m_container == Container::sectionHeading; }
-    std::uint16_t getRecordType() const override { return static_cast<std::uint16_t>(m_container); }
+    KTRecordType getRecordType() const override;
 
 private:
     Container m_container;

@@ -1,3 +1,4 @@
+#include "ktlib/archive/RecordType.h"
 #include "ktlib/base/KTError.h"
 #include "messages/ktlib.h"
 #include "reportdef/report/RDRecordFields.h"
@@ -48,18 +49,18 @@ std::uint16_t RDCrossTabValueGridDefinition::findSummaryIndex() const
     return 0;
 }
 
-void RDCrossTabValueGridDefinition::dependeeChanged(KTObject& sender, std::uint16_t code, void* data)
+void RDCrossTabValueGridDefinition::dependeeChanged(KTObject& sender, const KTChange& change)
 {
     if (!m_grid.is(sender))
         return;
-    if (code == KTObjectWithDependencies::goingAway) {
+    if (change.code == KTChange::goingAway) {
         setGridObject(nullptr);
-    } else if (code == RDCrossTab::summarizedFieldChanged) {
-        auto* index = static_cast<const std::uint16_t*>(data);
-        if (!index || *index == m_summaryIndex)
+    } else if (change.code == KTChange::summarizedFieldChanged) {
+        const auto* changed = change.as<SummarizedFieldChanged>();
+        if (!changed || changed->index == m_summaryIndex)
             takeSummary();
         else if (m_summary)
-            m_summaryIndex = findSummaryIndex(); // the one that went may have stood before it
+            m_summaryIndex = findSummaryIndex(); // the removed field may have preceded it
     }
 }
 
@@ -159,8 +160,9 @@ const KTRecordLayout& RDCrossTabValueGridDefinition::layout()
         stored<&Grid::m_usesSecondCondition>("usesSecondCondition"),
         exchanged<&Grid::hasGridObject, &Grid::setHasGridObject>("hasGridObject"),
     };
-    static constexpr KTRecordField parts[] = {innerRecord<&RDValueGridDefinitionBase::endLayout<291>>("end")};
+    static constexpr KTRecordField parts[] = {
+        innerRecord<&RDValueGridDefinitionBase::endLayout<RecordType::endOfCrossTabValueGrid>>("end")};
     static constexpr KTRecordLayout layout {
-        .type = 290, .version = 0x0700, .level = 4, .fields = fields, .parts = parts};
+        .type = RecordType::crossTabValueGrid, .version = 0x0700, .level = 4, .fields = fields, .parts = parts};
     return layout;
 }

@@ -1,3 +1,4 @@
+#include "ktlib/archive/RecordType.h"
 #include "ktlib/base/KTError.h"
 #include "messages/ktlib.h"
 #include "reportdef/fieldmgr/RDFieldManager.h"
@@ -12,7 +13,7 @@ const KTRuntimeClass RDDetailValueGridDefinition::runtimeClass {"RDDetailValueGr
 
 RDDetailValueGridDefinition::~RDDetailValueGridDefinition()
 {
-    conditionSorting = {}; // everything that uses the summaries goes before them
+    conditionSorting = {}; // the users of the summaries are destroyed first
     RDDetailValueGridDefinition::removeAllValueFields();
 }
 
@@ -32,13 +33,13 @@ RDSummaryFieldDefinition& RDDetailValueGridDefinition::addSummary(const RDSummar
     return keepSummary(std::move(summary));
 }
 
-// One that is just telling that it has lost its field is held, and goes the next time.
+// A summary that is notifying its dependents of a lost field is still held, and is removed next time.
 void RDDetailValueGridDefinition::removeUnneededSummaries()
 {
     std::erase_if(m_summaries, [](const auto& summary) { return !summary->isNeeded(); });
 }
 
-// A sort field that heard before us that the field goes has none any more.
+// A sort field that was notified of the deletion before us has already lost its field.
 void RDDetailValueGridDefinition::removeSortFieldsOf(const RDFieldDefinition& field)
 {
     for (SortFields& sorting : conditionSorting) {
@@ -86,9 +87,9 @@ void RDDetailValueGridDefinition::removeAllValueFields()
     removeUnneededSummaries();
 }
 
-void RDDetailValueGridDefinition::dependeeChanged(KTObject& sender, std::uint16_t code, void*)
+void RDDetailValueGridDefinition::dependeeChanged(KTObject& sender, const KTChange& change)
 {
-    if (code != RDFieldDefinition::goingAway)
+    if (change.code != KTChange::goingAway)
         return;
     if (&sender == m_extraField.get())
         m_extraField.set(nullptr);
@@ -97,8 +98,8 @@ void RDDetailValueGridDefinition::dependeeChanged(KTObject& sender, std::uint16_
 
 // --- Conditions
 
-// Names of specified order are told apart by the number: one for the first condition, one for all others. Whoever
-// leaves takes its names along, also when another condition had the same.
+// Names of specified order are told apart by the number: one for the first condition, one for all others. A removed
+// condition takes its names along, also when another condition had the same.
 void RDDetailValueGridDefinition::numberConditions()
 {
     if (m_numbers[0] == 0)
@@ -280,14 +281,20 @@ struct SortPlaces {
     static const KTRecordLayout& layout()
     {
         static constexpr KTRecordField fields[] = {stored<&SortPlaces::places>("places")};
-        static constexpr KTRecordLayout layout {
-            .type = 319, .version = 0x0700, .level = 4, .fields = fields, .stopType = 295};
+        static constexpr KTRecordLayout layout {.type = RecordType::valueGridSortFields,
+            .version = 0x0700,
+            .level = 4,
+            .fields = fields,
+            .stopType = RecordType::endOfDetailValueGrid};
         return layout;
     }
 };
 } // namespace
 
-static constexpr KTRecordLayout endOfSortFields {.type = 320, .version = 0x0700, .level = 1, .stopType = 295};
+static constexpr KTRecordLayout endOfSortFields {.type = RecordType::endOfValueGridSortFields,
+    .version = 0x0700,
+    .level = 1,
+    .stopType = RecordType::endOfDetailValueGrid};
 
 KTCode RDDetailValueGridDefinition::storeSortFields(KTRecordArchive& archive, const SortFields& sortFields) const
 {
@@ -403,8 +410,8 @@ const KTRecordLayout& RDDetailValueGridDefinition::layout()
     };
     static constexpr KTRecordField parts[] = {
         byHand<&Detail::storeContent, &Detail::loadContent, &Detail::dumpContent>("content"),
-        innerRecord<&RDValueGridDefinitionBase::endLayout<295>>("end")};
+        innerRecord<&RDValueGridDefinitionBase::endLayout<RecordType::endOfDetailValueGrid>>("end")};
     static constexpr KTRecordLayout layout {
-        .type = 294, .version = 0x0700, .level = 4, .fields = fields, .parts = parts};
+        .type = RecordType::detailValueGrid, .version = 0x0700, .level = 4, .fields = fields, .parts = parts};
     return layout;
 }

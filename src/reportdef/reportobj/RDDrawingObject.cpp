@@ -1,8 +1,10 @@
 #include "reportdef/reportobj/RDDrawingObject.h"
 
+#include "ktlib/archive/RecordType.h"
 #include "ktlib/base/KTError.h"
 #include "messages/definition.h"
 #include "messages/ktlib.h"
+#include "reportdef/report/PageRecordType.h"
 #include "reportdef/report/RDRecordFields.h"
 #include "reportdef/report/RDReport.h"
 #include "reportdef/report/RDSection.h"
@@ -66,13 +68,13 @@ void RDDrawingObject::setEndSection(RDSection* section)
     }
 }
 
-void RDDrawingObject::dependeeChanged(KTObject& sender, std::uint16_t code, void* data)
+void RDDrawingObject::dependeeChanged(KTObject& sender, const KTChange& change)
 {
-    if (code == goingAway && &sender == m_endSection) {
+    if (change.code == KTChange::goingAway && &sender == m_endSection) {
         m_endSection = nullptr; // together with its list
         m_endSectionIndex = -1;
     } else {
-        RDReportObject::dependeeChanged(sender, code, data);
+        RDReportObject::dependeeChanged(sender, change);
     }
 }
 
@@ -140,7 +142,7 @@ RDLineObject::RDLineObject(RDSection& section, const Shape& shape)
 {
     setLineStyle(shape.lineStyle);
     m_adornment.change().placement = RDAdornmentTypeInstance::Placement::outsideExchanged;
-    getName(); // gives it its default one
+    getName(); // assigns the default name
 }
 
 VXLineStyle RDLineObject::getLineStyle() const
@@ -185,7 +187,7 @@ RDBoxObject::RDBoxObject(
     border.hasDropShadow = hasDropShadow;
     border.fillStyle = RDAdornmentTypeInstance::FillStyle::solid;
     border.backgroundColour = fillColour;
-    getName(); // gives it its default one
+    getName(); // assigns the default name
 }
 
 VXLineStyle RDBoxObject::getLineStyle() const { return getAdornment()->leftLineStyle; }
@@ -221,7 +223,8 @@ const KTRecordLayout& RDDrawingObject::layout()
         stored<&RDDrawingObject::endPoint>("end"),
         stored<&RDDrawingObject::extendsToBottomOfSection>("extendsToBottomOfSection"),
     };
-    static constexpr KTRecordLayout layout {.type = 169, .version = version, .level = 1, .fields = fields};
+    static constexpr KTRecordLayout layout {
+        .type = RecordType::drawingObject, .version = version, .level = 1, .fields = fields};
     return layout;
 }
 
@@ -232,8 +235,12 @@ const KTRecordLayout& RDLineObject::layout()
         stored<&RDLineObject::m_isHorizontal>("isHorizontal"),
     };
     static constexpr KTRecordField parts[] = {componentsField()};
-    static constexpr KTRecordLayout layout {
-        .type = 170, .version = version, .level = 1, .fields = fields, .parts = parts, .end = 171};
+    static constexpr KTRecordLayout layout {.type = RecordType::lineObject,
+        .version = version,
+        .level = 1,
+        .fields = fields,
+        .parts = parts,
+        .end = RecordType::endOfLineObject};
     return layout;
 }
 
@@ -244,8 +251,12 @@ const KTRecordLayout& RDBoxObject::layout()
         stored<&RDBoxObject::closesAtPageBreak>("closesAtPageBreak"),
     };
     static constexpr KTRecordField parts[] = {componentsField()};
-    static constexpr KTRecordLayout layout {
-        .type = 172, .version = version, .level = 1, .fields = fields, .parts = parts, .end = 173};
+    static constexpr KTRecordLayout layout {.type = RecordType::boxObject,
+        .version = version,
+        .level = 1,
+        .fields = fields,
+        .parts = parts,
+        .end = RecordType::endOfBoxObject};
     return layout;
 }
 
@@ -256,7 +267,8 @@ const KTRecordLayout* RDLineObject::getPageLayout() const
         flagBits<RDLineObject, &RDLineObject::m_isHorizontal>("isHorizontal"),
         written<&RDLineObject::getPageName>("name"),
     };
-    static constexpr KTRecordLayout layout {.type = 43, .version = 0x0550, .level = 2, .fields = fields};
+    static constexpr KTRecordLayout layout {
+        .type = PageRecordType::lineObject, .version = 0x0550, .level = 2, .fields = fields};
     return &layout;
 }
 
@@ -267,6 +279,7 @@ const KTRecordLayout* RDBoxObject::getPageLayout() const
         flagBits<RDBoxObject, &RDBoxObject::closesAtPageBreak>("closesAtPageBreak"),
         written<&RDBoxObject::getPageName>("name"),
     };
-    static constexpr KTRecordLayout layout {.type = 44, .version = 0x0550, .level = 2, .fields = fields};
+    static constexpr KTRecordLayout layout {
+        .type = PageRecordType::boxObject, .version = 0x0550, .level = 2, .fields = fields};
     return &layout;
 }

@@ -11,7 +11,7 @@ public:
 
     struct Shape {
         TwipPoint start;
-        RDSection* endSection = nullptr; // null: the one where it begins
+        RDSection* endSection = nullptr; // null means the section where it begins
         TwipPoint end;
         VXLineStyle lineStyle = vxLSSingleLine;
         Twips lineWidth = 20;
@@ -26,9 +26,10 @@ public:
     bool isSingleUseField() const override { return false; }
     KTString getToolTipText() const override;
 
-    RDSection* getEndSection() const { return m_endSection; } // null until the sections are there
-    void setEndSection(RDSection*); // which then knows of the object
-    void dependeeChanged(KTObject& sender, std::uint16_t code, void* data) override; // the section is going
+    RDSection* getEndSection() const { return m_endSection; } // null until all sections are loaded
+    void setEndSection(RDSection*); // also registers the object with that section
+    // The end section is being destroyed.
+    void dependeeChanged(KTObject& sender, const KTChange&) override;
     TwipPoint endPoint; // in the end section
     bool extendsToBottomOfSection = false;
 
@@ -41,14 +42,14 @@ public:
 protected:
     RDDrawingObject() = default;
     RDDrawingObject(RDSection&, const Shape&);
-    KTCode resolveEndSection(); // notSupported without a section
-    void changeBorder(const std::function<void(RDAdornmentTypeInstance&)>&); // the one in effect
+    KTCode resolveEndSection(); // fails with notSupported without a section
+    void changeBorder(const std::function<void(RDAdornmentTypeInstance&)>&); // changes the border in effect
 
-    // --- Corrections of what a file says
+    // --- Corrections of loaded values
     bool endsInOwnSection() const { return m_endSection == getSection(); }
     void orderHorizontally();
-    void orderVertically(); // and keeps both ends inside their sections
-    void measureWidth(); // from the ends, as the next
+    void orderVertically(); // also keeps both ends inside their sections
+    void measureWidth(); // these two compute the size from the ends
     void measureHeight();
 
 private:
@@ -70,13 +71,13 @@ public:
     RDReportObjectType getObjectTypeCode() const override { return RDReportObjectType::line; }
     bool isLineObject() const override { return true; }
     KTString getKindName() const override { return u"Line"; }
-    bool isHorizontal() const { return m_isHorizontal; } // else vertical
+    bool isHorizontal() const { return m_isHorizontal; } // otherwise it is vertical
     VXLineStyle getLineStyle() const override;
     void setLineStyle(VXLineStyle) override;
 
     const KTRecordLayout& getLayout() const override { return layout(); }
     const KTRecordLayout* getPageLayout() const override;
-    KTCode finishLoading() override; // and brings its ends into order
+    KTCode finishLoading() override; // also orders its ends
     static const KTRecordLayout& layout();
 
 private:

@@ -4,12 +4,12 @@
 #include "messages/definition.h"
 #include "messages/ktlib.h"
 #include "reportdef/fieldmgr/RDFieldManager.h"
-#include "reportdef/format/instances/RDDefaultFieldFormats.h"
 #include "reportdef/paragraphs/RDParagraphElement.h"
 #include "reportdef/report/RDSection.h"
 #include "reportdef/reportobj/RDObjectNames.h"
 #include "reportdef/reportobj/RDTextObject.h"
 #include "reportdef/reportobj/RDTwips.h"
+#include "values/RDDefaultFieldFormats.h"
 
 #include <unordered_set>
 
@@ -19,7 +19,6 @@ const KTRuntimeClass RDFieldObjectInCrossTab::runtimeClass {"RDFieldObjectInCros
     KTRuntimeClass::notArchived, &RDFieldObject::runtimeClass, nullptr};
 
 // Formatting-formula kinds
-static constexpr std::uint32_t textInterpretationKind = 77;
 
 RDFieldObject::RDFieldObject() = default;
 
@@ -42,9 +41,9 @@ RDFieldObject::RDFieldObject(RDSection& section, RDFieldDefinition& field, const
     bool isCopy = objectFormat || adornment || fieldFormat;
     if (isCopy && isMemoType(field.getValueType()))
         m_objectFormat.change().canGrow = true;
-    (void)attachAllFormulas(); // what doesn't compile is kept
+    (void)attachAllFormulas(); // a formula that doesn't compile is kept
     if (hasName)
-        getName(); // which gives it one at once
+        getName(); // assigns the default name now
 }
 
 RDFieldObject::~RDFieldObject() { followHighlighting(false); }
@@ -63,7 +62,7 @@ KTCode RDFieldObject::setFieldDefinition(RDFieldDefinition* field)
     if (isOther)
         followSystemFormat(m_fieldFormat); // of its type
     if (isOther && !m_highlighting.empty()) {
-        updateHighlighting(*field, RDFieldDefinition::valueTypeChanged); // drops what doesn't fit the type
+        updateHighlighting(*field, KTChange::valueTypeChanged); // drops what doesn't fit the type
         rebuildHighlighting();
     }
     return attachAllFormulas();
@@ -99,14 +98,11 @@ KTCode RDFieldObject::setSection(RDSection* section)
 
 namespace {
 
-// Knows whether an object outlives what its listeners do.
+// Detects whether an object is destroyed while its listeners are notified.
 class LifeWatch final : public KTObject {
 public:
     explicit LifeWatch(KTObjectWithDependencies& object) { object.addDependent(*this); }
-    void dependeeChanged(KTObject&, std::uint16_t code, void*) override
-    {
-        m_isGone |= code == KTObjectWithDependencies::goingAway;
-    }
+    void dependeeChanged(KTObject&, const KTChange& change) override { m_isGone |= change.code == KTChange::goingAway; }
     bool isGone() const { return m_isGone; }
 
 private:
@@ -115,29 +111,30 @@ private:
 
 } // namespace
 
-void RDFieldObject::dependeeChanged(KTObject& sender, std::uint16_t code, void* data)
+void RDFieldObject::dependeeChanged(KTObject& sender, const KTChange& change)
 {
-    RDReportObject::dependeeChanged(sender, code, data);
+    RDReportObject::dependeeChanged(sender, change);
     auto* field = castTo<RDFieldDefinition>(&sender);
     if (!field)
         return;
     bool isShown = field == m_field.get();
-    bool hasOtherHighlighting = updateHighlighting(*field, code);
-    if (isShown && (code == goingAway || code == RDFieldDefinition::fieldRemoved)) {
+    bool hasOtherHighlighting = updateHighlighting(*field, change.code);
+    if (isShown && (change.code == KTChange::goingAway || change.code == KTChange::fieldRemoved)) {
         m_field.set(nullptr);
-        goWithField();
+        deleteWithField();
         return;
     }
 
-    bool isOfOtherType = isShown && code == RDFieldDefinition::valueTypeChanged;
+    const auto* typeChange = change.as<ValueTypeChanged>();
+    bool isOfOtherType = isShown && typeChange;
     bool looksOther = isOfOtherType
-        || (isShown && (code == RDFieldDefinition::valueSizeChanged || code == RDFieldDefinition::promptingChanged));
+        || (isShown && (change.code == KTChange::valueSizeChanged || change.code == KTChange::promptingChanged));
     if (isOfOtherType)
-        fitFormatToType(*static_cast<const RDValueType*>(data));
+        fitFormatToType(typeChange->oldType);
     if (hasOtherHighlighting || (isOfOtherType && !m_highlighting.empty())) // whose values are of the new type now
         rebuildHighlighting();
     if (looksOther)
-        (void)attachAllFormulas(); // what doesn't compile is kept
+        (void)attachAllFormulas(); // a formula that doesn't compile is kept
 
     RDReport* report = getReport();
     if (!report)
@@ -149,7 +146,7 @@ void RDFieldObject::dependeeChanged(KTObject& sender, std::uint16_t code, void* 
         report->sendChangeHint(RDChange::objectChanged, {.object = this});
 }
 
-void RDFieldObject::goWithField()
+void RDFieldObject::deleteWithField()
 {
     RDReport* report = getReport();
     if (!report)
@@ -187,13 +184,13 @@ void RDFieldObject::followHighlighting(bool follow)
     }
 }
 
-bool RDFieldObject::updateHighlighting(const RDFieldDefinition& changed, std::uint16_t code)
+bool RDFieldObject::updateHighlighting(const RDFieldDefinition& changed, KTChange::Code code)
 {
     if (m_highlighting.empty())
         return false;
     followHighlighting(false);
     bool isOther = false;
-    std::vector<std::unique_ptr<HighlightingItem>> dropped; // with the last holds of fields, perhaps
+    std::vector<std::unique_ptr<HighlightingItem>> dropped; // this may release the last holds on fields
     std::erase_if(m_highlighting, [&](std::unique_ptr<HighlightingItem>& item) {
         HighlightingItem::Reaction reaction = item->onFieldChanged(changed, code, m_field.get());
         isOther |= reaction != HighlightingItem::Reaction::keep;
@@ -206,8 +203,8 @@ bool RDFieldObject::updateHighlighting(const RDFieldDefinition& changed, std::ui
     return isOther;
 }
 
-// Compiling the formulas compiles those that they refer to. One of these may take another type, of which this object
-// hears: then its items change, and the formulas are made once more.
+// Compiling the formulas compiles those that they refer to. One of these may take another type, of which this object is
+// notified: then its items change, and the formulas are made once more.
 void RDFieldObject::rebuildHighlighting()
 {
     if (m_highlightingState != HighlightingState::ready) {
@@ -419,10 +416,10 @@ bool RDFieldObject::hasInterpretedText() const
         return false;
     const RDStringFieldFormat& format = getFieldFormat()->string;
     return format->textInterpretation == vxRTFText || format->textInterpretation == vxHTMLText
-        || format.getFormulas().get(textInterpretationKind);
+        || format.getFormulas().get(RDFormattingKind::textInterpretation);
 }
 
-// Room for a usual value. Long texts break.
+// The size fits a typical value. Long texts break.
 std::optional<TwipSize> RDFieldObject::getPreferredSize() const
 {
     LogicalFont* font = m_fontColour.getFont();
@@ -560,14 +557,14 @@ void RDFieldObjectInCrossTab::setSize(TwipSize size)
         RDFieldObject::setSize(size);
 }
 
-void RDFieldObjectInCrossTab::dependeeChanged(KTObject& sender, std::uint16_t code, void* data)
+void RDFieldObjectInCrossTab::dependeeChanged(KTObject& sender, const KTChange& change)
 {
-    if (&sender == getFieldDefinition() && code == RDFieldDefinition::valueTypeChanged)
+    if (&sender == getFieldDefinition() && change.code == KTChange::valueTypeChanged)
         m_grid.validateGroupReferences();
-    RDFieldObject::dependeeChanged(sender, code, data);
+    RDFieldObject::dependeeChanged(sender, change);
 }
 
-void RDFieldObjectInCrossTab::goWithField()
+void RDFieldObjectInCrossTab::deleteWithField()
 {
     if (RDReport* report = m_grid.getReport())
         report->deleteReportObject(m_grid);

@@ -7,15 +7,15 @@
 #include "reportdef/reportobj/RDReportObject.h"
 
 // Shows the value of a field. Its formats, their formulas and its highlighting follow the field's changes; when the
-// field goes, so do the object and its heading.
+// field is deleted, the object and its heading are deleted too.
 //
-// A file may name a field that isn't there. The object then shows nothing, and is stored as it came until somebody
-// gives it another field.
+// A file may name a field that doesn't exist. The object then shows nothing, and is stored as it was loaded until it is
+// given another field.
 class RDFieldObject : public RDReportObject {
 public:
     static const KTRuntimeClass runtimeClass;
 
-    RDFieldObject(); // to be loaded
+    RDFieldObject(); // for loading
     RDFieldObject(RDSection&, RDFieldDefinition&, LogicalFont*, std::uint32_t colour);
     RDFieldObject(RDSection&, RDFieldDefinition&, const RDReportObjectFormat*, const RDAdornmentType*,
         const RDFieldFormat*, LogicalFont*, std::uint32_t colour, bool hasName = true);
@@ -24,7 +24,7 @@ public:
     const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
     RDReportObjectType getObjectTypeCode() const override { return RDReportObjectType::field; }
     bool isFieldObject() const override { return true; }
-    KTString getKindName() const override; // from the field: "CustomerName"
+    KTString getKindName() const override; // derived from the field, such as "CustomerName"
 
     RDFieldDefinition* getFieldDefinition() const override { return m_field.get(); }
     KTCode setFieldDefinition(RDFieldDefinition*);
@@ -32,7 +32,8 @@ public:
 
     // --- Highlighting
     std::span<const std::unique_ptr<HighlightingItem>> getHighlightingItems() const { return m_highlighting; }
-    void setHighlightingItems(std::span<const std::unique_ptr<HighlightingItem>>); // clones; may be its own list
+    // Copies the items; the object's own list may be passed.
+    void setHighlightingItems(std::span<const std::unique_ptr<HighlightingItem>>);
     bool swapHighlightingItems(std::size_t, std::size_t);
 
     // --- Formats in effect
@@ -58,7 +59,7 @@ public:
     void applyDefaultFormats() override;
     void applySystemDefaultFormats() override;
     bool hasRuntimeState() const override;
-    void dependeeChanged(KTObject& sender, std::uint16_t code, void* data) override;
+    void dependeeChanged(KTObject& sender, const KTChange&) override;
 
     const KTRecordLayout& getLayout() const override { return layout(); }
     const KTRecordLayout* getPageLayout() const override;
@@ -71,10 +72,10 @@ protected:
     void dumpComponents(KTString& out) const override;
     void beginFormatForRun(RDFormatFamily) override;
     void clearRuntimeOverrides() override;
-    virtual void goWithField(); // after the field has gone. It destroys the object
+    virtual void deleteWithField(); // destroys the object after its field was deleted
 
 private:
-    // What the record said of a field that isn't there.
+    // The stored reference to a field that doesn't exist.
     struct Unresolved {
         RDFieldKind kind;
         std::uint16_t index;
@@ -90,14 +91,14 @@ private:
 
     KTCode attachAllFormulas();
     void followHighlighting(bool follow);
-    bool updateHighlighting(const RDFieldDefinition& changed, std::uint16_t code); // true: something changed
+    bool updateHighlighting(const RDFieldDefinition& changed, KTChange::Code code); // returns whether anything changed
     void rebuildHighlighting();
     void buildHighlighting();
     void fitFormatToType(RDValueType oldType);
     void applyDefaultFormat(RDValueType);
-    bool followSystemFormat(RDFieldFormat&) const; // when the format says so
+    bool followSystemFormat(RDFieldFormat&) const; // if the format is set to follow the system
 
-    RDFieldUse<> m_field {*this}; // a stand-in while the object is unresolved
+    RDFieldUse<> m_field {*this}; // a placeholder while the object is unresolved
     RDFontColour m_fontColour;
     RDFieldFormat m_fieldFormat;
     std::vector<std::unique_ptr<HighlightingItem>> m_highlighting;
@@ -109,12 +110,12 @@ private:
     std::uint16_t m_storedItemCount = 0; // while loading
 };
 
-// The value of a cell, row or column in a cross-tab. The grid that holds it decides on its size and life.
+// The value of a cell, row or column in a cross-tab. The grid that holds it controls its size and lifetime.
 class RDFieldObjectInCrossTab : public RDFieldObject {
 public:
     static const KTRuntimeClass runtimeClass;
 
-    explicit RDFieldObjectInCrossTab(RDReportObject& grid); // to be loaded
+    explicit RDFieldObjectInCrossTab(RDReportObject& grid); // for loading
     RDFieldObjectInCrossTab(RDReportObject& grid, RDSection&, RDFieldDefinition&, const RDReportObjectFormat*,
         const RDAdornmentType*, const RDFieldFormat*, LogicalFont*, std::uint32_t colour);
 
@@ -127,13 +128,13 @@ public:
     KTString getKindName() const override { return {}; }
     RDReportObject& getGrid() const { return m_grid; }
     void setSize(TwipSize) override;
-    void dependeeChanged(KTObject& sender, std::uint16_t code, void* data) override;
+    void dependeeChanged(KTObject& sender, const KTChange&) override;
     const KTRecordLayout& getLayout() const override { return layout(); }
     static const KTRecordLayout& layout();
 
 protected:
     KTCode loadComponents(KTRecordArchive&) override;
-    void goWithField() override;
+    void deleteWithField() override;
 
 private:
     static const KTRecordLayout& fieldLayout(); // of the record inside

@@ -1,12 +1,14 @@
+#include "ktlib/archive/RecordType.h"
 #include "ktlib/base/KTError.h"
 #include "messages/ktlib.h"
 #include "reportdef/fieldmgr/RDFieldManager.h"
 #include "reportdef/fieldmgr/RDFieldReferences.h"
 #include "reportdef/fieldmgr/RDSummaryFieldDefinition.h"
-#include "reportdef/format/instances/RDDefaultFieldFormats.h"
 #include "reportdef/paragraphs/RDParagraphElement.h"
+#include "reportdef/report/PageRecordType.h"
 #include "reportdef/report/RDRecordFields.h"
 #include "reportdef/reportobj/RDFieldObject.h"
+#include "values/RDDefaultFieldFormats.h"
 
 // --- The record
 
@@ -19,7 +21,7 @@ KTCode RDFieldObject::storeField(KTRecordArchive& archive) const
     TRY(storeCount(archive, static_cast<std::size_t>(itemsOfNumbers), UINT16_MAX)); // all that old readers know
     TRY(storeCount(archive, m_highlighting.size(), UINT16_MAX));
 
-    // Again, for fields that the reference doesn't tell to old readers.
+    // Again, for fields that the reference doesn't identify for old readers.
     if (m_unresolved) {
         TRY(archive.store(true));
         TRY(archive.store(m_unresolved->index));
@@ -66,15 +68,19 @@ const KTRecordLayout& RDFieldObject::layout()
         byHand<&RDFieldObject::storeField, &RDFieldObject::loadField>("field"),
     };
     static constexpr KTRecordField parts[] = {componentsField()};
-    static constexpr KTRecordLayout layout {
-        .type = 159, .version = version, .level = 2, .fields = fields, .parts = parts, .end = 160};
+    static constexpr KTRecordLayout layout {.type = RecordType::fieldObject,
+        .version = version,
+        .level = 2,
+        .fields = fields,
+        .parts = parts,
+        .end = RecordType::endOfFieldObject};
     return layout;
 }
 
 const KTRecordLayout& RDFieldObjectInCrossTab::fieldLayout()
 {
     static const KTRecordLayout layout {
-        .type = 159, .version = version, .level = 2, .fields = RDFieldObject::layout().fields};
+        .type = RecordType::fieldObject, .version = version, .level = 2, .fields = RDFieldObject::layout().fields};
     return layout;
 }
 
@@ -82,8 +88,12 @@ const KTRecordLayout& RDFieldObjectInCrossTab::layout()
 {
     static constexpr KTRecordField fields[] = {innerRecord<&RDFieldObjectInCrossTab::fieldLayout>("field")};
     static constexpr KTRecordField parts[] = {componentsField()};
-    static constexpr KTRecordLayout layout {
-        .type = 161, .version = version, .level = 2, .fields = fields, .parts = parts, .end = 162};
+    static constexpr KTRecordLayout layout {.type = RecordType::crossTabFieldObject,
+        .version = version,
+        .level = 2,
+        .fields = fields,
+        .parts = parts,
+        .end = RecordType::endOfCrossTabFieldObject};
     return layout;
 }
 
@@ -131,7 +141,7 @@ KTCode RDFieldObject::loadComponents(KTRecordArchive& archive)
     RDValueType type = m_field ? m_field->getValueType() : RDValueType::string;
     if (m_field && m_fieldFormat.common->useSystemDefaults)
         RDDefaultFieldFormats::getInstance().applyUserDefaultFormat(m_fieldFormat.change(), type);
-    (void)attachAllFormulas(); // what doesn't compile is kept
+    (void)attachAllFormulas(); // a formula that doesn't compile is kept
 
     std::vector<std::unique_ptr<HighlightingItem>> items;
     for (; m_storedItemCount > 0; --m_storedItemCount)
@@ -164,7 +174,7 @@ KTCode RDFieldObjectInCrossTab::loadComponents(KTRecordArchive& archive)
     return success;
 }
 
-// --- For readers of pages
+// --- For page viewers
 
 static std::uint8_t pageKindOf(const RDFieldDefinition* field)
 {
@@ -236,6 +246,7 @@ const KTRecordLayout* RDFieldObject::getPageLayout() const
         written<&RDFieldObject::getPageName>("name"),
         onlyIf<&RDFieldObject::showsSummary>(writtenByHand<&RDFieldObject::storePageSummary>("summary")),
     };
-    static constexpr KTRecordLayout layout {.type = 26, .version = 0x0550, .level = 2, .fields = fields};
+    static constexpr KTRecordLayout layout {
+        .type = PageRecordType::fieldObject, .version = 0x0550, .level = 2, .fields = fields};
     return &layout;
 }

@@ -1,7 +1,9 @@
 #include "reportdef/reportobj/RDGraphicObject.h"
 
+#include "ktlib/archive/RecordType.h"
 #include "ktlib/base/KTError.h"
 #include "messages/definition.h"
+#include "reportdef/report/PageRecordType.h"
 #include "reportdef/report/RDRecordFields.h"
 #include "reportdef/report/RDReport.h"
 
@@ -97,7 +99,8 @@ const KTRecordLayout& RDGraphicObject::layout()
         baseRecord<RDGraphicObject, RDReportObject>("object"),
         stored<&RDGraphicObject::m_graphicOption>("graphicOption"),
     };
-    static constexpr KTRecordLayout layout {.type = 174, .version = 0x0700, .level = 1, .fields = fields};
+    static constexpr KTRecordLayout layout {
+        .type = RecordType::graphicObject, .version = 0x0700, .level = 1, .fields = fields};
     return layout;
 }
 
@@ -108,7 +111,8 @@ const KTRecordLayout* RDGraphicObject::getPageLayout() const
         written<&RDGraphicObject::getPageToolTip>("toolTip"),
         written<&RDGraphicObject::getPageName>("name"),
     };
-    static constexpr KTRecordLayout layout {.type = 39, .version = 0x0550, .level = 2, .fields = fields};
+    static constexpr KTRecordLayout layout {
+        .type = PageRecordType::graphicObject, .version = 0x0550, .level = 2, .fields = fields};
     return &layout;
 }
 

@@ -14,12 +14,12 @@ public:
     const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
 
     const KTPictureFormat& getPictureFormat() const; // in effect
-    void setPictureFormat(const KTPictureFormat&); // and shows the picture in the size that this gives
-    void setCropRectangle(const TwipRect& cropping, TwipSize shown); // what is cut from each edge
-    void setSize(TwipSize) override; // and scales the picture
+    void setPictureFormat(const KTPictureFormat&); // also resizes the object to match
+    void setCropRectangle(const TwipRect& cropping, TwipSize shown); // cropping is the amount cut from each edge
+    void setSize(TwipSize) override; // also scales the picture
     bool isSizeVariable() const;
-    // The natural size that shows as that size under the format. Without a scale there is none, and the shown one
-    // stays.
+    // Returns the natural size that the format displays at the given size. A format without a scale returns the given
+    // size.
     static TwipSize scaledExtent(TwipSize shown, const KTPictureFormat&);
     bool hasRuntimeState() const override;
 
@@ -38,5 +38,5 @@ private:
 
     KTPictureFormat m_pictureFormat;
     std::optional<KTPictureFormat> m_pictureFormatForRun; // while the section is being formatted
-    std::uint32_t m_graphicOption = 0; // kept as stored
+    std::uint32_t m_graphicOption = 0; // only loaded and stored again
 };

@@ -1,5 +1,6 @@
 #include "reportdef/reportobj/RDGuideline.h"
 
+#include "ktlib/archive/RecordType.h"
 #include "ktlib/base/KTError.h"
 #include "ktlib/drawing/FontManager.h"
 #include "messages/ktlib.h"
@@ -204,7 +205,7 @@ void RDVerticalGuideline::markAlignedEdge(const RDReportObject& object, std::arr
 
 namespace {
 
-// What the file says of a connection: the object's place, which may lie inside a grid, and the edges.
+// The stored form of a connection: the object's place, which may lie inside a grid, and the edges.
 struct StoredConnection {
     std::uint16_t section = RDObjectPath::none;
     std::uint16_t object = RDObjectPath::none;
@@ -237,14 +238,16 @@ const KTRecordLayout& StoredConnection::innerLayout()
         stored<&StoredConnection::inner3>("inner3"),
         stored<&StoredConnection::inner4>("inner4"),
     };
-    static constexpr KTRecordLayout layout {.type = 273, .version = 0x0700, .level = 1, .fields = fields};
+    static constexpr KTRecordLayout layout {
+        .type = RecordType::guidelineAttachment, .version = 0x0700, .level = 1, .fields = fields};
     return layout;
 }
 
 const KTRecordLayout& StoredConnection::layout()
 {
     static constexpr KTRecordField fields[] = {innerRecord<&StoredConnection::innerLayout>("connection")};
-    static constexpr KTRecordLayout layout {.type = 274, .version = 0x0700, .level = 1, .fields = fields};
+    static constexpr KTRecordLayout layout {
+        .type = RecordType::guidelineConnection, .version = 0x0700, .level = 1, .fields = fields};
     return layout;
 }
 
@@ -317,7 +320,8 @@ const KTRecordLayout& RDGuideline::layout()
         stored<&RDGuideline::position>("position"),
         byHand<&RDGuideline::storeConnectionCount, &RDGuideline::loadConnectionCount>("connectionCount"),
     };
-    static constexpr KTRecordLayout layout {.type = 268, .version = 0x0700, .level = 1, .fields = fields};
+    static constexpr KTRecordLayout layout {
+        .type = RecordType::guideline, .version = 0x0700, .level = 1, .fields = fields};
     return layout;
 }
 
@@ -329,8 +333,12 @@ const KTRecordLayout& RDHorizontalGuideline::getLayout() const
         stored<&RDHorizontalGuideline::fixedSpaceBelow>("fixedSpaceBelow"),
     };
     static constexpr KTRecordField parts[] = {connectionsField()};
-    static constexpr KTRecordLayout layout {
-        .type = 269, .version = 0x0700, .level = 1, .fields = fields, .parts = parts, .end = 270};
+    static constexpr KTRecordLayout layout {.type = RecordType::horizontalGuideline,
+        .version = 0x0700,
+        .level = 1,
+        .fields = fields,
+        .parts = parts,
+        .end = RecordType::endOfHorizontalGuideline};
     return layout;
 }
 
@@ -338,7 +346,11 @@ const KTRecordLayout& RDVerticalGuideline::getLayout() const
 {
     static constexpr KTRecordField fields[] = {innerRecord<&RDVerticalGuideline::layout>("guideline")};
     static constexpr KTRecordField parts[] = {connectionsField()};
-    static constexpr KTRecordLayout layout {
-        .type = 271, .version = 0x0700, .level = 1, .fields = fields, .parts = parts, .end = 272};
+    static constexpr KTRecordLayout layout {.type = RecordType::verticalGuideline,
+        .version = 0x0700,
+        .level = 1,
+        .fields = fields,
+        .parts = parts,
+        .end = RecordType::endOfVerticalGuideline};
     return layout;
 }

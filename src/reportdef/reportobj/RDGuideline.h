@@ -12,20 +12,20 @@
 
 class LogicalFont;
 
-// Which part of an object lies on a guideline.
+// The part of an object that lies on a guideline.
 enum class RDHorizontalEdge : std::int32_t { left = 0, right = 1, centre = 2 };
 enum class RDVerticalEdge : std::int32_t { top = 0, bottom = 1, middle = 2, baseline = 3 };
-// The part that lies at a position. The baseline is given from the top, and comes first.
+// These return the part that lies at a position. The baseline is measured from the top and takes precedence.
 std::optional<RDHorizontalEdge> findHorizontalEdge(const TwipRect&, Twips position);
 std::optional<RDVerticalEdge> findVerticalEdge(const TwipRect&, std::optional<Twips> baseline, Twips position);
 
-// A baseline that an object is about to get, while others make room for it.
+// A baseline that an object is about to get, while other objects are moved to make space for it.
 struct RDNewBaseline {
     RDReportObject* object = nullptr; // null: there is none
     Twips baseline = 0;
 };
 
-// One edge of an object lies on a guideline. Both know the connection, and the guideline owns it.
+// Attaches one edge of an object to a guideline. Both refer to the connection, and the guideline owns it.
 class RDGuidelineConnection {
 public:
     RDGuidelineConnection(RDGuideline&, RDReportObject&, RDHorizontalEdge, RDVerticalEdge);
@@ -37,12 +37,12 @@ public:
     RDReportObject& object;
     RDHorizontalEdge horizontalEdge;
     RDVerticalEdge verticalEdge;
-    Twips firstOffset = 0; // kept as stored
+    Twips firstOffset = 0; // only loaded and stored again
     Twips secondOffset = 0;
 };
 
-// A line of the design to which objects are attached. A horizontal one belongs to a section: texts stand on it by their
-// baselines, as on ruled paper. A vertical one runs through all sections.
+// A line of the design to which objects are attached. A horizontal one belongs to a section: texts rest on it with
+// their baselines, as on ruled paper. A vertical one runs through all sections.
 class RDGuideline {
 public:
     explicit RDGuideline(RDRulerDefinition& ruler)
@@ -57,27 +57,27 @@ public:
     virtual bool isVertical() const = 0;
     bool isHorizontal() const { return !isVertical(); }
     RDSection* getSection() const; // null for a vertical one
-    std::vector<RDReportObject*> collectObjects() const; // that could be attached
+    std::vector<RDReportObject*> collectObjects() const; // the objects that could be attached
 
     // --- Attached objects
     std::span<const std::unique_ptr<RDGuidelineConnection>> getConnections() const { return m_connections; }
     RDGuidelineConnection& connect(RDReportObject&, RDHorizontalEdge, RDVerticalEdge);
     void disconnect(RDGuidelineConnection&);
-    // Sets a field or text object onto the line, and moves the line down when the object needs more room above it.
+    // Places a field or text object on the line, and moves the line down when the object needs more space above it.
     bool attachObject(RDReportObject&, bool makeRoom);
 
     // --- Distances between lines
-    virtual Twips getSpaceAbove() const; // that the objects on it need
+    virtual Twips getSpaceAbove() const; // the space that the attached objects need
     virtual Twips getSpaceBelow() const;
     Twips getMinimumDistance() const; // of a line in the default font
     Twips getDistanceFromPrevious() const;
     Twips getRequiredDistance() const;
-    // What lies below moves with the line.
+    // Everything below the line moves with it.
     void setDistanceFromPrevious(Twips, const RDNewBaseline& = {});
     bool adjustSpacing(std::optional<Twips> above, std::optional<Twips> below, const RDNewBaseline& = {});
 
-    // Where an object lies on this line: entries for left, centre, (none), right, top, middle, baseline and bottom. An
-    // object without a baseline stands on its bottom.
+    // Marks which edge of an object lies on this line. The table has entries for left, centre, (none), right, top,
+    // middle, baseline and bottom. An object without a baseline uses its bottom edge.
     virtual void markAlignedEdge(const RDReportObject&, std::array<Twips, 8>& table) const = 0;
 
     KTCode store(KTRecordArchive& archive) const { return storeRecord(archive, getLayout(), this); }
@@ -86,7 +86,7 @@ public:
     Twips getDefaultSpaceBelow() const;
 
 protected:
-    static const KTRecordLayout& layout(); // of the record that both kinds have inside theirs
+    static const KTRecordLayout& layout(); // the inner record that both kinds share
     virtual const KTRecordLayout& getLayout() const = 0;
     static constexpr KTRecordField connectionsField() // a part of the layout
     {
@@ -106,14 +106,14 @@ private:
     KTCode loadConnection(KTRecordArchive&);
 
     std::vector<std::unique_ptr<RDGuidelineConnection>> m_connections;
-    std::uint16_t m_connectionsToLoad = 0; // as the record says
+    std::uint16_t m_connectionsToLoad = 0; // the count from the record
 };
 
 class RDHorizontalGuideline final : public RDGuideline {
 public:
     using RDGuideline::RDGuideline;
 
-    Twips fixedSpaceAbove = 0; // 0: what the objects need
+    Twips fixedSpaceAbove = 0; // 0 means as much as the objects need
     Twips fixedSpaceBelow = 0;
 
     bool isVertical() const override { return false; }

@@ -23,7 +23,7 @@ static bool isFormula(const KTString& text)
     return !text.isEmpty() && std::u16string_view(u"{'\"@!#?%").find(text[0]) != std::u16string_view::npos;
 }
 
-// In the one syntax, else in the other. What fails is no error: the text is then taken as it stands.
+// Tries both syntaxes. A failure is not an error: the text is then taken literally.
 bool RDHyperlinkInfo::compile(RDFormulaFieldDefinition& formula)
 {
     KTErrorChain errors = GetKTErrorChain();
@@ -49,9 +49,8 @@ void RDHyperlinkInfo::setText(Part part, const KTString& text)
     if (formula && formula->getText() == text)
         return;
 
-    constexpr std::int32_t givesText = 23;
     RDFormulaPurpose purpose {.kind = FLFormulaKind::formatting,
-        .resultKind = givesText,
+        .resultKind = RDResultKind::text,
         .formattedField = m_owner.getFieldDefinition(),
         .owner = &m_owner,
         .isSaved = false};
@@ -63,7 +62,8 @@ void RDHyperlinkInfo::attachFormulas()
 {
     for (RDFieldUse<RDFormulaFieldDefinition>& formula : m_formulas) {
         if (formula)
-            (void)formula->setContextObject(&m_owner, m_owner.getFieldDefinition()); // what doesn't compile is kept
+            (void)formula->setContextObject(
+                &m_owner, m_owner.getFieldDefinition()); // a formula that doesn't compile is kept
     }
 }
 

@@ -53,7 +53,7 @@ private:
     void collectObjects();
     void collectEnds();
     void makeColumns();
-    bool layOutColumns(RDArrangement); // false when there is nothing to go by
+    bool layOutColumns(RDArrangement); // false when there are no objects to form columns
     void scaleColumns(std::int64_t room);
     void alignLoneObjects(bool inHeader, RDArrangement);
     void applyTargets();
@@ -172,7 +172,7 @@ static std::int64_t getTotalWidth(const std::vector<Column>& columns)
     return total;
 }
 
-// Columns grow moderately into free room, and shrink as far as they must.
+// Columns grow moderately into free space, and shrink as far as they must.
 void Arranger::scaleColumns(std::int64_t room)
 {
     constexpr double filled = 0.8, mostGrowth = 1.5;
@@ -181,7 +181,7 @@ void Arranger::scaleColumns(std::int64_t room)
     double factor = 1;
     if (gaps + widths < room)
         factor = std::min(filled * static_cast<double>(room) / static_cast<double>(gaps + widths), mostGrowth);
-    else // with more columns than there is room for gaps, they run over the margin
+    else // with more columns than there is space for gaps, they run over the margin
         factor = static_cast<double>(room > gaps ? room - gaps : gaps) / static_cast<double>(widths);
     bool isTooWide = gaps + widths > room;
     if (!isTooWide && factor <= 1)
@@ -305,7 +305,7 @@ bool Arranger::run(RDArrangement pageHeader, RDArrangement pageFooter, RDArrange
     if (m_items.empty())
         return false;
     collectEnds();
-    // From left to right. What lies at the same place goes from front to back.
+    // From left to right. Objects at the same position are ordered from front to back.
     std::ranges::reverse(m_items);
     std::ranges::stable_sort(m_items, {}, &Item::centre);
     makeColumns();

@@ -3,5 +3,5 @@
 #include "ktlib/base/KTString.h"
 #include "reportdef/Forward.h"
 
-// How objects that show a field are called by default: "CustomerName" for Customer.Name, "Field" without a field.
+// Returns the default name of an object that shows a field: "CustomerName" for Customer.Name, "Field" without a field.
 KTString makeNameFromField(const RDFieldDefinition*);

@@ -1,3 +1,4 @@
+#include "ktlib/archive/RecordType.h"
 #include "ktlib/base/KTError.h"
 #include "messages/definition.h"
 #include "messages/ktlib.h"
@@ -27,15 +28,15 @@ void RDOlapValueGridDefinition::setGridObject(RDOlapGrid* grid)
     m_grid.set(grid);
 }
 
-void RDOlapValueGridDefinition::dependeeChanged(KTObject& sender, std::uint16_t code, void*)
+void RDOlapValueGridDefinition::dependeeChanged(KTObject& sender, const KTChange& change)
 {
     if (!m_grid.is(sender))
         return;
-    if (code == KTObjectWithDependencies::goingAway) {
+    if (change.code == KTChange::goingAway) {
         setGridObject(nullptr);
-    } else if (code == RDOlapGrid::dimensionsChanged || code == RDOlapGrid::axesExchanged) {
+    } else if (change.code == KTChange::dimensionsChanged || change.code == KTChange::axesExchanged) {
         m_query.reset(); // it was arranged for the grid as it was
-        updateFromGridChange(code);
+        updateFromGridChange(change.code);
         // The older form of the record knows these two selections only.
         m_olderSelection &=
             conditions[0].selection == Selection::allColumns && conditions[1].selection == Selection::allRows;
@@ -77,7 +78,7 @@ KTCode RDOlapValueGridDefinition::refreshFromGrid()
     return success;
 }
 
-// Whether any is found decides; a cube that can't be reached has none.
+// Only the existence of a dimension matters; a cube that can't be reached has none.
 static std::vector<RDOlapDimension> dimensionsOf(KTResult<std::vector<RDOlapDimension>> found)
 {
     if (found.succeeded())
@@ -101,9 +102,9 @@ bool RDOlapValueGridDefinition::followDimension(const RDOlapDimension& dimension
     return true;
 }
 
-void RDOlapValueGridDefinition::updateFromGridChange(std::uint16_t code)
+void RDOlapValueGridDefinition::updateFromGridChange(KTChange::Code code)
 {
-    if (code == RDOlapGrid::axesExchanged && !m_olderSelection) {
+    if (code == KTChange::axesExchanged && !m_olderSelection) {
         for (Condition& condition : conditions) {
             if (condition.selection == Selection::allColumns)
                 condition.selection = Selection::allRows;
@@ -312,7 +313,7 @@ KTCode RDOlapValueGridDefinition::storeConditions(KTRecordArchive& archive) cons
     return success;
 }
 
-// Older records end before the flag or before the selections. What stands beyond the second condition is passed over.
+// Older records end before the flag or before the selections. Entries beyond the second condition are skipped.
 KTCode RDOlapValueGridDefinition::loadConditions(KTRecordArchive& archive)
 {
     conditions = {};
@@ -399,8 +400,8 @@ const KTRecordLayout& RDOlapValueGridDefinition::layout()
     };
     static constexpr KTRecordField parts[] = {
         byHand<&Grid::storeQualifications, &Grid::loadQualifications, &Grid::dumpQualifications>("qualifications"),
-        innerRecord<&RDValueGridDefinitionBase::endLayout<293>>("end")};
+        innerRecord<&RDValueGridDefinitionBase::endLayout<RecordType::endOfOlapValueGrid>>("end")};
     static constexpr KTRecordLayout layout {
-        .type = 292, .version = 0x0700, .level = 4, .fields = fields, .parts = parts};
+        .type = RecordType::olapValueGrid, .version = 0x0700, .level = 4, .fields = fields, .parts = parts};
     return layout;
 }

@@ -1,11 +1,13 @@
 #include "reportdef/reportobj/RDOleObject.h"
 
+#include "ktlib/archive/RecordType.h"
 #include "ktlib/base/KTError.h"
 #include "ktlib/drawing/KTPort.h"
 #include "ktlib/files/KTMemFile.h"
 #include "ktlib/module/KTAlert.h"
 #include "messages/definition.h"
 #include "messages/ktlib.h"
+#include "reportdef/report/PageRecordType.h"
 #include "reportdef/report/RDRecordFields.h"
 #include "reportdef/report/RDReport.h"
 #include "reportdef/report/RDSection.h"
@@ -16,7 +18,6 @@ const KTRuntimeClass RDOleObject::runtimeClass {
     "RDOleObject", sizeof(RDOleObject), 0, &RDGraphicObject::runtimeClass, &createObject<RDOleObject>};
 
 // Formatting-formula kind
-static constexpr std::uint32_t graphicLocationKind = 93;
 
 // --- The item
 
@@ -33,7 +34,7 @@ void RDOleItem::OnChange(Notification notification, std::uint32_t parameter)
 
 KTCode RDOleItem::storeRecord(KTRecordArchive& archive)
 {
-    TRY(archive.startRecord(189, 0x0700, 1));
+    TRY(archive.startRecord(RecordType::oleItem, 0x0700, 1));
     if (isUnreadable())
         TRY(archive.storeBlock(m_unreadable.data(), m_unreadable.size()));
     else
@@ -45,7 +46,7 @@ KTCode RDOleItem::loadRecord(KTRecordArchive& archive)
 {
     std::uint16_t version = 0x0700;
     std::uint32_t length = 0;
-    TRY(archive.loadNextRecordHeader(189, version, KTRecordLayout::endOfDocument, length));
+    TRY(archive.loadNextRecordHeader(RecordType::oleItem, version, RecordType::endOfDocument, length));
     std::vector<std::byte> bytes(archive.getNBytesLeftInRecord());
     TRY(archive.loadBlock(bytes.data(), bytes.size()));
     TRY(archive.skipRestOfRecord());
@@ -80,7 +81,7 @@ RDOleObject::RDOleObject(RDSection& section, std::unique_ptr<RDOleItem> item)
     : RDGraphicObject(&section)
 {
     setItem(std::move(item));
-    getName(); // which gives it one at once
+    getName(); // assigns the default name now
 }
 
 RDOleObject::~RDOleObject() = default;
@@ -98,7 +99,7 @@ bool RDOleObject::prepareForRemoval()
     return true;
 }
 
-// The blank picture that stands for an unreadable one must not decide how that is scaled and cropped.
+// The blank picture that replaces an unreadable one must not decide how that is scaled and cropped.
 std::optional<TwipSize> RDOleObject::getPreferredSize() const
 {
     return m_item && !m_item->isUnreadable() ? m_item->getNaturalSize() : std::nullopt;
@@ -194,12 +195,12 @@ void RDOleObject::clearRuntimeOverrides()
 bool RDOleObject::isCompositeQuery() const
 {
     const RDReportObjectFormat& format = getObjectFormat();
-    return format.hasFormula(graphicLocationKind) || !format->graphicLocation.isEmpty();
+    return format.hasFormula(RDFormattingKind::graphicLocation) || !format->graphicLocation.isEmpty();
 }
 
 bool RDOleObject::hasDataDependentContent() const
 {
-    return getDesignedObjectFormat().getFormulas().get(graphicLocationKind) != nullptr;
+    return getDesignedObjectFormat().getFormulas().get(RDFormattingKind::graphicLocation) != nullptr;
 }
 
 bool RDOleObject::isInPageArea() const { return RDGraphicObject::isInPageArea() || hasDataDependentContent(); }
@@ -221,8 +222,12 @@ const KTRecordLayout& RDOleObject::layout()
         stored<&RDOleObject::m_oleOption>("oleOption"),
     };
     static constexpr KTRecordField parts[] = {componentsField()};
-    static constexpr KTRecordLayout layout {
-        .type = 175, .version = 0x0700, .level = 1, .fields = fields, .parts = parts, .end = 176};
+    static constexpr KTRecordLayout layout {.type = RecordType::oleObject,
+        .version = 0x0700,
+        .level = 1,
+        .fields = fields,
+        .parts = parts,
+        .end = RecordType::endOfOleObject};
     return layout;
 }
 
@@ -233,7 +238,8 @@ const KTRecordLayout* RDOleObject::getPageLayout() const
         written<&RDOleObject::getPageToolTip>("toolTip"),
         written<&RDOleObject::getPageName>("name"),
     };
-    static constexpr KTRecordLayout layout {.type = 45, .version = 0x0550, .level = 2, .fields = fields};
+    static constexpr KTRecordLayout layout {
+        .type = PageRecordType::oleObject, .version = 0x0550, .level = 2, .fields = fields};
     return &layout;
 }
 

@@ -16,7 +16,7 @@ public:
 
     const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
     RDOleObject* getOwner() const { return m_owner; }
-    void setOwner(RDOleObject*); // an item that has one loses it, whatever is given
+    void setOwner(RDOleObject*); // if the item already has an owner, this only clears it
     void OnChange(Notification, std::uint32_t parameter = 0) override;
 
     KTCode storeRecord(KTRecordArchive&);
@@ -35,7 +35,7 @@ class RDOleObject final : public RDGraphicObject {
 public:
     static const KTRuntimeClass runtimeClass;
 
-    RDOleObject(); // to be loaded
+    RDOleObject(); // for loading
     RDOleObject(RDSection&, std::unique_ptr<RDOleItem>);
     ~RDOleObject() override;
 
@@ -51,9 +51,9 @@ public:
     void onItemChanged();
     std::optional<TwipSize> getPreferredSize() const override;
     void drawItem(KTPort&, const TwipRect&) const;
-    KTCode storePresentation(KTRecordArchive&) const; // the picture as a packed bitmap, without a record of its own
+    KTCode storePresentation(KTRecordArchive&) const; // writes a packed bitmap into the current record
 
-    // In place of the item, while the host handles the section's format event; else E_FAIL.
+    // These override the item while the host handles the section's format event. At other times they return E_FAIL.
     HResult setFormattingPicture(IUnknown*);
     HResult setFormattingObject(IUnknown*);
 
@@ -61,7 +61,7 @@ public:
     bool hasDataDependentContent() const override;
     bool isInPageArea() const override;
     KTString getToolTipText() const override;
-    plat::IPicture* getFormattingPicture() const { return m_formattingPicture.get(); } // null: none, as the next
+    plat::IPicture* getFormattingPicture() const { return m_formattingPicture.get(); } // null without an override
     IUnknown* getFormattingObject() const { return m_formattingObject.get(); }
     bool hasRuntimeState() const override;
     bool prepareForRemoval() override;
@@ -80,5 +80,5 @@ private:
     std::unique_ptr<RDOleItem> m_item;
     Ref<plat::IPicture> m_formattingPicture;
     Ref<IUnknown> m_formattingObject;
-    std::uint32_t m_oleOption = 0; // kept as stored
+    std::uint32_t m_oleOption = 0; // only loaded and stored again
 };

@@ -15,13 +15,6 @@ const KTRuntimeClass RDReportObject::runtimeClass {"RDReportObject", sizeof(RDRe
     KTRuntimeClass::notArchived, &RDNamedObjectWithProxy::runtimeClass, nullptr};
 
 // Formatting-formula kinds
-static constexpr std::uint32_t keepTogetherKind = 55;
-static constexpr std::uint32_t canGrowKind = 57;
-static constexpr std::uint32_t objectVisibleKind = 52;
-static constexpr std::uint32_t sectionVisibleKind = 59;
-static constexpr std::uint32_t hyperlinkTextKind = 76;
-static constexpr std::uint32_t fontSizeKind = 81;
-static constexpr std::uint32_t fontNameKind = 85;
 
 RDReportObject::RDReportObject(RDSection* section)
     : m_container(section ? std::make_unique<RDSectionContainerRef>(section) : nullptr)
@@ -50,7 +43,7 @@ RDReportObject::RDReportObject(const RDReportObject& source)
 
 RDReportObject::~RDReportObject()
 {
-    changed(goingAway);
+    changed(KTChange::goingAway);
     if (RDReport* report = RDReportObject::getReport())
         report->removeHyperlinkObject(*this);
     while (!m_connections.empty())
@@ -146,7 +139,7 @@ void RDReportObject::setPosition(TwipPoint position)
         m_container->setPosition(position);
 }
 
-// For the run a place in the section, else one in the container.
+// An override is a position in the section; a designed position is one in the container.
 TwipPoint RDReportObject::getPositionToSet() const
 {
     return isFormatting() || !m_container ? getPosition() : m_container->getOffset();
@@ -223,11 +216,13 @@ bool RDReportObject::isGrowable() const
 bool RDReportObject::hasSizeAffectingFormulas() const
 {
     const RDReportObjectFormat& format = getObjectFormat();
-    if (format.hasFormula(keepTogetherKind) || format.hasFormula(canGrowKind)
+    if (format.hasFormula(RDFormattingKind::keepObjectTogether) || format.hasFormula(RDFormattingKind::canGrow)
         || getAdornment().hasHeightAffectingFormulas())
         return true;
     const RDFontColour* fontColour = isTextObject() ? nullptr : getFontColour();
-    return fontColour && (fontColour->getFormulas().get(fontNameKind) || fontColour->getFormulas().get(fontSizeKind));
+    return fontColour
+        && (fontColour->getFormulas().get(RDFormattingKind::fontName)
+            || fontColour->getFormulas().get(RDFormattingKind::fontSize));
 }
 
 // --- Formats
@@ -287,7 +282,7 @@ KTCode RDReportObject::prepareDataSource(DSDataContext&, bool& isReady)
 // --- Conditions
 
 // The formats in effect are the object's own, whatever way leads to them.
-RDFormatOptionsBase* RDReportObject::getFormatOptionsForKind(std::uint32_t kind)
+RDFormatOptionsBase* RDReportObject::getFormatOptionsForKind(RDFormattingKind kind)
 {
     switch (getFormattingFormulaFamily(kind)) {
     case RDFormatFamily::border:
@@ -314,13 +309,13 @@ RDFormatOptionsBase* RDReportObject::getFormatOptionsForKind(std::uint32_t kind)
     return format ? format->getPart(kind, field ? field->getValueType() : RDValueType::string) : nullptr;
 }
 
-RDFormulaFieldDefinition* RDReportObject::getConditionFormula(std::uint32_t kind)
+RDFormulaFieldDefinition* RDReportObject::getConditionFormula(RDFormattingKind kind)
 {
     RDFormatOptionsBase* options = getFormatOptionsForKind(kind);
     return options ? options->getConditionFormula(kind) : nullptr;
 }
 
-void RDReportObject::setConditionFormula(std::uint32_t kind, RDFormulaFieldDefinition* formula)
+void RDReportObject::setConditionFormula(RDFormattingKind kind, RDFormulaFieldDefinition* formula)
 {
     if (isFormatting())
         beginFormatForRun(getFormattingFormulaFamily(kind));
@@ -328,7 +323,7 @@ void RDReportObject::setConditionFormula(std::uint32_t kind, RDFormulaFieldDefin
     if (!options)
         return;
     options->setConditionFormula(formula, kind);
-    // It may ask for the value that this object shows. Whoever made it needn't have known the object.
+    // It may ask for the value that this object shows. Its creator may not have known the object.
     if (formula && formula->getOwnerObject() != this && options->getConditionFormula(kind) == formula)
         (void)formula->setContextObject(this, getFieldDefinition());
 }
@@ -356,9 +351,9 @@ bool RDReportObject::isSuppressibleByFormula() const
     RDSection* section = getSection();
     if (!section)
         return false;
-    return section->getSectionOptions().getFormulas().get(sectionVisibleKind)
-        || section->getAreaOptions().getFormulas().get(sectionVisibleKind)
-        || m_objectFormat.getFormulas().get(objectVisibleKind);
+    return section->getSectionOptions().getFormulas().get(RDFormattingKind::suppressSection)
+        || section->getAreaOptions().getFormulas().get(RDFormattingKind::suppressSection)
+        || m_objectFormat.getFormulas().get(RDFormattingKind::suppressObject);
 }
 
 bool RDReportObject::isSuppressibleInShownArea() const
@@ -385,14 +380,14 @@ void RDReportObject::setHyperlinkType(VXHyperlinkType type)
 
 KTString RDReportObject::getHyperlinkText(bool& isFormula) const
 {
-    const RDFormulaFieldDefinition* formula = getObjectFormat().getFormulas().get(hyperlinkTextKind);
+    const RDFormulaFieldDefinition* formula = getObjectFormat().getFormulas().get(RDFormattingKind::hyperlinkText);
     isFormula = formula;
     return formula ? formula->getText() : getObjectFormat()->hyperlinkText;
 }
 
 bool RDReportObject::hasHyperlinkText() const
 {
-    const RDFormulaFieldDefinition* formula = getObjectFormat().getFormulas().get(hyperlinkTextKind);
+    const RDFormulaFieldDefinition* formula = getObjectFormat().getFormulas().get(RDFormattingKind::hyperlinkText);
     return !getObjectFormat()->hyperlinkText.isEmpty() || (formula && !formula->getText().isEmpty());
 }
 
@@ -401,16 +396,15 @@ bool RDReportObject::setHyperlinkText(const KTString& text, bool isFormula)
     RDReportObjectFormat format = getObjectFormat();
     if (!isFormula) {
         format.change().hyperlinkText = text;
-    } else if (RDFormulaFieldDefinition* formula = format.getFormulas().get(hyperlinkTextKind)) {
+    } else if (RDFormulaFieldDefinition* formula = format.getFormulas().get(RDFormattingKind::hyperlinkText)) {
         formula->setFormulaText(text, FLSyntax::vortane);
     } else {
-        constexpr std::int32_t givesText = 23;
         RDReport* report = getReport();
         if (!report)
             return false;
         RDFormulaFieldDefinition& created = report->getFieldManager().createFormattingFormula(
-            text, {FLFormulaKind::formatting, givesText, hyperlinkTextKind});
-        format.setConditionFormula(&created, hyperlinkTextKind);
+            text, {FLFormulaKind::formatting, RDResultKind::text, RDFormattingKind::hyperlinkText});
+        format.setConditionFormula(&created, RDFormattingKind::hyperlinkText);
     }
     setObjectFormat(format);
     return true;
@@ -453,7 +447,7 @@ VXHyperlinkType RDReportObject::deduceHyperlinkType() const
     }
     if (!hasHyperlinkText())
         return vxHyperlinkUndefined;
-    return typeOfText(m_objectFormat->hyperlinkText, m_objectFormat.getFormulas().get(hyperlinkTextKind),
+    return typeOfText(m_objectFormat->hyperlinkText, m_objectFormat.getFormulas().get(RDFormattingKind::hyperlinkText),
         isFieldObject() ? getFieldDefinition() : nullptr);
 }
 

@@ -37,17 +37,16 @@ enum class RDReportObjectType : std::int32_t {
     fieldHeading = 16,
 };
 
-// Whatever is placed in a section.
+// The base of everything that is placed in a section.
 //
-// While its section is being formatted, setters write values for the run: they stand before the designed ones until
-// endFormatting. The design never changes meanwhile, and it alone is stored.
+// While its section is being formatted, setters write temporary overrides, which take precedence over the designed
+// values until endFormatting. The design doesn't change during that time, and only the design is stored.
 class RDReportObject : public RDNamedObjectWithProxy {
 public:
     static const KTRuntimeClass runtimeClass;
 
     explicit RDReportObject(RDSection* = nullptr); // null until it is loaded
-    RDReportObject(
-        RDSection*, const RDReportObjectFormat*, const RDAdornmentType*); // copies of the formats that are given
+    RDReportObject(RDSection*, const RDReportObjectFormat*, const RDAdornmentType*); // copies the given formats
     ~RDReportObject() override;
 
     const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
@@ -75,7 +74,7 @@ public:
     virtual bool hasTextContent() const { return false; }
     virtual bool hasInterpretedText() const { return false; }
     bool isInGridSectionHeading() const;
-    KTString getObjectKindName() const; // for people: "Text", "Subreport"
+    KTString getObjectKindName() const; // for display: "Text", "Subreport"
     KTString getFormattedTypeName() const; // of its element in XML output
 
     // --- Place
@@ -83,7 +82,7 @@ public:
     virtual KTCode setSection(RDSection*);
     RDReport* getReport() const override;
     void setContainerRef(std::unique_ptr<RDContainerRef> container) { m_container = std::move(container); }
-    bool isFormatting() const; // its section is
+    bool isFormatting() const; // true while its section is being formatted
     TwipPoint getPosition() const;
     void setPosition(TwipPoint);
     void setLeft(Twips);
@@ -99,11 +98,11 @@ public:
     TwipRect getRectWithBorder() const;
     Twips getTopBorderExtent() const;
     Twips getBottomBorderExtent() const;
-    virtual std::optional<TwipSize> getPreferredSize() const { return {}; } // by its content
-    virtual std::optional<Twips> getBaseline() const { return {}; } // below its top
+    virtual std::optional<TwipSize> getPreferredSize() const { return {}; } // the size that its content needs
+    virtual std::optional<Twips> getBaseline() const { return {}; } // measured from its top
     Twips getBaselineOrHeight() const { return getBaseline().value_or(getHeight()); }
     virtual void raiseMinimumExtent(Twips& /*width*/, Twips& /*height*/) const { }
-    virtual bool isInPageArea() const; // or is treated so
+    virtual bool isInPageArea() const; // or is treated as if it were
     virtual bool isGrowable() const;
     bool hasSizeAffectingFormulas() const;
 
@@ -111,9 +110,9 @@ public:
     virtual bool containsObject(const RDReportObject&) const { return false; }
     virtual bool getPathOfContainedObject(const RDReportObject&, RDObjectPath&) const { return false; }
     virtual RDReportObject* getContainedObjectAt(const RDObjectPath&) const { return nullptr; }
-    // Of grids: gives the cells room for an object of that size. False when it is in none of them.
+    // A grid resizes its cells to fit a contained object of that size. Returns false when no cell holds the object.
     virtual bool resizeObject(RDReportObject& /*contained*/, TwipSize) { return false; }
-    // Of grids: after the type of a field in them has changed, which highlighting may name by its group.
+    // A grid rechecks its highlighting, which may name a field by its group, after the type of a field has changed.
     virtual void validateGroupReferences() { }
 
     // --- Formats in effect
@@ -125,12 +124,12 @@ public:
     void setAdornment(const RDAdornmentType&);
     virtual const RDFontColour* getFontColour() const { return nullptr; }
     virtual const RDFieldFormat* getFieldFormat() const { return nullptr; }
-    virtual RDFieldDefinition* getFieldDefinition() const { return nullptr; } // that it shows
+    virtual RDFieldDefinition* getFieldDefinition() const { return nullptr; } // the field that it shows
 
     // --- Conditions, by formatting-formula kind
-    virtual RDFormulaFieldDefinition* getConditionFormula(std::uint32_t kind);
-    virtual void setConditionFormula(std::uint32_t kind, RDFormulaFieldDefinition*);
-    virtual void visitConditionFormulas(RDFieldVisit&) const; // and the fields that it shows
+    virtual RDFormulaFieldDefinition* getConditionFormula(RDFormattingKind kind);
+    virtual void setConditionFormula(RDFormattingKind kind, RDFormulaFieldDefinition*);
+    virtual void visitConditionFormulas(RDFieldVisit&) const; // also visits the fields that it shows
     bool hasConditionFormulas() const;
     bool isSuppressibleByFormula() const;
     bool isSuppressibleInShownArea() const;
@@ -139,11 +138,11 @@ public:
     VXHyperlinkType getHyperlinkType() const { return getObjectFormat()->hyperlinkType; }
     void setHyperlinkType(VXHyperlinkType);
     KTString getHyperlinkText(bool& isFormula) const;
-    bool setHyperlinkText(const KTString&, bool isFormula); // false: a formula needs a report
+    bool setHyperlinkText(const KTString&, bool isFormula); // fails for a formula outside a report
     bool hasHyperlinkText() const;
     RDHyperlinkInfo* getHyperlinkInfo() const { return m_hyperlink.get(); }
     virtual void recheckHyperlinkFormulas();
-    virtual void upgradeHyperlinkType(); // after loading: files of old versions don't tell the type
+    virtual void upgradeHyperlinkType(); // deduces the type, which old files don't store
 
     virtual KTString getToolTipText() const; // empty: none
 
@@ -153,7 +152,7 @@ public:
     KTResult<RDFormattedState> createFormattedState(DSDataContext*);
     virtual KTCode prepareDataSource(DSDataContext&, bool& isReady);
 
-    // --- What decides when the object can be computed
+    // --- Properties that determine when the object can be computed
     virtual bool isCompositeQuery() const { return false; }
     virtual bool isNotCompositeQuery() const { return true; }
     virtual bool hasDataDependentContent() const { return false; }
@@ -161,7 +160,7 @@ public:
     virtual bool hasPrintTimeSpecialDependency() const { return false; }
     virtual bool hasSecondarySpecialDependency() const { return false; }
 
-    // --- Guidelines. Both sides of a connection let go of it when they go.
+    // --- Guidelines. A connection is removed when either side is destroyed.
     std::span<RDGuidelineConnection* const> getConnections() const { return m_connections; }
     void addConnection(RDGuidelineConnection&);
     void removeConnection(RDGuidelineConnection&);
@@ -174,7 +173,7 @@ public:
     virtual void propagateRefresh() { }
     virtual void applyDefaultFormats() { }
     virtual void applySystemDefaultFormats() { } // the user's locale or settings have changed
-    virtual bool prepareForRemoval() { return true; } // lets go of what lies in the document; false keeps the object
+    virtual bool prepareForRemoval() { return true; } // releases its streams in the document; false refuses the removal
 
     // --- XML
     RDXmlTag& getXmlTag() { return m_xmlTag; }
@@ -182,40 +181,42 @@ public:
 
     // --- Storage: the record of the kind, then the components, then whatever else belongs to it, then a closing record
     virtual const KTRecordLayout& getLayout() const = 0;
-    virtual const KTRecordLayout* getPageLayout() const { return nullptr; } // for readers of pages; null: not written
+    // For page viewers; null if it isn't written.
+    virtual const KTRecordLayout* getPageLayout() const { return nullptr; }
     KTCode store(KTRecordArchive&) override;
     KTCode load(KTRecordArchive&, RDSection*);
-    KTCode storeEarlierFormat(KTRecordArchive&) const; // by the page layout
-    // Some kinds show what they are only at the end of their records. The answer takes the place of this object.
+    KTCode storeEarlierFormat(KTRecordArchive&) const; // writes the page layout
+    // The class of some objects is known only at the end of their records. A returned object replaces this one.
     virtual std::unique_ptr<RDReportObject> replaceAfterLoading() { return nullptr; }
-    virtual KTCode finishLoading() { return success; } // when all sections and fields are there
-    KTString dump() const; // the class and all that is stored
+    virtual KTCode finishLoading() { return success; } // called when all sections and fields are loaded
+    KTString dump() const; // lists the class and everything that is stored
 
-    static const KTRecordLayout& layout(); // of the record that all kinds have inside theirs
+    static const KTRecordLayout& layout(); // the inner record that all kinds share
 
 protected:
-    // Another object at the same place, which looks alike and leads to the same. The section doesn't have it yet.
+    // Copies position, appearance and hyperlink. The copy isn't added to the section.
     RDReportObject(const RDReportObject&);
 
-    // Place, object format and border; more in derived classes. They stand between the record and its end.
+    // The components are the records between the object's record and its closing record: position, object format,
+    // border, and whatever subclasses add.
     virtual KTCode storeComponents(KTRecordArchive&) const;
     virtual KTCode loadComponents(KTRecordArchive&);
     virtual void dumpComponents(KTString& out) const; // a line for each value
-    virtual void onLoaded() { } // all of it
+    virtual void onLoaded() { } // called when the whole object is loaded
     static constexpr KTRecordField componentsField() // a part of the layout
     {
         using Object = RDReportObject;
         return byHand<&Object::storeComponents, &Object::loadComponents, &Object::dumpBelow>("components");
     }
-    // Position, size and extra rectangle, as every record for pages begins.
+    // Every record for page viewers begins with position, size and extra rectangle.
     static constexpr KTRecordField boundsField() { return writtenByHand<&RDReportObject::storeBounds>("bounds"); }
     KTString getPageToolTip() const { return m_objectFormat->toolTipText; }
     KTString getPageName() const;
 
-    // Gives all that was loaded to an object of another class, which takes the place of this one.
+    // Moves everything that was loaded to an object of another class, which replaces this one.
     void handOverTo(RDReportObject&);
 
-    // Formats for the run are copies that begin when they are first set.
+    // An overriding format is a copy that is created when it is first set.
     template <typename Format>
     void applyFormat(const Format& source, Format& designed, std::unique_ptr<Format>& forRun)
     {
@@ -229,7 +230,7 @@ protected:
         } else {
             designed = source;
         }
-        (void)attachFormulas(*target); // which may come from another object. One that doesn't compile is kept
+        (void)attachFormulas(*target); // a formula that doesn't compile is kept
     }
     template <typename Format>
     KTCode attachFormulas(Format& format)
@@ -239,7 +240,7 @@ protected:
         KTCode attached = format.attachConditionFormulasToObject(this, field);
         return attached.failed() ? attached : detached;
     }
-    // Of that family, so that a single property can be set without touching the design.
+    // Creates the overriding format of that family, so that a single property can be set without changing the design.
     virtual void beginFormatForRun(RDFormatFamily);
     virtual void clearRuntimeOverrides();
     KTString getKindName() const override { return {}; }
@@ -249,7 +250,7 @@ protected:
 
 private:
     TwipPoint getPositionToSet() const; // as setPosition takes it
-    RDFormatOptionsBase* getFormatOptionsForKind(std::uint32_t kind);
+    RDFormatOptionsBase* getFormatOptionsForKind(RDFormattingKind kind);
     VXHyperlinkType deduceHyperlinkType() const; // undefined without a link
     void dumpBelow(KTString& out) const; // the components, from the next line on
     KTCode storeBounds(KTRecordArchive&) const;
@@ -262,7 +263,7 @@ private:
     std::unique_ptr<RDContainerRef> m_container;
     std::vector<RDGuidelineConnection*> m_connections;
     TwipSize m_size;
-    TwipRect m_extraRect; // kept as stored
+    TwipRect m_extraRect; // only loaded and stored again
     RDXmlTag m_xmlTag;
     std::unique_ptr<RDHyperlinkInfo> m_hyperlink;
 
@@ -277,7 +278,7 @@ private:
     };
     Overrides m_overrides;
 
-    // Kept as stored; no repository is ever reached.
+    // These values are only loaded and stored again.
     struct Repository {
         KTString id;
         std::uint32_t value1 = 0;

@@ -1,5 +1,6 @@
 #include "reportdef/reportobj/RDReportObjectRecords.h"
 
+#include "ktlib/archive/RecordType.h"
 #include "ktlib/base/KTError.h"
 #include "messages/ktlib.h"
 #include "reportdef/report/RDRecordFields.h"
@@ -25,7 +26,7 @@ void RDReportObject::setStoredSize(TwipSize size)
 // A record of its own that holds the texts only when they lead somewhere.
 KTCode RDReportObject::storeHyperlink(KTRecordArchive& archive) const
 {
-    TRY(archive.startRecord(357, 0x0700, 2));
+    TRY(archive.startRecord(RecordType::hyperlink, 0x0700, 2));
     if (m_hyperlink && !m_hyperlink->isEmpty(m_objectFormat->hyperlinkType)) {
         for (auto part : RDHyperlinkInfo::parts)
             TRY(archive.store(m_hyperlink->getText(part)));
@@ -33,12 +34,12 @@ KTCode RDReportObject::storeHyperlink(KTRecordArchive& archive) const
     return archive.endRecord();
 }
 
-// An object whose link can't be read goes without.
+// An object whose link can't be read is loaded without it.
 KTCode RDReportObject::loadHyperlink(KTRecordArchive& archive)
 {
     std::uint16_t version = 0x0700;
     std::uint32_t length = 0;
-    if (archive.loadNextRecordHeader(357, version, KTRecordLayout::endOfDocument, length).failed())
+    if (archive.loadNextRecordHeader(RecordType::hyperlink, version, RecordType::endOfDocument, length).failed())
         return success;
     std::array<KTString, RDHyperlinkInfo::parts.size()> texts;
     auto load = [&](KTString& text) { return archive.load(text).succeeded(); };
@@ -78,7 +79,8 @@ const KTRecordLayout& RDReportObject::layout()
         storedInside<&Object::m_repository, &Repository::result1>("repositoryResult1"),
         storedInside<&Object::m_repository, &Repository::result2>("repositoryResult2"),
     };
-    static constexpr KTRecordLayout layout {.type = 158, .version = 0x0700, .level = 4, .fields = fields};
+    static constexpr KTRecordLayout layout {
+        .type = RecordType::reportObject, .version = 0x0700, .level = 4, .fields = fields};
     return layout;
 }
 
@@ -130,7 +132,7 @@ KTCode RDReportObject::storeBounds(KTRecordArchive& archive) const
 
 KTString RDReportObject::getPageName() const
 {
-    return const_cast<RDReportObject*>(this)->getName(); // which gives it one, as storing does
+    return const_cast<RDReportObject*>(this)->getName(); // assigns the default name, as storing does
 }
 
 KTCode RDReportObject::storeEarlierFormat(KTRecordArchive& archive) const
@@ -156,7 +158,7 @@ void RDReportObject::handOverTo(RDReportObject& heir)
     heir.m_container = std::move(m_container);
     heir.m_size = m_size;
     heir.m_extraRect = m_extraRect;
-    // The very formulas, as those that are still to be loaded are found by their places among all.
+    // The formulas are moved, not copied, since later records refer to formulas by index.
     heir.m_objectFormat.change() = m_objectFormat.get();
     heir.m_objectFormat.takeFormulas(m_objectFormat);
     heir.m_adornment.change() = m_adornment.get();
@@ -183,19 +185,19 @@ static std::unique_ptr<RDReportObject> make()
     return std::make_unique<T>();
 }
 
-// Upper rooms register theirs while reports may be loading on other threads.
+// Upper libraries register theirs while reports may be loading on other threads.
 namespace {
 
 struct Makers {
     std::shared_mutex mutex; // guards the rest
-    std::unordered_map<std::uint16_t, RDReportObjectMaker> byRecord {
-        {159, &make<RDFieldObject>},
-        {163, &make<RDSubreportObject>},
-        {165, &make<RDTextObject>},
-        {170, &make<RDLineObject>},
-        {172, &make<RDBoxObject>},
-        {175, &make<RDOleObject>},
-        {177, &make<RDBlobFieldObject>},
+    std::unordered_map<RecordType, RDReportObjectMaker> byRecord {
+        {RecordType::fieldObject, &make<RDFieldObject>},
+        {RecordType::subreportObject, &make<RDSubreportObject>},
+        {RecordType::textObject, &make<RDTextObject>},
+        {RecordType::lineObject, &make<RDLineObject>},
+        {RecordType::boxObject, &make<RDBoxObject>},
+        {RecordType::oleObject, &make<RDOleObject>},
+        {RecordType::blobFieldObject, &make<RDBlobFieldObject>},
     };
 };
 
@@ -207,14 +209,14 @@ static Makers& getMakers()
     return makers;
 }
 
-void registerReportObjectMaker(std::uint16_t recordType, RDReportObjectMaker maker)
+void registerReportObjectMaker(RecordType recordType, RDReportObjectMaker maker)
 {
     Makers& makers = getMakers();
     std::unique_lock lock(makers.mutex);
     makers.byRecord.insert_or_assign(recordType, maker);
 }
 
-static RDReportObjectMaker findMaker(std::uint16_t recordType) // null when there is none
+static RDReportObjectMaker findMaker(RecordType recordType) // null when there is none
 {
     Makers& makers = getMakers();
     std::shared_lock lock(makers.mutex);
@@ -224,11 +226,11 @@ static RDReportObjectMaker findMaker(std::uint16_t recordType) // null when ther
 
 KTResult<std::unique_ptr<RDReportObject>> loadReportObject(KTRecordArchive& archive, RDSection& section)
 {
-    std::uint16_t type = 0;
+    KTRecordType type;
     std::uint16_t version = 0;
     std::uint32_t length = 0;
     TRY(archive.loadTSLVHeader(type, version, length));
-    RDReportObjectMaker maker = findMaker(type);
+    RDReportObjectMaker maker = findMaker(type.as<RecordType>());
     if (!maker)
         return KTRStoreError(codes::notSupported);
     std::unique_ptr<RDReportObject> object = maker();

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "ktlib/archive/KTRecordType.h"
 #include "ktlib/base/KTResult.h"
 #include "reportdef/Forward.h"
 
@@ -7,10 +8,11 @@
 
 class KTRecordArchive;
 
-// Objects by the type of their record. The kinds of this folder stand in a table; grids, charts and maps are registered
-// by the rooms that have them.
+// Objects are created by the type of their record. The kinds of this library are listed in a table; grids, charts and
+// maps are registered by their own libraries.
 using RDReportObjectMaker = std::unique_ptr<RDReportObject> (*)();
-void registerReportObjectMaker(std::uint16_t recordType, RDReportObjectMaker);
+void registerReportObjectMaker(RecordType, RDReportObjectMaker);
 
-// The next object of a section. Nothing is left of one that can't be loaded; a record of no known type is notSupported.
+// Loads the next object of a section. A failed load leaves nothing behind; an unknown record type fails with
+// notSupported.
 KTResult<std::unique_ptr<RDReportObject>> loadReportObject(KTRecordArchive&, RDSection&);

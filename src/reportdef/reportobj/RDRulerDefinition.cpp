@@ -1,5 +1,6 @@
 #include "reportdef/reportobj/RDRulerDefinition.h"
 
+#include "ktlib/archive/RecordType.h"
 #include "reportdef/report/RDRecordFields.h"
 #include "reportdef/report/RDReport.h"
 #include "reportdef/report/RDSection.h"
@@ -27,7 +28,7 @@ void RDRulerDefinition::removeGuideline(RDGuideline& guideline)
     std::erase_if(m_guidelines, [&](const auto& candidate) { return candidate.get() == &guideline; });
 }
 
-// The first of the lines that count and that no other one beats.
+// Returns the best of the eligible lines; the first one wins a tie.
 template <typename Counts, typename Order>
 static RDGuideline* findBest(std::span<const std::unique_ptr<RDGuideline>> guidelines, Counts counts, Order isBetter)
 {
@@ -191,7 +192,8 @@ const KTRecordLayout& RDRulerDefinition::countLayout()
 {
     static constexpr KTRecordField fields[] = {
         byHand<&RDRulerDefinition::storeCount, &RDRulerDefinition::loadCount>("count")};
-    static constexpr KTRecordLayout layout {.type = 263, .version = 0x0700, .level = 1, .fields = fields};
+    static constexpr KTRecordLayout layout {
+        .type = RecordType::guidelineCount, .version = 0x0700, .level = 1, .fields = fields};
     return layout;
 }
 
@@ -201,11 +203,18 @@ KTRecordLayout RDRulerDefinition::getLayout() const
     static constexpr KTRecordField fields[] = {innerRecord<&Ruler::countLayout>("guidelines")};
     static constexpr KTRecordField parts[] = {
         byHand<&Ruler::storeGuidelines, &Ruler::loadGuidelines, &Ruler::dumpGuidelines>("guidelines")};
-    std::uint16_t type = getRecordType();
-    return {.type = type,
+    return {.type = getRecordType(),
         .version = 0x0700,
         .level = 1,
         .fields = fields,
         .parts = parts,
-        .end = static_cast<std::uint16_t>(type + 1)};
+        .end = getEndRecordType()};
 }
+
+KTRecordType RDHorizontalRulerDefinition::getRecordType() const { return RecordType::horizontalRuler; }
+
+KTRecordType RDHorizontalRulerDefinition::getEndRecordType() const { return RecordType::endOfHorizontalRuler; }
+
+KTRecordType RDVerticalRulerDefinition::getRecordType() const { return RecordType::verticalRuler; }
+
+KTRecordType RDVerticalRulerDefinition::getEndRecordType() const { return RecordType::endOfVerticalRuler; }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "ktlib/archive/KTRecordType.h"
 #include "reportdef/reportobj/RDGuideline.h"
 
 // Holds guidelines, in the order of their creation.
@@ -18,9 +19,9 @@ public:
     RDGuideline& getOrAddGuidelineAt(Twips position);
     void removeGuideline(RDGuideline&);
 
-    // By position. Null when there is none.
+    // These search by position and return null when there is no such guideline.
     RDGuideline* getFirstGuideline() const;
-    RDGuideline* getLastGuideline() const; // above 0
+    RDGuideline* getLastGuideline() const; // only positions above 0 count
     RDGuideline* getGuidelineBefore(Twips position) const;
     RDGuideline* getGuidelineAfter(Twips position) const;
     RDGuideline* getNthGuideline(std::size_t) const;
@@ -30,7 +31,8 @@ public:
 
 protected:
     virtual std::unique_ptr<RDGuideline> makeGuideline() = 0;
-    virtual std::uint16_t getRecordType() const = 0;
+    virtual KTRecordType getRecordType() const = 0;
+    virtual KTRecordType getEndRecordType() const = 0;
 
 private:
     static const KTRecordLayout& countLayout(); // of the record inside
@@ -42,10 +44,10 @@ private:
     void dumpGuidelines(KTString& out) const;
 
     std::vector<std::unique_ptr<RDGuideline>> m_guidelines;
-    std::uint16_t m_guidelinesToLoad = 0; // as the record says
+    std::uint16_t m_guidelinesToLoad = 0; // the count from the record
 };
 
-// Along the width of the report. Its guidelines are vertical.
+// The ruler along the width of the report. Its guidelines are vertical.
 class RDHorizontalRulerDefinition final : public RDRulerDefinition {
 public:
     explicit RDHorizontalRulerDefinition(RDReport& report)
@@ -57,13 +59,14 @@ public:
 
 protected:
     std::unique_ptr<RDGuideline> makeGuideline() override;
-    std::uint16_t getRecordType() const override { return 264; }
+    KTRecordType getRecordType() const override;
+    KTRecordType getEndRecordType() const override;
 
 private:
     RDReport& m_report;
 };
 
-// Down a section. Its guidelines are horizontal.
+// The ruler along the height of a section. Its guidelines are horizontal.
 class RDVerticalRulerDefinition final : public RDRulerDefinition {
 public:
     explicit RDVerticalRulerDefinition(RDSection& section)
@@ -73,13 +76,15 @@ public:
     RDReport* getReport() const override;
     RDSection* getSection() const override { return &m_section; }
 
-    // A line more among the others, counted by position. What lies below makes room. At the end for an index beyond it.
+    // Inserts a line at an index counted by position, and moves everything below it down. An index past the end
+    // appends.
     RDGuideline& insertGuidelineAt(std::size_t index = SIZE_MAX);
     RDGuideline& addGuidelineAt(Twips position, bool adjustsSpacing);
 
 protected:
     std::unique_ptr<RDGuideline> makeGuideline() override;
-    std::uint16_t getRecordType() const override { return 266; }
+    KTRecordType getRecordType() const override;
+    KTRecordType getEndRecordType() const override;
 
 private:
     RDSection& m_section;
@@ -89,4 +94,4 @@ private:
 enum class RDMoving : std::uint8_t { everything, baselineObjects };
 void shiftObjectsBelow(RDSection&, Twips line, Twips distance, RDMoving, const RDNewBaseline& = {});
 void shiftGuidelinesBelow(RDSection&, Twips line, Twips distance);
-void setSectionHeight(RDSection&, Twips); // a failure becomes the report's
+void setSectionHeight(RDSection&, Twips); // a failure becomes the report's last error

@@ -7,7 +7,7 @@
 
 void RDSubreportObject::setPromptingVarLinks(std::unique_ptr<RDSubreportPromptingVarLinks> links)
 {
-    m_links.swap(links); // the old ones go last
+    m_links.swap(links); // the old links are destroyed last
 }
 
 std::vector<RDFieldDefinition*> RDSubreportObject::getLinkedFields() const
@@ -103,7 +103,7 @@ KTCode RDSubreportObject::removeLink(std::size_t index)
         }
     }
     m_links->removeLink(index);
-    // It may have gone with the link.
+    // It may have been deleted with the link.
     if (parameter && std::ranges::count(definition->getFieldManager().getFields(RDFieldKind::promptingVar), parameter))
         definition->getFieldManager().removeField(*parameter);
     return success;

@@ -1,5 +1,6 @@
 #include "reportdef/reportobj/RDSubreportObject.h"
 
+#include "ktlib/archive/RecordType.h"
 #include "ktlib/base/KTError.h"
 #include "ktlib/documents/KTDoc.h"
 #include "messages/definition.h"
@@ -8,6 +9,7 @@
 #include "reportdef/fieldmgr/RDFieldReferences.h"
 #include "reportdef/fieldmgr/RDPromptingVarFieldDefinition.h"
 #include "reportdef/format/RDSectionOptions.h"
+#include "reportdef/report/PageRecordType.h"
 #include "reportdef/report/RDRecordFields.h"
 #include "reportdef/report/RDSection.h"
 
@@ -15,8 +17,6 @@ const KTRuntimeClass RDSubreportObject::runtimeClass {
     "RDSubreportObject", sizeof(RDSubreportObject), 0, &RDReportObject::runtimeClass, &createObject<RDSubreportObject>};
 
 // Formatting-formula kinds
-static constexpr std::uint32_t onDemandKind = 70;
-static constexpr std::uint32_t tabTextKind = 86;
 
 static std::atomic<RDPromptingVarLinksLoader> linksLoader;
 static std::atomic<RDSubreportPreparer> subreportPreparer;
@@ -38,7 +38,7 @@ RDSubreportObject::RDSubreportObject(
     enterReport();
     m_objectFormat.change().canGrow = true;
     m_objectFormat.change().horizontalAlignment = vxLeftAlign;
-    getName(); // which gives it one at once
+    getName(); // assigns the default name now
 }
 
 RDSubreportObject::~RDSubreportObject()
@@ -119,7 +119,7 @@ bool RDSubreportObject::prepareForRemoval()
     if (!subreport)
         return true;
     m_links.reset();
-    // Whoever hears this may remove the object, and the document with it.
+    // A listener may remove the object, and the document with it.
     KTDoc& document = *report->getDocument();
     std::uint32_t childDocumentId = m_childDocumentId;
     report->sendChangeHint(RDChange::subreportRemoved, {.object = this, .subreport = subreport});
@@ -189,18 +189,19 @@ KTString RDSubreportObject::getToolTipText() const
 
 // --- Conditions
 
-RDFormulaFieldDefinition* RDSubreportObject::getConditionFormula(std::uint32_t kind)
+RDFormulaFieldDefinition* RDSubreportObject::getConditionFormula(RDFormattingKind kind)
 {
-    if (kind == onDemandKind)
+    if (kind == RDFormattingKind::onDemandCaption)
         return m_onDemandFormula.get();
-    return kind == tabTextKind ? m_tabTextFormula.get() : RDReportObject::getConditionFormula(kind);
+    return kind == RDFormattingKind::subreportTabText ? m_tabTextFormula.get()
+                                                      : RDReportObject::getConditionFormula(kind);
 }
 
-void RDSubreportObject::setConditionFormula(std::uint32_t kind, RDFormulaFieldDefinition* formula)
+void RDSubreportObject::setConditionFormula(RDFormattingKind kind, RDFormulaFieldDefinition* formula)
 {
-    if (kind == onDemandKind)
+    if (kind == RDFormattingKind::onDemandCaption)
         m_onDemandFormula.set(formula);
-    else if (kind == tabTextKind)
+    else if (kind == RDFormattingKind::subreportTabText)
         m_tabTextFormula.set(formula);
     else
         RDReportObject::setConditionFormula(kind, formula);
@@ -209,14 +210,13 @@ void RDSubreportObject::setConditionFormula(std::uint32_t kind, RDFormulaFieldDe
 KTCode RDSubreportObject::setConditionFormulaText(RDConditionFormulaType type, const KTString& text, FLSyntax syntax)
 {
     const RDConditionFormulaRow* row = findConditionFormulaRow(type);
-    if (!row || (row->slotKind != onDemandKind && row->slotKind != tabTextKind))
+    if (!row || (row->kind != RDFormattingKind::onDemandCaption && row->kind != RDFormattingKind::subreportTabText))
         return success;
     RDReport* report = getReport();
     if (!report)
         return KTRStoreError(codes::notSupported);
-    RDFormulaFieldDefinition* present = getConditionFormula(row->slotKind);
-    setConditionFormula(
-        row->slotKind, &giveConditionFormulaText(*row, present, text, syntax, report->getFieldManager()));
+    RDFormulaFieldDefinition* present = getConditionFormula(row->kind);
+    setConditionFormula(row->kind, &giveConditionFormulaText(*row, present, text, syntax, report->getFieldManager()));
     return success;
 }
 
@@ -247,8 +247,12 @@ const KTRecordLayout& RDSubreportObject::layout()
         stored<&Object::secondFlag>("secondFlag"),
     };
     static constexpr KTRecordField parts[] = {componentsField()};
-    static constexpr KTRecordLayout layout {
-        .type = 163, .version = 0x0700, .level = 1, .fields = fields, .parts = parts, .end = 164};
+    static constexpr KTRecordLayout layout {.type = RecordType::subreportObject,
+        .version = 0x0700,
+        .level = 1,
+        .fields = fields,
+        .parts = parts,
+        .end = RecordType::endOfSubreportObject};
     return layout;
 }
 
@@ -260,7 +264,8 @@ const KTRecordLayout* RDSubreportObject::getPageLayout() const
         written<&RDSubreportObject::getPageToolTip>("toolTip"),
         written<&RDSubreportObject::getPageName>("name"),
     };
-    static constexpr KTRecordLayout layout {.type = 42, .version = 0x0550, .level = 2, .fields = fields};
+    static constexpr KTRecordLayout layout {
+        .type = PageRecordType::subreportObject, .version = 0x0550, .level = 2, .fields = fields};
     return &layout;
 }
 
@@ -274,14 +279,14 @@ KTCode RDSubreportObject::storeComponents(KTRecordArchive& archive) const
 KTCode RDSubreportObject::loadComponents(KTRecordArchive& archive)
 {
     // Only formulas of formats; others would be renamed.
-    auto setUp = [](RDFieldUse<RDFormulaFieldDefinition>& formula, std::uint32_t kind) {
+    auto setUp = [](RDFieldUse<RDFormulaFieldDefinition>& formula, RDFormattingKind kind) {
         if (formula && formula->isFormattingFormula())
             formula->setNameFromFormattingFormulaKind(kind);
         else
             formula.set(nullptr);
     };
-    setUp(m_onDemandFormula, onDemandKind);
-    setUp(m_tabTextFormula, tabTextKind);
+    setUp(m_onDemandFormula, RDFormattingKind::onDemandCaption);
+    setUp(m_tabTextFormula, RDFormattingKind::subreportTabText);
 
     TRY(RDReportObject::loadComponents(archive));
     TRY(m_fontColour.load(archive));

@@ -5,7 +5,7 @@
 #include "reportdef/format/RDFontColour.h"
 #include "reportdef/reportobj/RDReportObject.h"
 
-// Links between fields of the main report and parameters of a subreport. The prompting side has them.
+// Links between fields of the main report and parameters of a subreport. The parameters library implements them.
 class RDSubreportPromptingVarLinks {
 public:
     virtual ~RDSubreportPromptingVarLinks() = default;
@@ -14,11 +14,11 @@ public:
     virtual RDFieldDefinition* getMainReportField(std::size_t index) const = 0; // null for a link that has lost it
     virtual RDPromptingVarFieldDefinition* getParameterField(std::size_t index) const = 0;
     virtual void removeLink(std::size_t index) = 0;
-    virtual KTCode store(KTRecordArchive&) = 0; // records of their own
+    virtual KTCode store(KTRecordArchive&) = 0; // writes complete records
 };
 using RDPromptingVarLinksLoader = KTResult<std::unique_ptr<RDSubreportPromptingVarLinks>> (*)(KTRecordArchive&);
 void registerPromptingVarLinksLoader(RDPromptingVarLinksLoader);
-// Reads what a subreport shows at one place of the main report. The data side registers it once, at its start.
+// Reads the data of a subreport for one position in the main report. The data source library registers it at start-up.
 using RDSubreportPreparer = KTCode (*)(RDSubreportObject&, DSDataContext&, bool& isReady);
 void registerSubreportPreparer(RDSubreportPreparer);
 
@@ -27,9 +27,9 @@ class RDSubreportObject final : public RDReportObject {
 public:
     static const KTRuntimeClass runtimeClass;
 
-    RDSubreportObject(); // to be loaded
+    RDSubreportObject(); // for loading
     RDSubreportObject(RDSection&, LogicalFont*, std::uint32_t colour, std::uint32_t childDocumentId);
-    ~RDSubreportObject() override; // the child document goes, too
+    ~RDSubreportObject() override; // also destroys the child document
 
     const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
     RDReportObjectType getObjectTypeCode() const override { return RDReportObjectType::subreport; }
@@ -39,10 +39,10 @@ public:
     bool isCompositeQuery() const override { return true; }
     KTString getKindName() const override { return u"Subreport"; }
 
-    KTDoc* getSubreportDocument() const; // null when it is gone
+    KTDoc* getSubreportDocument() const; // null when it was removed
     RDReport* getSubreportDefinition() const;
     bool isOnDemand = false; // shown as a link
-    bool secondFlag = false; // kept as stored
+    bool secondFlag = false; // only loaded and stored again
 
     const RDFontColour* getFontColour() const override { return &m_fontColour; }
     void assignFontColour(const RDFontColour& fontColour) { m_fontColour = fontColour; }
@@ -50,17 +50,17 @@ public:
     // --- Links
     RDSubreportPromptingVarLinks* getPromptingVarLinks() const { return m_links.get(); }
     void setPromptingVarLinks(std::unique_ptr<RDSubreportPromptingVarLinks>);
-    std::vector<RDFieldDefinition*> getLinkedFields() const; // of the main report
+    std::vector<RDFieldDefinition*> getLinkedFields() const; // shared with the main report
     bool hasLinkToField() const { return !getLinkedFields().empty(); }
     bool hasLinkNeedingRecord() const;
-    KTCode removeLink(std::size_t index); // with the clause that it brought into the selection formulas
+    KTCode removeLink(std::size_t index); // also removes its clause from the selection formulas
     KTCode dropInvalidLinks();
-    // Whether it prints for a record. `isRecordShown` is what the data context says of that; none without a context.
+    // Returns whether the subreport prints for a record. `isRecordShown` comes from the data context, if there is one.
     bool isActiveForRecord(std::optional<bool> isRecordShown) const;
 
-    RDFormulaFieldDefinition* getConditionFormula(std::uint32_t kind) override;
-    void setConditionFormula(std::uint32_t kind, RDFormulaFieldDefinition*) override;
-    // The two that stand in no format, as hosts set them. Other types change nothing.
+    RDFormulaFieldDefinition* getConditionFormula(RDFormattingKind kind) override;
+    void setConditionFormula(RDFormattingKind kind, RDFormulaFieldDefinition*) override;
+    // Sets one of the two formulas that belong to no format (caption and tab text). Other types are ignored.
     KTCode setConditionFormulaText(RDConditionFormulaType, const KTString& text, FLSyntax);
     void visitConditionFormulas(RDFieldVisit&) const override;
     KTString getToolTipText() const override;
@@ -97,5 +97,5 @@ private:
     RDFieldUse<RDFormulaFieldDefinition> m_onDemandFormula; // kind 70
     RDFieldUse<RDFormulaFieldDefinition> m_tabTextFormula; // kind 86
     bool m_hasStoredLinks = false; // while loading
-    bool m_isInReport = false; // which knows of it; from then on the child document goes with it
+    bool m_isInReport = false; // once set, the child document is destroyed with the object
 };

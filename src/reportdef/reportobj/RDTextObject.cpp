@@ -339,18 +339,19 @@ void RDTextObject::applySystemDefaultFormats()
         sendChange();
 }
 
-void RDTextObject::dependeeChanged(KTObject& sender, std::uint16_t code, void* data)
+void RDTextObject::dependeeChanged(KTObject& sender, const KTChange& change)
 {
     if (&sender != &m_content) {
-        RDReportObject::dependeeChanged(sender, code, data);
+        RDReportObject::dependeeChanged(sender, change);
         return;
     }
-    if (code != RDParagraph::elementChanged || !getSection())
+    const auto* changed = change.as<ElementChanged>();
+    if (!changed || !getSection())
         return;
-    auto& change = *static_cast<RDParagraph::ElementChange*>(data);
-    if (change.code == goingAway || change.code == RDFieldDefinition::fieldRemoved)
-        m_content.removeElement(change.element);
-    else if (change.code != RDFieldDefinition::renamed)
+    KTChange::Code code = changed->change.code;
+    if (code == KTChange::goingAway || code == KTChange::fieldRemoved)
+        m_content.removeElement(changed->element);
+    else if (code != KTChange::renamed)
         return;
     sendChange();
 }

@@ -10,10 +10,10 @@ struct RDCommonFont {
     std::optional<Twips> characterSpacing;
 };
 
-// Formatted text with fields in it. Its lines are laid out by the rooms above.
+// Formatted text with fields in it. Its lines are laid out by the text library.
 //
-// While the section is being formatted, the text, its font, colour and alignment and two of the options are set for the
-// run, and the paragraphs stay as they are.
+// While the section is being formatted, the text, its font, colour and alignment and two of the options are set as
+// temporary overrides, and the paragraphs stay unchanged.
 class RDTextObject : public RDReportObject {
 public:
     static const KTRuntimeClass runtimeClass;
@@ -27,7 +27,7 @@ public:
     bool isTextObject() const override { return true; }
     bool supportsCanGrow() const override { return true; }
     bool hasTextContent() const override { return m_content.hasFieldElement(); }
-    bool isSingleUseField() const override; // one of the embedded fields is
+    bool isSingleUseField() const override; // true if any embedded field is
     KTString getKindName() const override { return isInGridSectionHeading() ? u"" : u"Text"; }
     KTString getToolTipText() const override;
     KTCode setSection(RDSection*) override; // totals become those of its group
@@ -36,21 +36,21 @@ public:
     RDTextContent& getContent() { return m_content; }
     const RDTextContent& getContent() const { return m_content; }
     KTString getText(bool separateParagraphs = false) const;
-    KTCode setText(const KTString&); // in the font of its beginning
+    KTCode setText(const KTString&); // uses the font of the first character
 
     // --- Embedded fields, counted from 0
     std::size_t countFieldElements() const;
     RDFieldElement* getFieldElement(std::size_t index) const; // null when there is none
     struct Range {
         std::int32_t start;
-        std::int32_t end; // lies outside
+        std::int32_t end; // exclusive
     };
     std::optional<Range> getFieldElementPosition(const RDFieldElement&) const;
     std::optional<Range> getParagraphRange(std::size_t index) const;
     void addFieldElement(RDFieldDefinition&, const RDFontColour&, std::int32_t offset);
     bool removeFieldElementAt(std::size_t index); // false when there is none
 
-    // --- Font and colour. Getters answer those of the beginning, setters change all of the text.
+    // --- Font and colour. Getters return those of the first character; setters change the whole text.
     LogicalFont* getFont() const; // null without text
     void setFont(LogicalFont*);
     std::uint32_t getTextColour() const;
@@ -63,25 +63,25 @@ public:
     VXAlignment getHorizontalAlignment() const;
     void setHorizontalAlignment(VXAlignment);
     RDParagraphProperties getCommonProperties() const; // of all paragraphs
-    bool setProperties(const RDParagraphProperties&); // of all paragraphs. Whether anything changed
+    bool setProperties(const RDParagraphProperties&); // of all paragraphs; returns whether anything changed
 
     // --- Options
     bool getSuppressIfDuplicated() const { return m_forRun.suppressIfDuplicated.value_or(m_suppressIfDuplicated); }
     void setSuppressIfDuplicated(bool);
     std::uint16_t getMaxNumberOfLines() const { return m_forRun.maxNumberOfLines.value_or(m_maxNumberOfLines); }
     void setMaxNumberOfLines(std::uint16_t); // 0: no limit
-    bool dropBlankFieldParagraphs = false; // whose fields are all empty, and that hold no other text
+    bool dropBlankFieldParagraphs = false; // drops paragraphs that hold only empty fields
 
     std::optional<TwipSize> getPreferredSize() const override;
     std::optional<Twips> getBaseline() const override; // of the first line
     void visitConditionFormulas(RDFieldVisit&) const override;
     void applySystemDefaultFormats() override;
-    void dependeeChanged(KTObject& sender, std::uint16_t code, void* data) override;
+    void dependeeChanged(KTObject& sender, const KTChange&) override;
     bool hasRuntimeState() const override;
 
     const KTRecordLayout& getLayout() const override { return layout(); }
     const KTRecordLayout* getPageLayout() const override;
-    std::unique_ptr<RDReportObject> replaceAfterLoading() override; // a heading, when it was stored as one
+    std::unique_ptr<RDReportObject> replaceAfterLoading() override; // returns a heading if it was stored as one
     static const KTRecordLayout& layout();
 
 protected:
@@ -109,9 +109,9 @@ private:
     RDTextContent m_content;
     bool m_suppressIfDuplicated = false;
     std::uint16_t m_maxNumberOfLines = 0;
-    std::uint32_t m_reserved = 0; // kept as stored
+    std::uint32_t m_reserved = 0; // only loaded and stored again
     KTString m_headedFieldName; // of headings
-    std::uint16_t m_paragraphsToLoad = 0; // as the record says
+    std::uint16_t m_paragraphsToLoad = 0; // the count from the record
     bool m_isLoadedHeading = false; // a heading's record, not yet in an object of that class
 
     // While the section is being formatted
@@ -127,18 +127,18 @@ private:
     ForRun m_forRun;
 };
 
-// Writes the lines of a text without fields, laid out at its size, for readers of pages. The room that lays texts out
-// registers it once, at its start.
+// Writes the lines of a text without fields, laid out at its size, for page viewers. The text library registers it at
+// start-up.
 using RDTextLinesWriter = KTCode (*)(KTRecordArchive&, const RDTextObject&);
 void registerTextLinesWriter(RDTextLinesWriter);
 
-// The caption above the column of a field object, which it knows by name. It goes with that object.
+// The caption above the column of a field object, which it refers to by name. It is deleted together with that object.
 class RDFieldHeadingObject final : public RDTextObject {
 public:
     static const KTRuntimeClass runtimeClass;
 
     using RDTextObject::RDTextObject;
-    // Headings are stored as texts with a mark. The text that was loaded hands over all that it has.
+    // Headings are stored as texts with a mark. This takes over the contents of the loaded text.
     explicit RDFieldHeadingObject(RDTextObject&& loaded);
 
     const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
@@ -150,10 +150,10 @@ public:
     const KTString& getHeadedFieldName() const { return m_headedFieldName; } // empty: none
     void setHeadedFieldName(const KTString& name) { m_headedFieldName = name; }
 };
-// The heading of the field object with that name; null for an empty one.
+// Returns the heading of the field object with that name, or null.
 RDFieldHeadingObject* findFieldHeading(RDReport&, const KTString& fieldObjectName);
 
-// The label of a row, column or cell in a grid, which decides on its size and life.
+// The label of a row, column or cell in a grid, which controls its size and lifetime.
 class RDTextObjectInCrossTab : public RDTextObject {
 public:
     static const KTRuntimeClass runtimeClass;

@@ -1,13 +1,14 @@
+#include "ktlib/archive/RecordType.h"
 #include "ktlib/base/KTError.h"
 #include "messages/definition.h"
 #include "messages/ktlib.h"
 #include "reportdef/fieldmgr/RDSpecialVarFieldDefinition.h"
+#include "reportdef/report/PageRecordType.h"
 #include "reportdef/report/RDRecordFields.h"
 #include "reportdef/report/RDReport.h"
 #include "reportdef/reportobj/RDTextObject.h"
 
 static constexpr std::uint16_t version = 0x0700;
-static constexpr std::uint16_t endOfText = 166;
 
 KTCode RDTextObject::storeParagraphCount(KTRecordArchive& archive) const
 {
@@ -17,7 +18,7 @@ KTCode RDTextObject::storeParagraphCount(KTRecordArchive& archive) const
 // A heading whose name is missing in the file is a plain text.
 KTCode RDTextObject::storeHeadedField(KTRecordArchive& archive) const
 {
-    TRY(archive.startRecord(358, version, 4));
+    TRY(archive.startRecord(RecordType::headedField, version, 4));
     TRY(archive.store(m_headedFieldName));
     return archive.endRecord();
 }
@@ -26,7 +27,8 @@ KTCode RDTextObject::loadHeadedField(KTRecordArchive& archive)
 {
     std::uint16_t storedVersion = version;
     std::uint32_t length = 0;
-    KTCode code = archive.loadNextRecordHeader(358, storedVersion, endOfText, length);
+    KTCode code =
+        archive.loadNextRecordHeader(RecordType::headedField, storedVersion, RecordType::endOfTextObject, length);
     m_isLoadedHeading = code.succeeded();
     if (code.failed())
         return code == codes::recordNotFound ? success : code;
@@ -54,15 +56,19 @@ const KTRecordLayout& RDTextObject::layout()
         onlyIf<&Text::isStoredAsHeading>(
             byHand<&Text::storeHeadedField, &Text::loadHeadedField, &Text::dumpHeadedField>("headedField")),
     };
-    static constexpr KTRecordLayout layout {
-        .type = 165, .version = version, .level = 4, .fields = fields, .parts = parts, .end = endOfText};
+    static constexpr KTRecordLayout layout {.type = RecordType::textObject,
+        .version = version,
+        .level = 4,
+        .fields = fields,
+        .parts = parts,
+        .end = RecordType::endOfTextObject};
     return layout;
 }
 
 const KTRecordLayout& RDTextObjectInCrossTab::textLayout()
 {
     static const KTRecordLayout layout {
-        .type = 165, .version = version, .level = 4, .fields = RDTextObject::layout().fields};
+        .type = RecordType::textObject, .version = version, .level = 4, .fields = RDTextObject::layout().fields};
     return layout;
 }
 
@@ -70,8 +76,12 @@ const KTRecordLayout& RDTextObjectInCrossTab::layout()
 {
     static constexpr KTRecordField fields[] = {innerRecord<&RDTextObjectInCrossTab::textLayout>("text")};
     static constexpr KTRecordField parts[] = {componentsField()};
-    static constexpr KTRecordLayout layout {
-        .type = 167, .version = version, .level = 4, .fields = fields, .parts = parts, .end = 168};
+    static constexpr KTRecordLayout layout {.type = RecordType::crossTabTextObject,
+        .version = version,
+        .level = 4,
+        .fields = fields,
+        .parts = parts,
+        .end = RecordType::endOfCrossTabTextObject};
     return layout;
 }
 
@@ -123,7 +133,7 @@ KTCode RDTextObjectInCrossTab::loadComponents(KTRecordArchive& archive)
     return success;
 }
 
-// --- For readers of pages
+// --- For page viewers
 
 static std::atomic<RDTextLinesWriter> linesWriter;
 
@@ -143,8 +153,13 @@ const KTRecordLayout* RDTextObject::getPageLayout() const
         written<&RDTextObject::getPageName>("name"),
     };
     static constexpr KTRecordField lines[] = {writtenByHand<&RDTextObject::storeLines>("lines")};
-    static constexpr KTRecordLayout withFields {.type = 27, .version = 0x0550, .level = 2, .fields = fields};
-    static constexpr KTRecordLayout plain {
-        .type = 28, .version = 0x0550, .level = 2, .fields = fields, .parts = lines, .end = 29};
+    static constexpr KTRecordLayout withFields {
+        .type = PageRecordType::textObjectWithFields, .version = 0x0550, .level = 2, .fields = fields};
+    static constexpr KTRecordLayout plain {.type = PageRecordType::textObject,
+        .version = 0x0550,
+        .level = 2,
+        .fields = fields,
+        .parts = lines,
+        .end = PageRecordType::endOfTextObject};
     return hasTextContent() ? &withFields : &plain;
 }

@@ -1,5 +1,6 @@
 #include "reportdef/reportobj/RDValueGridDefinition.h"
 
+#include "ktlib/archive/RecordType.h"
 #include "reportdef/fieldmgr/RDFieldManager.h"
 #include "reportdef/fieldmgr/RDFieldReferences.h"
 #include "reportdef/report/RDRecordFields.h"
@@ -51,7 +52,7 @@ void RDStandardValueGridDefinition::removeValueField(std::size_t index)
 {
     if (index >= m_valueFields.size())
         return;
-    RDFieldUse<> removed = std::move(m_valueFields[index]); // let go of when the list is in order
+    RDFieldUse<> removed = std::move(m_valueFields[index]); // released once the list is consistent
     m_valueFields.erase(m_valueFields.begin() + static_cast<std::ptrdiff_t>(index));
 }
 
@@ -219,7 +220,7 @@ void RDGroupValueGridDefinition::rebuildValueFields()
 {
     if (m_pendingConditionCount > 0 || m_valueFields.empty())
         return;
-    std::vector<RDFieldUse<>> old = std::exchange(m_valueFields, {}); // let go of when the new ones are there
+    std::vector<RDFieldUse<>> old = std::exchange(m_valueFields, {}); // released once the new ones exist
     std::vector<std::int16_t> remembered = std::exchange(m_rememberedPercentageLevels, {});
     remembered.resize(old.size(), -1);
     RDAreaPair* group = m_trackedPairs.empty() ? nullptr : m_trackedPairs.back()->get();
@@ -247,10 +248,10 @@ void RDGroupValueGridDefinition::rebuildValueFields()
     }
 }
 
-void RDGroupValueGridDefinition::dependeeChanged(KTObject& sender, std::uint16_t code, void*)
+void RDGroupValueGridDefinition::dependeeChanged(KTObject& sender, const KTChange& change)
 {
-    bool isLeaving = code == RDAreaPair::goingAway;
-    if (!isLeaving && code != RDAreaPair::groupsRenumbered && code != RDAreaPair::groupOptionsReplaced)
+    bool isLeaving = change.code == KTChange::goingAway;
+    if (!isLeaving && change.code != KTChange::groupsRenumbered && change.code != KTChange::groupOptionsReplaced)
         return;
     if (m_report.isClosing()) {
         removeAllValueFields();
@@ -283,6 +284,11 @@ KTCode RDGroupValueGridDefinition::resolveAfterLoad()
     return success;
 }
 
+KTRecordLayout RDValueGridDefinitionBase::makeEndLayout(RecordType type)
+{
+    return {.type = type, .version = 0x0700, .level = 4, .stopType = RecordType::endOfAnalysisDefinition};
+}
+
 const KTRecordLayout& RDGroupValueGridDefinition::layout()
 {
     using Group = RDGroupValueGridDefinition;
@@ -291,8 +297,9 @@ const KTRecordLayout& RDGroupValueGridDefinition::layout()
         fieldReferences<&Group::m_valueFields, std::uint32_t>("values"),
         exchanged<&Group::getStoredConditionCount, &Group::setStoredConditionCount>("conditions"),
     };
-    static constexpr KTRecordField parts[] = {innerRecord<&RDValueGridDefinitionBase::endLayout<288>>("end")};
+    static constexpr KTRecordField parts[] = {
+        innerRecord<&RDValueGridDefinitionBase::endLayout<RecordType::endOfGroupValueGrid>>("end")};
     static constexpr KTRecordLayout layout {
-        .type = 287, .version = 0x0700, .level = 4, .fields = fields, .parts = parts};
+        .type = RecordType::groupValueGrid, .version = 0x0700, .level = 4, .fields = fields, .parts = parts};
     return layout;
 }

@@ -14,7 +14,7 @@
 
 enum class RDValueGridKind : std::int32_t { detail = 0, group = 1, crossTab = 2, olap = 3 };
 
-// Which data a chart or a map shows.
+// A value grid defines which data a chart or map shows.
 class RDValueGridDefinitionBase : public KTObject {
 public:
     static const KTRuntimeClass runtimeClass;
@@ -47,16 +47,17 @@ public:
     virtual const KTRecordLayout& getLayout() const = 0;
     KTCode store(KTRecordArchive&) override;
     KTCode load(KTRecordArchive&);
-    virtual KTCode resolveAfterLoad() { return success; } // when groups and grids are there
+    virtual KTCode resolveAfterLoad() { return success; } // called when groups and grids are loaded
 
 protected:
-    // The empty record behind a value grid. It has a level, unlike others of its sort.
-    template <std::uint16_t type>
+    // The empty record behind a value grid. Unlike other closing records, it has a level.
+    template <RecordType type>
     static const KTRecordLayout& endLayout()
     {
-        static constexpr KTRecordLayout layout {.type = type, .version = 0x0700, .level = 4, .stopType = 285};
+        static const KTRecordLayout layout = makeEndLayout(type);
         return layout;
     }
+    static KTRecordLayout makeEndLayout(RecordType);
 
     RDReport& m_report;
     std::int32_t m_layoutKind = 1;
@@ -123,7 +124,7 @@ public:
     void addCondition(const RDGroupOptions&) override;
     void removeCondition(std::size_t index) override;
     void removeAllConditions() override;
-    void dependeeChanged(KTObject& sender, std::uint16_t code, void* data) override;
+    void dependeeChanged(KTObject& sender, const KTChange&) override;
 
     const KTRecordLayout& getLayout() const override { return layout(); }
     KTCode resolveAfterLoad() override;
@@ -132,15 +133,15 @@ public:
 private:
     using TrackedPair = std::unique_ptr<RDFollowed<RDAreaPair>>;
 
-    std::vector<RDAreaPair*> getGroupsBelow(const KTObject* leaving) const; // the area that holds the object
+    std::vector<RDAreaPair*> getGroupsBelow(const KTObject* leaving) const; // below the object's area
     TrackedPair track(const RDGroupOptions&);
-    void rebuildConditions(const KTObject* leaving = nullptr); // which no longer counts
+    void rebuildConditions(const KTObject* leaving = nullptr); // ignores the group that is being removed
     void rebuildValueFields();
     std::uint32_t getStoredConditionCount() const;
     void setStoredConditionCount(std::uint32_t count) { m_pendingConditionCount = count; }
 
-    std::vector<TrackedPair> m_trackedPairs; // one for each condition, with null for those that stand in none
-    std::uint32_t m_pendingConditionCount = 0; // until the groups are there
+    std::vector<TrackedPair> m_trackedPairs; // one for each condition, null if it belongs to no group
+    std::uint32_t m_pendingConditionCount = 0; // until the groups are loaded
     std::vector<std::int16_t> m_rememberedPercentageLevels; // of the value fields; -1: none
 };
 
@@ -161,7 +162,7 @@ public:
     bool hasPercentageValue() const override;
     void setSerialNumber(std::uint16_t) override;
 
-    RDSummaryFieldDefinition& addSummary(const RDSummarySettings&); // makes it, and shows it
+    RDSummaryFieldDefinition& addSummary(const RDSummarySettings&); // creates the summary and adds it as a value
     void setValueField(std::size_t index, RDFieldDefinition&) override;
     void addValueField(RDFieldDefinition&) override;
     void removeValueField(std::size_t index) override;
@@ -169,16 +170,16 @@ public:
     void setCondition(std::size_t index, const RDGroupOptions&) override;
     void addCondition(const RDGroupOptions&) override;
     void removeCondition(std::size_t index) override;
-    void dependeeChanged(KTObject& sender, std::uint16_t code, void* data) override;
+    void dependeeChanged(KTObject& sender, const KTChange&) override;
 
     bool isForEachRecord() const { return m_forEachRecord; } // every record is a point, and there are no conditions
     void setForEachRecord(bool);
     RDFieldDefinition* getExtraField() const { return m_extraField.get(); }
     void setExtraField(RDFieldDefinition* field) { m_extraField.set(field); }
-    // By which value the groups of the first and of the second condition are sorted.
+    // The values by which the groups of the first and of the second condition are sorted.
     std::array<std::vector<std::unique_ptr<RDSortField>>, 2> conditionSorting;
     std::vector<std::uint32_t> summariseFlags; // one for each value
-    // Of charts in older files, which become values and conditions when the groups are there.
+    // These come from charts in older files and become values and conditions when the groups are loaded.
     std::vector<RDFieldDefinition*> pendingValueSources;
     RDFieldDefinition* pendingConditionField = nullptr;
 
@@ -240,7 +241,7 @@ public:
     bool isSingleSeries() const override { return !isSecondConditionInUse(); }
     bool isComplete() const override { return m_summary != nullptr; }
     void visitFields(RDFieldVisit&) const override;
-    void dependeeChanged(KTObject& sender, std::uint16_t code, void* data) override;
+    void dependeeChanged(KTObject& sender, const KTChange&) override;
 
     const KTRecordLayout& getLayout() const override { return layout(); }
     KTCode resolveAfterLoad() override;
@@ -255,7 +256,7 @@ private:
     void setHasGridObject(bool has) { m_hasGridObject = has; }
     void takeSummary();
 
-    std::uint8_t m_gridId = 0; // as stored, until the grids are there
+    std::uint8_t m_gridId = 0; // as stored, until the grids are loaded
     bool m_hasGridObject = true; // likewise
     RDFollowed<RDCrossTab> m_grid {*this};
     std::uint16_t m_summaryIndex = 0;
@@ -263,7 +264,7 @@ private:
     bool m_usesSecondCondition = false;
 };
 
-// Loads what selects in further dimensions of a cube. The room that has OLAP grids registers it.
+// Loads the selection in a further dimension of a cube. The OLAP library registers it.
 using RDOlapQualificationLoader = KTResult<std::unique_ptr<RDOlapQualification>> (*)(KTRecordArchive&);
 void registerOlapQualificationLoader(RDOlapQualificationLoader);
 
@@ -289,7 +290,7 @@ public:
     void setGridObject(RDOlapGrid*);
     std::array<Condition, 2> conditions;
     std::vector<std::unique_ptr<RDOlapQualification>> qualifications;
-    std::vector<KTString> storedNames; // kept for whoever made the definition
+    std::vector<KTString> storedNames; // only kept for the definition's creator
     std::int32_t valueKind = 0;
     bool usesSecondCondition = false;
 
@@ -299,12 +300,12 @@ public:
     bool takeChangedFlag() { return std::exchange(m_hasChanged, false); }
     bool hasDataDependentContent() const override;
     KTCode refreshFromGrid();
-    // The highest value that selects in the dimension of that condition, for maps that look for their regions level by
-    // level; 0 when the grid doesn't have the dimension.
+    // Returns the highest value that can be selected in the dimension of that condition, for maps that look for their
+    // regions level by level; 0 when the grid doesn't have the dimension.
     KTResult<std::uint16_t> matchGridDimensions(std::size_t conditionIndex);
-    KTResult<RDOlapQuery*> getQuery(); // made when it is first asked for
+    KTResult<RDOlapQuery*> getQuery(); // created on first use
     void visitFields(RDFieldVisit&) const override;
-    void dependeeChanged(KTObject& sender, std::uint16_t code, void* data) override;
+    void dependeeChanged(KTObject& sender, const KTChange&) override;
 
     const KTRecordLayout& getLayout() const override { return layout(); }
     KTCode store(KTRecordArchive&) override;
@@ -312,8 +313,9 @@ public:
     static const KTRecordLayout& layout();
 
 private:
-    void updateFromGridChange(std::uint16_t code);
-    bool followDimension(const RDOlapDimension&, std::size_t index, bool onRow); // whether the condition is about it
+    void updateFromGridChange(KTChange::Code code);
+    // Returns whether the condition uses it.
+    bool followDimension(const RDOlapDimension&, std::size_t index, bool onRow);
     KTCode checkQualifications(RDOlapQuery&) const;
     KTCode applySelections(RDOlapQuery&) const;
     KTCode applySelectionToDimension(RDOlapQuery&, int axis, std::size_t place, const KTString& dimension) const;
@@ -330,7 +332,7 @@ private:
     KTCode loadQualifications(KTRecordArchive&);
     void dumpQualifications(KTString& out) const;
 
-    std::uint8_t m_gridId = 0; // as stored, until the grids are there
+    std::uint8_t m_gridId = 0; // as stored, until the grids are loaded
     bool m_hasGridObject = true; // likewise
     RDFollowed<RDOlapGrid> m_grid {*this};
     std::unique_ptr<RDOlapQuery> m_query;

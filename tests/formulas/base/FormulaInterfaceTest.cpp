@@ -4,10 +4,10 @@
 
 TEST(FormulaInterface, namesOfFormulas)
 {
-    EXPECT_EQ(getFormattingFormulaName(0), u"");
-    EXPECT_EQ(getFormattingFormulaName(1), u"Suppress_If_Duplicate");
-    EXPECT_EQ(getFormattingFormulaName(93), u"Graphic_Location");
-    EXPECT_EQ(getFormattingFormulaName(94), u"");
+    EXPECT_EQ(getFormattingFormulaName(RDFormattingKind::none), u"");
+    EXPECT_EQ(getFormattingFormulaName(RDFormattingKind::suppressIfDuplicated), u"Suppress_If_Duplicate");
+    EXPECT_EQ(getFormattingFormulaName(RDFormattingKind::graphicLocation), u"Graphic_Location");
+    EXPECT_EQ(getFormattingFormulaName(RDFormattingKind::areaNumber), u"");
     EXPECT_EQ(getSelectionFormulaName(FLFormulaKind::groupOrder), u"");
     EXPECT_EQ(getSelectionFormulaName(FLFormulaKind::groupSortOrder), u"Group Sort Order Formula");
 }

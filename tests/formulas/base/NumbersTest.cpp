@@ -1,5 +1,5 @@
-#include "formulas/base/FLNumbers.h"
 #include "formulas/base/FLRandomGenerator.h"
+#include "values/FLNumbers.h"
 
 #include <limits>
 

@@ -1,5 +1,5 @@
 #include "formulas/base/FLFunctionNames.h"
-#include "formulas/evaluator/FLFunctionTables.h"
+#include "formulas/base/FLFunctionTables.h"
 
 // All functions that are still calls when a formula runs. The compiler turns the others into constants, fields and
 // instructions.

@@ -1,6 +1,6 @@
 #include "formulas/functions/FormulaCases.h"
 #include "formulas/texts/FLFormatPictures.h"
-#include "reportdef/format/instances/UserDefaults.h"
+#include "values/UserDefaults.h"
 
 TEST(ToText, showsValuesAsFieldsDo)
 {
@@ -116,21 +116,20 @@ TEST(FormatPictures, areMeasured)
 {
     const struct {
         const char16_t* picture;
-        bool hasDates;
-        bool hasTimes;
+        FLPictureParts parts;
         std::uint32_t length;
     } cases[] = {
-        {u"yy yyyy M MMM MMMM", true, false, 4 + 2 + 4 + 2 + 11 + 25},
-        {u"d dd ddd dddd", true, false, 3 + 2 + 2 + 18 + 14},
-        {u"h:mm:ss tt t", false, true, 4 + 6 + 7 + 1},
-        {u"'a''b' h", true, false, 4},
-        {u"yyyyy", true, false, 65534},
-        {u"\"open", true, true, 65534},
+        {u"yy yyyy M MMM MMMM", FLPictureParts::date, 4 + 2 + 4 + 2 + 11 + 25},
+        {u"d dd ddd dddd", FLPictureParts::date, 3 + 2 + 2 + 18 + 14},
+        {u"h:mm:ss tt t", FLPictureParts::time, 4 + 6 + 7 + 1},
+        {u"'a''b' h", FLPictureParts::date, 4},
+        {u"yyyyy", FLPictureParts::date, 65534},
+        {u"\"open", FLPictureParts::both, 65534},
     };
-    for (const auto& [picture, hasDates, hasTimes, length] : cases)
-        EXPECT_EQ(pictureMaximumLength(picture, 7, hasDates, hasTimes), length) << KTString(picture).toUtf8();
+    for (const auto& [picture, parts, length] : cases)
+        EXPECT_EQ(pictureMaximumLength(picture, 7, parts), length) << KTString(picture).toUtf8();
 
     // Longer names than usual: "çərşənbə axşamı" and "priekšpusdienā".
-    EXPECT_EQ((UserDefaults("az_AZ.UTF-8"), pictureMaximumLength(u"dddd", 0, true, false)), 15);
-    EXPECT_EQ((UserDefaults("lv_LV.UTF-8"), pictureMaximumLength(u"tt", 10, false, true)), 14);
+    EXPECT_EQ((UserDefaults("az_AZ.UTF-8"), pictureMaximumLength(u"dddd", 0, FLPictureParts::date)), 15);
+    EXPECT_EQ((UserDefaults("lv_LV.UTF-8"), pictureMaximumLength(u"tt", 10, FLPictureParts::time)), 14);
 }

@@ -12,12 +12,12 @@ protected:
 
     KTCode find(std::uint16_t type, std::uint16_t stopType = 0, std::uint16_t version = 0x700)
     {
-        return archive.loadNextRecordHeader(type, version, stopType, length, &consumed);
+        return archive.loadNextRecordHeader(RecordType {type}, version, RecordType {stopType}, length, &consumed);
     }
     // A record that holds one number.
     void storeNumber(std::uint16_t type, std::int32_t number)
     {
-        ASSERT_EQ(archive.startRecord(type, 0x700, 1), success);
+        ASSERT_EQ(archive.startRecord(RecordType {type}, 0x700, 1), success);
         ASSERT_EQ(archive.store(number), success);
         ASSERT_EQ(archive.endRecord(), success);
     }
@@ -38,9 +38,9 @@ protected:
 
 TEST_F(KTRecordArchiveTest, framingIsFixed)
 {
-    ASSERT_EQ(archive.startRecord(158, 0x0701, 4), success);
+    ASSERT_EQ(archive.startRecord(RecordType {158}, 0x0701, 4), success);
     ASSERT_EQ(archive.store(u"Ab"), success);
-    ASSERT_EQ(archive.startRecord(337, 0x0700, 2), success);
+    ASSERT_EQ(archive.startRecord(RecordType {337}, 0x0700, 2), success);
     ASSERT_EQ(archive.store(true), success);
     ASSERT_EQ(archive.endRecord(), success);
     ASSERT_EQ(archive.storeCompressed(300U), success);
@@ -74,13 +74,13 @@ TEST_F(KTRecordArchiveTest, failedSearchStaysAndRecordsNothing)
     ASSERT_EQ(archive.rewind(), success);
     EXPECT_EQ(find(10, 0, 0x6FF), codes::versionMismatch);
     std::uint16_t version = KTRecordArchive::anyVersion;
-    ASSERT_EQ(archive.loadNextRecordHeader(10, version, 0, length), success);
+    ASSERT_EQ(archive.loadNextRecordHeader(RecordType {10}, version, RecordType {0}, length), success);
     EXPECT_EQ(version, 0x700);
 }
 
 TEST_F(KTRecordArchiveTest, recordsNestAndLeaveTheRightNumberOfBytes)
 {
-    ASSERT_EQ(archive.startRecord(1, 0x700, 4), success);
+    ASSERT_EQ(archive.startRecord(RecordType {1}, 0x700, 4), success);
     ASSERT_EQ(archive.store(std::int32_t {7}), success);
     storeNumber(2, 8);
     ASSERT_EQ(archive.store(std::int32_t {9}), success);
@@ -114,7 +114,7 @@ TEST_F(KTRecordArchiveTest, recordsNestAndLeaveTheRightNumberOfBytes)
 
 TEST_F(KTRecordArchiveTest, readerThatStopsAtTheEndOfItsRecordDisturbsNobody)
 {
-    ASSERT_EQ(archive.startRecord(1, 0x700, 4), success);
+    ASSERT_EQ(archive.startRecord(RecordType {1}, 0x700, 4), success);
     storeNumber(2, 8);
     ASSERT_EQ(archive.endRecord(), success);
     storeNumber(3, 9);
@@ -129,24 +129,24 @@ TEST_F(KTRecordArchiveTest, readerThatStopsAtTheEndOfItsRecordDisturbsNobody)
 
 TEST_F(KTRecordArchiveTest, pendingHeaderServesBothKindsOfCaller)
 {
-    ASSERT_EQ(archive.startRecord(1, 0x700, 4), success);
+    ASSERT_EQ(archive.startRecord(RecordType {1}, 0x700, 4), success);
     storeNumber(2, 8);
     ASSERT_EQ(archive.endRecord(), success);
     storeNumber(3, 9);
     ASSERT_EQ(archive.rewind(), success);
-    std::uint16_t type = 0;
+    KTRecordType type;
     std::uint16_t version = 0;
 
     ASSERT_EQ(archive.loadTSLVHeader(type, version, length), success);
-    EXPECT_EQ(type, 1);
-    EXPECT_TRUE(archive.isTSLVRecordOfType(1));
+    EXPECT_EQ(type, RecordType {1});
+    EXPECT_TRUE(archive.isTSLVRecordOfType(RecordType {1}));
     ASSERT_EQ(find(1), success); // looked at the type, then searches
     EXPECT_EQ(consumed, 10U);
     EXPECT_EQ(length, 14U);
     ASSERT_EQ(archive.skipRestOfRecord(), success);
 
     ASSERT_EQ(archive.loadTSLVHeader(type, version, length), success);
-    EXPECT_EQ(type, 3);
+    EXPECT_EQ(type, RecordType {3});
     EXPECT_EQ(loadNumber(), 9); // reads the content at once
     EXPECT_EQ(archive.loadTSLVHeader(type, version, length), codes::recordNotFound);
 
@@ -158,8 +158,8 @@ TEST_F(KTRecordArchiveTest, pendingHeaderServesBothKindsOfCaller)
     ASSERT_EQ(archive.rewind(), success);
     ASSERT_EQ(archive.loadTSLVHeader(type, version, length), success);
     ASSERT_EQ(archive.skipRestOfRecord(), success);
-    EXPECT_TRUE(archive.isTSLVRecordOfType(3));
-    EXPECT_FALSE(archive.isTSLVRecordOfType(1));
+    EXPECT_TRUE(archive.isTSLVRecordOfType(RecordType {3}));
+    EXPECT_FALSE(archive.isTSLVRecordOfType(RecordType {1}));
 }
 
 TEST_F(KTRecordArchiveTest, allValuesComeBack)
@@ -212,7 +212,7 @@ TEST_F(KTRecordArchiveTest, allValuesComeBack)
 
 TEST_F(KTRecordArchiveTest, countsAreCheckedAgainstWhatIsLeft)
 {
-    ASSERT_EQ(archive.startRecord(1, 0x700, 1), success);
+    ASSERT_EQ(archive.startRecord(RecordType {1}, 0x700, 1), success);
     ASSERT_EQ(archive.store(std::uint32_t {0x7FFFFFFF}), success);
     ASSERT_EQ(archive.endRecord(), success);
     storeNumber(2, 8);
@@ -230,7 +230,7 @@ TEST_F(KTRecordArchiveTest, countsAreCheckedAgainstWhatIsLeft)
 
 TEST_F(KTRecordArchiveTest, recordsLongerThanTheBufferGetTheirLength)
 {
-    ASSERT_EQ(archive.startRecord(1, 0x700, 1), success);
+    ASSERT_EQ(archive.startRecord(RecordType {1}, 0x700, 1), success);
     for (int i = 0; i < 50000; ++i)
         ASSERT_EQ(archive.store(i), success);
     ASSERT_EQ(archive.endRecord(), success);
@@ -264,7 +264,7 @@ TEST_F(KTRecordArchiveTest, firstFailureOfAWriterStays)
     FullFile full;
     {
         KTRecordArchive writer(full);
-        EXPECT_EQ(writer.startRecord(1, 0x700, 1), success); // in the buffer
+        EXPECT_EQ(writer.startRecord(RecordType {1}, 0x700, 1), success); // in the buffer
         EXPECT_EQ(writer.flush(), codes::diskFull);
         EXPECT_EQ(writer.store(std::int32_t {1}), codes::diskFull);
         EXPECT_EQ(writer.endRecord(), codes::diskFull);
@@ -281,7 +281,7 @@ TEST_F(KTRecordArchiveTest, streamsAreReadCompressedAndPlain)
         KTRecordArchive writer(stream);
         ASSERT_EQ(writer.storeStreamHeader(), success);
         for (std::int32_t i = 0; i < 1000; ++i) {
-            ASSERT_EQ(writer.startRecord(5, 0x700, 1), success);
+            ASSERT_EQ(writer.startRecord(RecordType {5}, 0x700, 1), success);
             ASSERT_EQ(writer.store(i), success);
             ASSERT_EQ(writer.endRecord(), success);
         }
@@ -293,10 +293,10 @@ TEST_F(KTRecordArchiveTest, streamsAreReadCompressedAndPlain)
         KTRecordArchive reader(stream);
         EXPECT_EQ(reader.isCompressed(), isCompressed);
         ASSERT_EQ(isCompressed ? reader.loadStreamHeader() : success, success);
-        EXPECT_TRUE(reader.isTSLVRecordOfType(5));
+        EXPECT_TRUE(reader.isTSLVRecordOfType(RecordType {5}));
         std::int32_t last = -1;
         std::uint16_t version = 0x700;
-        while (reader.loadNextRecordHeader(5, version, 0, length).succeeded())
+        while (reader.loadNextRecordHeader(RecordType {5}, version, RecordType {0}, length).succeeded())
             ASSERT_EQ(reader.load(last), success);
         EXPECT_EQ(last, 999);
         EXPECT_EQ(reader.getEncryptionIV(), writer.getEncryptionIV());
@@ -310,7 +310,7 @@ TEST_F(KTRecordArchiveTest, otherStreamsAreNotCompressed)
     storeNumber(100, 1);
     ASSERT_EQ(archive.rewind(), success);
     EXPECT_FALSE(archive.isCompressed());
-    EXPECT_TRUE(archive.isTSLVRecordOfType(100));
+    EXPECT_TRUE(archive.isTSLVRecordOfType(RecordType {100}));
     for (std::uint16_t firstWord : {0x0500, 0x0501, 0x0502, 0x1000}) {
         KTMemFile older;
         for (int i = 0; i < 20; ++i)

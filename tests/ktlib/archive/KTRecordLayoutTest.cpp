@@ -20,7 +20,8 @@ struct Hyperlink {
             stored<&Hyperlink::bookmark>("bookmark"),
             onlyIf<&Hyperlink::isSet>(stored<&Hyperlink::uri>("uri")),
         };
-        static constexpr KTRecordLayout layout {.type = 357, .version = 0x700, .level = 2, .fields = fields};
+        static constexpr KTRecordLayout layout {
+            .type = RecordType {357}, .version = 0x700, .level = 2, .fields = fields};
         return layout;
     }
 };
@@ -32,7 +33,8 @@ struct Connection {
     static const KTRecordLayout& layout()
     {
         static constexpr KTRecordField fields[] = {stored<&Connection::place>("place")};
-        static constexpr KTRecordLayout layout {.type = 274, .version = 0x700, .level = 1, .fields = fields};
+        static constexpr KTRecordLayout layout {
+            .type = RecordType {274}, .version = 0x700, .level = 1, .fields = fields};
         return layout;
     }
 };
@@ -66,9 +68,10 @@ private:
             stored<&Object::link>("link"),
             stored<&Object::repositoryResult>("repositoryResult"),
         };
-        static constexpr KTRecordLayout whole {.type = 158, .version = 0x700, .level = 4, .fields = fields};
+        static constexpr KTRecordLayout whole {
+            .type = RecordType {158}, .version = 0x700, .level = 4, .fields = fields};
         static constexpr KTRecordLayout older {
-            .type = 158, .version = 0x700, .level = 4, .fields = std::span(fields).first(2)};
+            .type = RecordType {158}, .version = 0x700, .level = 4, .fields = std::span(fields).first(2)};
         return count == 2 ? older : whole;
     }
 };
@@ -121,8 +124,12 @@ public:
             stored<&Box::first>("first"),
             stored<&Box::none>("none"),
         };
-        static constexpr KTRecordLayout layout {
-            .type = 172, .version = 0x700, .level = 1, .fields = fields, .parts = parts, .end = 173};
+        static constexpr KTRecordLayout layout {.type = RecordType {172},
+            .version = 0x700,
+            .level = 1,
+            .fields = fields,
+            .parts = parts,
+            .end = RecordType {173}};
         return layout;
     }
 };

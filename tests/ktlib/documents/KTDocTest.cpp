@@ -62,7 +62,7 @@ public:
         TRY(stream.createStream(*getStorage(), u"Contents", 0x1012));
         KTRecordArchive archive(stream, 0x0700, 0, this);
         TRY(archive.storeStreamHeader());
-        TRY(archive.startRecord(100, 0x0700, 4));
+        TRY(archive.startRecord(RecordType {100}, 0x0700, 4));
         TRY(store(archive));
         TRY(archive.store(text));
         TRY(archive.store(static_cast<std::uint32_t>(pictures.size())));
@@ -93,7 +93,7 @@ public:
         TRY(archive.loadStreamHeader());
         std::uint16_t version = KTRecordArchive::anyVersion;
         std::uint32_t length = 0;
-        TRY(archive.loadNextRecordHeader(100, version, 101, length));
+        TRY(archive.loadNextRecordHeader(RecordType {100}, version, RecordType {101}, length));
         TRY(load(archive));
         TRY(archive.load(text));
         std::uint32_t count = 0;
@@ -144,7 +144,7 @@ protected:
         Letter& removed = addChild(letter, u"removed");
         addChild(letter, u"second");
         EXPECT_TRUE(letter.removeChild(removed).succeeded());
-        ASSERT_TRUE(letter.onSaveDocument(path, 0));
+        ASSERT_TRUE(letter.onSaveDocument(path, 0).succeeded());
         EXPECT_EQ(letter.calls, "off on ");
     }
 
@@ -176,7 +176,7 @@ TEST_F(KTDocTest, savedOntoItsOwnPathKeepsEverything)
         ASSERT_TRUE(letter.open(path, mode).succeeded());
         for (int i = 0; i < 3; ++i) {
             letter.SetModifiedFlag();
-            ASSERT_TRUE(letter.DoFileSave()) << std::hex << mode;
+            ASSERT_TRUE(letter.onSaveDocument(letter.getPathName()).succeeded()) << std::hex << mode;
             EXPECT_FALSE(letter.IsModified());
             expectWhole(letter);
         }
@@ -221,8 +221,8 @@ TEST_F(KTDocTest, failedSaveChangesNothing)
     ASSERT_TRUE(letter.open(path).succeeded());
     letter.failure = codes::diskFull;
     letter.SetModifiedFlag();
-    EXPECT_FALSE(letter.DoFileSave());
-    EXPECT_FALSE(letter.onSaveDocument(folder / u"missing/letter.rpt", 0));
+    EXPECT_FALSE(letter.onSaveDocument(letter.getPathName()).succeeded());
+    EXPECT_FALSE(letter.onSaveDocument(folder / u"missing/letter.rpt", 0).succeeded());
     EXPECT_EQ(GetKTErrorChain().getFirstCode(), codes::fileNotFound);
     EXPECT_TRUE(letter.IsModified());
     expectWhole(letter);
@@ -232,7 +232,7 @@ TEST_F(KTDocTest, failedSaveChangesNothing)
     EXPECT_EQ(before, after);
     EXPECT_EQ(folder.getNames().size(), 1u);
     letter.failure = success;
-    EXPECT_TRUE(letter.DoFileSave());
+    EXPECT_TRUE(letter.onSaveDocument(letter.getPathName()).succeeded());
     expectWhole(letter);
 }
 
@@ -243,10 +243,10 @@ TEST_F(KTDocTest, savingAsksOthersWhoRefuseWriters)
     ASSERT_TRUE(letter.open(path).succeeded());
     plat::Ref<plat::IStorage> other;
     ASSERT_EQ(KTStgOpenStorage(path, 0x10020, other), plat::S_OK);
-    EXPECT_FALSE(letter.DoFileSave());
+    EXPECT_FALSE(letter.onSaveDocument(letter.getPathName()).succeeded());
     EXPECT_EQ(GetKTErrorChain().getFirstCode(), codes::fileInUse);
     other = nullptr;
-    EXPECT_TRUE(letter.DoFileSave());
+    EXPECT_TRUE(letter.onSaveDocument(letter.getPathName()).succeeded());
 }
 
 TEST_F(KTDocTest, streamsAreKnownByNumberAndExactName)
@@ -300,7 +300,7 @@ TEST_F(KTDocTest, aSaveInWhichNumbersStartAgainKeepsAllStreams)
         letter.addPicture(std::to_string(i));
     letter.nextStreamID = 99000;
     for (int save = 0; save < 2; ++save) {
-        ASSERT_TRUE(letter.onSaveDocument(path, 0));
+        ASSERT_TRUE(letter.onSaveDocument(path, 0).succeeded());
         for (std::size_t i = 0; i < count; ++i)
             ASSERT_EQ(letter.readPicture(i), std::to_string(i));
     }
@@ -324,7 +324,8 @@ TEST_F(KTDocTest, containerKeepsTheStorage)
 
     for (const auto& [storage, isOwn] : {std::pair(own, true), std::pair(other, false)}) {
         letter.SetModifiedFlag();
-        ASSERT_TRUE(letter.save(storage, isOwn).succeeded());
+        letter.sameAsLoad = letter.remember = isOwn;
+        ASSERT_TRUE(letter.SaveToStorage(storage).succeeded());
         letter.handsOffStorage();
         letter.saveCompleted(storage);
         EXPECT_FALSE(letter.IsModified());

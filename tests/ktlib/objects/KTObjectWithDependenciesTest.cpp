@@ -12,9 +12,9 @@ struct Listener : KTObject {
         , log(&itsLog)
     {
     }
-    void dependeeChanged(KTObject&, std::uint16_t code, void*) override
+    void dependeeChanged(KTObject&, const KTChange& change) override
     {
-        *log += name + std::to_string(code) + " ";
+        *log += name + std::to_string(change.code) + " ";
         if (auto react = reaction)
             react(); // may destroy this object
     }
@@ -34,9 +34,14 @@ struct Fixture : testing::Test {
     std::string told(std::uint16_t code)
     {
         log.clear();
-        sender->changed(code);
+        sender->changed(KTChange::Code(code));
         return log;
     }
+};
+
+struct OldSize {
+    static constexpr auto changeCode = KTChange::valueSizeChanged;
+    int value;
 };
 
 } // namespace
@@ -63,7 +68,7 @@ TEST_F(KTObjectWithDependenciesTest, standsWhateverDependentsDoMeanwhile)
         a->reaction = nullptr;
         sender->addDependent(*late);
         b.reset(); // one that was to come
-        sender->changed(7); // a change within the change
+        sender->changed(KTChange::Code(7)); // a change within the change
         a.reset(); // itself
     };
     EXPECT_EQ(told(5), "a5 a7 c7 late7 c5 ");
@@ -85,15 +90,15 @@ TEST_F(KTObjectWithDependenciesTest, senderMayDieDuringItsCall)
         a->reaction = nullptr;
         sender.reset();
     };
-    sender->changed(5);
+    sender->changed(KTChange::Code(5));
     EXPECT_EQ(log, "a5 a2 b2 c2 ");
-    b.reset(); // stands in no list any more
+    b.reset(); // is in no list any more
 }
 
-TEST_F(KTObjectWithDependenciesTest, everybodyHearsOfTheEndOnce)
+TEST_F(KTObjectWithDependenciesTest, everyDependentIsNotifiedOfTheEndOnce)
 {
     registerAll();
-    sender->changed(KTObjectWithDependencies::goingAway);
+    sender->changed(KTChange::goingAway);
     auto late = make("late");
     sender->addDependent(*late);
     sender.reset();
@@ -105,8 +110,20 @@ TEST_F(KTObjectWithDependenciesTest, copiesListenToNobodyAndAreNotListenedTo)
     registerAll();
     Listener copy = *a;
     KTObjectWithDependencies other = *sender;
-    other.changed(9);
+    other.changed(KTChange::Code(9));
     EXPECT_EQ(log, "");
     copy.name = "copy";
     EXPECT_EQ(told(9), "a9 b9 c9 ");
+}
+
+TEST(KTChange, givesItsPayloadOnlyAsItsOwnType)
+{
+    struct Width {
+        int value;
+    };
+    const OldSize payload {7};
+    EXPECT_EQ(KTChange(payload).code, KTChange::valueSizeChanged);
+    EXPECT_EQ(KTChange(payload).as<OldSize>(), &payload);
+    EXPECT_EQ(KTChange(payload).as<Width>(), nullptr);
+    EXPECT_EQ(KTChange(KTChange::valueSizeChanged).as<OldSize>(), nullptr);
 }

@@ -67,7 +67,7 @@ TEST(KTOleItem, isStoredInsideARecordOfItsCaller)
     auto store = [](KTOleItem& item) {
         KTMemFile file;
         KTRecordArchive archive(file);
-        EXPECT_EQ(archive.startRecord(189, 0x700, 1), success);
+        EXPECT_EQ(archive.startRecord(RecordType {189}, 0x700, 1), success);
         EXPECT_EQ(item.store(archive), success);
         EXPECT_EQ(archive.endRecord(), success);
         EXPECT_EQ(archive.flush(), success);
@@ -78,7 +78,7 @@ TEST(KTOleItem, isStoredInsideARecordOfItsCaller)
         KTRecordArchive archive(file);
         std::uint16_t version = 0x700;
         std::uint32_t length = 0;
-        EXPECT_EQ(archive.loadNextRecordHeader(189, version, 101, length), success);
+        EXPECT_EQ(archive.loadNextRecordHeader(RecordType {189}, version, RecordType {101}, length), success);
         return item.load(archive);
     };
     KTOleItem item;

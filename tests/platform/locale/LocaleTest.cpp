@@ -75,16 +75,18 @@ TEST(Locale, itemsOfManyCountries)
 
 TEST(Locale, everyNumberHasAllItems)
 {
-    EXPECT_TRUE(std::ranges::is_sorted(getLanguageNumbers(), {}, &LanguageNumber::number));
-    for (const LanguageNumber& row : getLanguageNumbers()) {
-        EXPECT_EQ(localeFromName(localeName(row.number)) & 0x3FF, row.number & 0x3FFu) << row.name;
+    for (std::uint16_t number = 1; number < 0x8000; ++number) {
+        const std::string tag = getLanguageTag(number);
+        if (tag.empty())
+            continue;
+        EXPECT_EQ(localeName(localeFromName(localeName(number))), localeName(number)) << tag;
         for (LocaleItem which : {LocaleItem::decimalSeparator, LocaleItem::currencySymbol, LocaleItem::shortDate,
                  LocaleItem::timePicture, LocaleItem::monthNames + 11, LocaleItem::calendar})
-            EXPECT_THAT(item(row.number, which), testing::AllOf(testing::Ne(u"none"), testing::Ne(u""))) << row.name;
-        EXPECT_FALSE(item(row.number, LocaleItem::monthNames).starts_with(u"M0")) << row.name;
-        std::u16string picture = item(row.number, LocaleItem::shortDate);
+            EXPECT_THAT(item(number, which), testing::AllOf(testing::Ne(u"none"), testing::Ne(u""))) << tag;
+        EXPECT_FALSE(item(number, LocaleItem::monthNames).starts_with(u"M0")) << tag;
+        std::u16string picture = item(number, LocaleItem::shortDate);
         for (char16_t letter : {u'd', u'M', u'y'})
-            EXPECT_NE(picture.find(letter), picture.npos) << row.name;
+            EXPECT_NE(picture.find(letter), picture.npos) << tag;
     }
 }
 

@@ -84,7 +84,8 @@ TEST_F(FieldManager, namesFollowTheirFields)
 // The name of a property is free for a formula of the report, whatever is formatted by one.
 TEST_F(FieldManager, formattingFormulasTakeNoNames)
 {
-    RDFormulaFieldDefinition& condition = report.condition(41, 5, u"1");
+    RDFormulaFieldDefinition& condition =
+        report.condition(RDFormattingKind::leftLineStyle, RDResultKind::lineStyle, u"1");
     EXPECT_FALSE(fields.isNameOfKind(condition.getName(), RDFieldKind::formula));
     EXPECT_NE(&report.formula(condition.getName(), u"2"), &condition);
     EXPECT_TRUE(fields.isNameOfKind(condition.getName(), RDFieldKind::formula));

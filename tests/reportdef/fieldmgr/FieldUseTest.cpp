@@ -31,8 +31,8 @@ TEST(FieldUse, theNewFieldOutlivesTheOldOne)
 {
     TestReport report;
     withColumns(report);
-    RDFormulaFieldDefinition& inner = report.condition(41, 5, u"1");
-    RDFormulaFieldDefinition& outer = report.condition(42, 5, u"1");
+    RDFormulaFieldDefinition& inner = report.condition(RDFormattingKind::leftLineStyle, RDResultKind::lineStyle, u"1");
+    RDFormulaFieldDefinition& outer = report.condition(RDFormattingKind::rightLineStyle, RDResultKind::lineStyle, u"1");
     outer.setLinkedField(&inner);
     RDFieldUse<> slot(&outer);
     slot.set(&inner);
@@ -49,7 +49,7 @@ TEST(FieldUse, listenersLetGoOfAFieldThatIsRemoved)
     report.hints.clear();
     report.fields().removeField(field);
     EXPECT_FALSE(user.use);
-    EXPECT_EQ(user.heard, (std::vector<std::uint16_t> {RDFieldDefinition::goingAway}));
+    EXPECT_EQ(user.heard, (std::vector<std::uint16_t> {KTChange::goingAway}));
     EXPECT_EQ(user.senderClass, &RDDatabaseFieldDefinition::runtimeClass); // it could still be asked anything
     EXPECT_TRUE(report.hints.empty()); // the host hears nothing of a field that goes
     EXPECT_EQ(report.fields().getFields(RDFieldKind::database).size(), 0U);

@@ -169,7 +169,8 @@ TEST_F(FormulaField, resultsOfOneType)
     };
     for (const Case& one : std::initializer_list<Case> {{u"0", 0}, {u"4", 4}, {u"5", -1}, {u"1.5", -1}, {u"-1", -1},
              {u"DefaultAttribute", 3}, {u"", 3}, {u"DefaultAttribute + 1", 4}}) {
-        RDFormulaFieldDefinition& formula = report.condition(41, 5, one.text);
+        RDFormulaFieldDefinition& formula =
+            report.condition(RDFormattingKind::leftLineStyle, RDResultKind::lineStyle, one.text);
         RDFieldUse<> use(&formula);
         std::int64_t value = 3;
         KTCode code = formula.evaluateWhole(report.evaluation(), 0, 4, value);
@@ -204,7 +205,7 @@ TEST_F(FormulaField, orderValues)
         formula.setFormulaText(one.text, FLSyntax::vortane);
         RDFieldUse<> use(&formula);
         double value = 100;
-        KTCode code = formula.evaluateOrderValue(report.evaluation(), one.isPercentage, one.hasSingleOrder, value);
+        KTCode code = formula.evaluateOrderValue(report.evaluation(), {one.isPercentage, one.hasSingleOrder}, value);
         EXPECT_EQ(code, one.expected < 0 ? codes::orderFormulaResultInvalid : success) << KTString(one.text).toUtf8();
         EXPECT_TRUE(one.expected < 0 || value == one.expected * 100) << KTString(one.text).toUtf8();
     }
@@ -237,7 +238,8 @@ TEST_F(FormulaField, tellsOfSharedVariables)
 // Formulas of formats live by those who use them.
 TEST_F(FormulaField, conditionsGoWithTheirLastUser)
 {
-    RDFormulaFieldDefinition& formula = report.condition(41, 5, u"1");
+    RDFormulaFieldDefinition& formula =
+        report.condition(RDFormattingKind::leftLineStyle, RDResultKind::lineStyle, u"1");
     EXPECT_EQ(formula.getName(), u"Left_Line_Style");
     RDFormulaFieldDefinition* copy = RDFormulaFieldDefinition::clone(&formula);
     EXPECT_EQ(copy->getText(), formula.getText());

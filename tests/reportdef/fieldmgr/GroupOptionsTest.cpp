@@ -76,7 +76,7 @@ TEST_F(GroupOptions, followTheirConditionField)
     FieldUser name(*monthOptions.getGroupNameField());
     date.setValueType(RDValueType::dateTime, 8);
     EXPECT_EQ(monthOptions.getCondition(), 0U);
-    EXPECT_EQ(name.heard, std::vector<std::uint16_t> {RDFieldDefinition::valueTypeChanged});
+    EXPECT_EQ(name.heard, std::vector<std::uint16_t> {KTChange::valueTypeChanged});
 
     // Files hold the size that the names had.
     RDGroupNameFieldDefinition& cityName = *cityOptions.getGroupNameField();
@@ -183,7 +183,7 @@ TEST_F(GroupOptions, oldRecordsHaveTheirOwnSorting)
 {
     TestArchive archive(report);
     KTRecordArchive& out = archive.toWrite();
-    (void)out.startRecord(229, 0x0700, 2);
+    (void)out.startRecord(RecordType {229}, 0x0700, 2);
     (void)storeFieldRef(out, &date);
     for (std::int32_t value : {99, 1, 1}) // condition and direction
         (void)out.store(value);
@@ -196,7 +196,7 @@ TEST_F(GroupOptions, oldRecordsHaveTheirOwnSorting)
     for (std::int16_t value : {2, 0, 0, 0}) // the summary that sorts
         (void)out.store(value);
     (void)out.endRecord();
-    (void)out.startRecord(230, 0x0700, 0);
+    (void)out.startRecord(RecordType {230}, 0x0700, 0);
     ASSERT_TRUE(out.endRecord().succeeded());
 
     RDGroupOptions loaded;
@@ -244,11 +244,11 @@ TEST_F(GroupOptions, sortFieldsGoWithTheirField)
     sort.setFieldHeld(&amount);
     EXPECT_FALSE(amount.isUsed());
     struct Listener final : KTObject {
-        void dependeeChanged(KTObject&, std::uint16_t code, void*) override { last = code; }
+        void dependeeChanged(KTObject&, const KTChange& change) override { last = change.code; }
         std::uint16_t last = 0;
     } listener;
     sort.addDependent(listener);
     fields.removeField(amount);
     EXPECT_EQ(sort.getField(), nullptr);
-    EXPECT_EQ(listener.last, RDFieldDefinition::goingAway);
+    EXPECT_EQ(listener.last, KTChange::goingAway);
 }

@@ -46,7 +46,7 @@ public:
         , m_column(&columnField)
     {
     }
-    ~TestCrossTab() override { changed(goingAway); }
+    ~TestCrossTab() override { changed(KTChange::goingAway); }
 
     KTObjectWithDependencies& asObject() override { return *this; }
     std::uint8_t getGridId() const override { return m_gridId; }

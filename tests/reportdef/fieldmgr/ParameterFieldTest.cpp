@@ -103,7 +103,7 @@ TEST_F(ParameterField, readsShorterRecords)
     auto load = [&](std::uint16_t version, bool isLater, std::int32_t parameterType) {
         TestArchive file(report);
         KTRecordArchive& archive = file.toWrite();
-        (void)archive.startRecord(122, version, 4);
+        (void)archive.startRecord(RecordType {122}, version, 4);
         (void)storeRecord(archive, RDFieldDefinition::layout(), static_cast<const RDFieldDefinition*>(&sure));
         (void)archive.store(std::uint16_t {40000});
         (void)archive.store(u"Really?");
@@ -290,10 +290,10 @@ TEST_F(ParameterField, tellsOfChangesOnly)
 {
     class Listener final : public KTObject {
     public:
-        void dependeeChanged(KTObject& sender, std::uint16_t code, void* data) override
+        void dependeeChanged(KTObject& sender, const KTChange& change) override
         {
-            KTObject::dependeeChanged(sender, code, data);
-            codes.push_back(code);
+            KTObject::dependeeChanged(sender, change);
+            codes.push_back(change.code);
         }
         std::vector<std::uint16_t> codes;
     } listener;
@@ -378,7 +378,7 @@ TEST_F(ParameterField, copiesWhatIsAsked)
     RDPromptingVarFieldDefinition& price = parameter(u"Price", {.valueType = Type::number});
     price.copyDefinitionFrom(source);
     ASSERT_EQ(price.getNDefaultValues(), 1); // "Rome" is no number, and couldn't be saved as one
-    KTRef<DSFieldDataValue> value = price.getNthDefaultDataValue(0).take();
+    KTRef<DSCachedDataValue> value = price.getNthDefaultDataValue(0).take();
     const void* bytes = nullptr;
     ASSERT_TRUE(value->getValueBuffer(bytes).succeeded());
     EXPECT_EQ(*static_cast<const double*>(bytes), 1200);

@@ -114,7 +114,7 @@ TEST_F(SummaryField, followsItsFields)
     EXPECT_FALSE(pieces.isUsed());
     EXPECT_EQ(largest->getOperation(), maximum);
     EXPECT_EQ(largest->getValueSize(), 20U);
-    EXPECT_TRUE(std::ranges::count(listener.heard, RDFieldDefinition::valueTypeChanged));
+    EXPECT_TRUE(std::ranges::count(listener.heard, KTChange::valueTypeChanged));
     city.setValueType(RDValueType::persistentMemo, mostTextBytes);
     EXPECT_EQ(highest->getOperation(), count);
     EXPECT_EQ(highest->getValueType(), RDValueType::int32s);
@@ -122,7 +122,7 @@ TEST_F(SummaryField, followsItsFields)
     listener.heard.clear();
     fields.removeField(amount);
     EXPECT_EQ(largest->getSummarizedField(), nullptr);
-    EXPECT_EQ(listener.heard, std::vector<std::uint16_t> {RDFieldDefinition::goingAway});
+    EXPECT_EQ(listener.heard, std::vector<std::uint16_t> {KTChange::goingAway});
 }
 
 TEST_F(SummaryField, goesWithItsLastUserItsFieldOrItsGroup)

@@ -28,14 +28,15 @@ TEST(ValueTypes, valuesAreAsLongAsTheirType)
     TestReport report;
     for (std::uint32_t length : {8U, 4U, UINT32_MAX}) {
         TestArchive archive(report);
-        EXPECT_TRUE(archive.toWrite().startRecord(1, 0x0700, 1).succeeded());
+        EXPECT_TRUE(archive.toWrite().startRecord(RecordType {1}, 0x0700, 1).succeeded());
         EXPECT_TRUE(archive.archive.store(length).succeeded());
         EXPECT_TRUE(archive.archive.store(250.0).succeeded());
         EXPECT_TRUE(archive.archive.endRecord().succeeded());
 
         std::uint16_t version = 0x0700;
         std::uint32_t recordLength = 0;
-        EXPECT_TRUE(archive.toRead().loadNextRecordHeader(1, version, 101, recordLength).succeeded());
+        EXPECT_TRUE(
+            archive.toRead().loadNextRecordHeader(RecordType {1}, version, RecordType {101}, recordLength).succeeded());
         EXPECT_EQ(loadValueOfType(archive.archive, RDValueType::number).succeeded(), length == 8) << length;
     }
 }

@@ -33,14 +33,19 @@ protected:
 TEST_F(BorderFormat, comesBackFromItsRecord)
 {
     RDAdornmentType border = filled();
-    border.setConditionFormula(&report.condition(41, 5, u"SingleLine"), 41);
-    border.setConditionFormula(&report.condition(49, 2, u"255"), 49);
+    border.setConditionFormula(
+        &report.condition(RDFormattingKind::leftLineStyle, RDResultKind::lineStyle, u"SingleLine"),
+        RDFormattingKind::leftLineStyle);
+    border.setConditionFormula(
+        &report.condition(RDFormattingKind::backgroundColour, RDResultKind::backgroundColour, u"255"),
+        RDFormattingKind::backgroundColour);
     TestArchive archive(report);
     ASSERT_TRUE(border.store(archive.toWrite()).succeeded());
     RDAdornmentType loaded;
     ASSERT_TRUE(loaded.load(archive.toRead()).succeeded());
     EXPECT_EQ(loaded.get(), border.get());
-    EXPECT_EQ(loaded.getConditionFormula(41), border.getConditionFormula(41));
+    EXPECT_EQ(loaded.getConditionFormula(RDFormattingKind::leftLineStyle),
+        border.getConditionFormula(RDFormattingKind::leftLineStyle));
 
     KTString dump, loadedDump;
     border.dump(dump);
@@ -70,7 +75,7 @@ TEST_F(BorderFormat, recordsOfOlderFilesAreShorter)
     for (const auto& older : cases) {
         TestArchive archive(report);
         KTRecordArchive& writer = archive.toWrite();
-        ASSERT_TRUE(writer.startRecord(236, 0x0700, 1).succeeded());
+        ASSERT_TRUE(writer.startRecord(RecordType {236}, 0x0700, 1).succeeded());
         ASSERT_TRUE(writer.storeBlock(content.data() + KTRecordArchive::headerSize, older.size).succeeded());
         ASSERT_TRUE(writer.endRecord().succeeded());
         Border loaded;
@@ -86,9 +91,12 @@ TEST_F(BorderFormat, formulasDecideForEachRecord)
     report.database.add(u"Orders", u"Amount", RDValueType::number, 8);
     RDAdornmentType border;
     border.change().rightLineStyle = vxLSDotLine;
+    border.setConditionFormula(&report.condition(RDFormattingKind::leftLineStyle, RDResultKind::lineStyle,
+                                   u"if {Orders.Amount} > 10 then DoubleLine else DefaultAttribute"),
+        RDFormattingKind::leftLineStyle);
     border.setConditionFormula(
-        &report.condition(41, 5, u"if {Orders.Amount} > 10 then DoubleLine else DefaultAttribute"), 41);
-    border.setConditionFormula(&report.condition(47, 22, u"{Orders.Amount} > 100"), 47);
+        &report.condition(RDFormattingKind::dropShadow, RDResultKind::boolean, u"{Orders.Amount} > 100"),
+        RDFormattingKind::dropShadow);
     const RDFieldDefinition& amount = report.databaseField(u"Orders.Amount");
 
     report.record.set(amount, 5 * 100.0);
@@ -104,31 +112,37 @@ TEST_F(BorderFormat, formulasDecideForEachRecord)
     EXPECT_EQ(border->leftLineStyle, vxLSNoLine);
     EXPECT_EQ(*border.evaluateConditionFormulas({}), border.getValues()); // without a record
 
-    border.setConditionFormula(&report.condition(41, 5, u"5"), 41);
+    border.setConditionFormula(&report.condition(RDFormattingKind::leftLineStyle, RDResultKind::lineStyle, u"5"),
+        RDFormattingKind::leftLineStyle);
     EXPECT_EQ(border.evaluateConditionFormulas(report.evaluation()).code(), codes::badFormulaResult);
 }
 
 TEST_F(BorderFormat, formulasByKind)
 {
     RDAdornmentType border;
-    RDFormulaFieldDefinition& width = report.condition(50, 1, u"40");
-    for (std::uint32_t kind : {46, 50, 51, 52, 1, 0})
+    RDFormulaFieldDefinition& width = report.condition(RDFormattingKind::lineWidth, RDResultKind::colour, u"40");
+    for (RDFormattingKind kind :
+        {RDFormattingKind::tightVertical, RDFormattingKind::lineWidth, RDFormattingKind::fillStyle,
+            RDFormattingKind::suppressObject, RDFormattingKind::suppressIfDuplicated, RDFormattingKind::none})
         border.setConditionFormula(&width, kind);
     EXPECT_TRUE(border.getFormulas().isEmpty());
 
-    border.setConditionFormula(&report.condition(43, 5, u"SingleLine"), 43);
+    border.setConditionFormula(
+        &report.condition(RDFormattingKind::topLineStyle, RDResultKind::lineStyle, u"SingleLine"),
+        RDFormattingKind::topLineStyle);
     EXPECT_TRUE(border.hasHeightAffectingFormulas());
     RDAdornmentType copy = border;
-    EXPECT_NE(copy.getConditionFormula(43), border.getConditionFormula(43));
+    EXPECT_NE(copy.getConditionFormula(RDFormattingKind::topLineStyle),
+        border.getConditionFormula(RDFormattingKind::topLineStyle));
     EXPECT_FALSE(copy.compareProperty(0x80000, border));
 
     copy.change().topLineStyle = vxLSDashLine;
     EXPECT_TRUE(copy.keepCommon(0x8, border));
     copy.change().topLineStyle = border->topLineStyle;
     EXPECT_TRUE(copy.differsInOther(0x8, border)); // which still has the property
-    copy.getConditionFormula(43)->setFormulaText(u"NoLine", FLSyntax::vortane);
+    copy.getConditionFormula(RDFormattingKind::topLineStyle)->setFormulaText(u"NoLine", FLSyntax::vortane);
     EXPECT_TRUE(copy.keepCommon(0x80000, border));
-    EXPECT_EQ(copy.getConditionFormula(43), nullptr);
+    EXPECT_EQ(copy.getConditionFormula(RDFormattingKind::topLineStyle), nullptr);
     EXPECT_FALSE(copy.keepCommon(0x80000, border)); // it isn't there any more
 }
 

@@ -39,7 +39,7 @@ TEST(ConditionFormulaTypes, setTheTextOfAFormula)
     RDFormulaFieldDefinition* formula = get(100);
     ASSERT_NE(formula, nullptr);
     EXPECT_TRUE(formula->hasCode());
-    EXPECT_EQ(format.number.getConditionFormula(6), formula);
+    EXPECT_EQ(format.number.getConditionFormula(RDFormattingKind::decimalPlaces), formula);
 
     EXPECT_TRUE(set(100, u"if then").succeeded()); // kept, though it says nothing
     EXPECT_EQ(get(100), formula);
@@ -56,9 +56,14 @@ TEST(ConditionFormulaTypes, ofFonts)
     RDFontColour font;
     const struct {
         std::int32_t type;
-        std::uint32_t slotKind;
-        std::int32_t resultKind;
-    } rows[] = {{180, 69, 1}, {181, 85, 35}, {182, 84, 34}, {183, 81, 31}, {184, 82, 32}, {185, 83, 33}};
+        RDFormattingKind slotKind;
+        RDResultKind resultKind;
+    } rows[] = {{vxColorConditionFormulaType, RDFormattingKind::fontColour, RDResultKind::colour},
+        {vxFontConditionFormulaType, RDFormattingKind::fontName, RDResultKind::fontName},
+        {vxFontStyleConditionFormulaType, RDFormattingKind::fontStyle, RDResultKind::fontStyle},
+        {vxFontSizeConditionFormulaType, RDFormattingKind::fontSize, RDResultKind::fontSize},
+        {vxFontStrikeOutConditionFormulaType, RDFormattingKind::fontStrikeOut, RDResultKind::fontStrikeOut},
+        {vxFontUnderLineConditionFormulaType, RDFormattingKind::fontUnderline, RDResultKind::fontUnderline}};
     for (const auto& [number, slotKind, resultKind] : rows) {
         RDConditionFormulaType type {number};
         EXPECT_TRUE(

@@ -2,11 +2,12 @@
 #include "messages/ktlib.h"
 #include "reportdef/TestReport.h"
 #include "reportdef/format/RDFieldFormat.h"
-#include "reportdef/format/instances/RDDefaultFieldFormats.h"
+#include "reportdef/report/PageRecordType.h"
+#include "values/RDDefaultFieldFormats.h"
 
 class FieldFormat : public testing::Test {
 protected:
-    RDFormulaFieldDefinition& condition(std::uint32_t kind, std::int32_t resultKind, const KTString& text)
+    RDFormulaFieldDefinition& condition(RDFormattingKind kind, RDResultKind resultKind, const KTString& text)
     {
         return report.condition(kind, resultKind, text);
     }
@@ -21,12 +22,21 @@ protected:
         format.time.change().timeBase = vx24Hour;
         format.dateTime.change().dateTimeSeparator = u"-";
         format.string.change().leftIndent = 720;
-        format.common.setConditionFormula(&condition(1, 22, u"True"), 1);
-        format.number.setConditionFormula(&condition(6, 24, u"3"), 6);
-        format.currency.setConditionFormula(&condition(79, 22, u"True"), 79);
-        format.date.setConditionFormula(&condition(78, 29, u"2"), 78);
-        format.time.setConditionFormula(&condition(33, 23, u"\"p\""), 33);
-        format.string.setConditionFormula(&condition(77, 28, u"1"), 77);
+        format.common.setConditionFormula(
+            &condition(RDFormattingKind::suppressIfDuplicated, RDResultKind::boolean, u"True"),
+            RDFormattingKind::suppressIfDuplicated);
+        format.number.setConditionFormula(
+            &condition(RDFormattingKind::decimalPlaces, RDResultKind::number, u"3"), RDFormattingKind::decimalPlaces);
+        format.currency.setConditionFormula(
+            &condition(RDFormattingKind::reverseSign, RDResultKind::boolean, u"True"), RDFormattingKind::reverseSign);
+        format.date.setConditionFormula(
+            &condition(RDFormattingKind::dayOfWeekEnclosure, RDResultKind::dayOfWeekEnclosure, u"2"),
+            RDFormattingKind::dayOfWeekEnclosure);
+        format.time.setConditionFormula(
+            &condition(RDFormattingKind::pmString, RDResultKind::text, u"\"p\""), RDFormattingKind::pmString);
+        format.string.setConditionFormula(
+            &condition(RDFormattingKind::textInterpretation, RDResultKind::textInterpretation, u"1"),
+            RDFormattingKind::textInterpretation);
     }
     RDFieldFormat::Values evaluate(const RDFieldFormat& format, RDValueType type)
     {
@@ -54,8 +64,9 @@ TEST_F(FieldFormat, comesBackFromItsRecords)
     ASSERT_TRUE(loaded.load(archive.toRead()).succeeded());
     EXPECT_EQ(loaded.get(), format.get());
     EXPECT_EQ(dump(loaded), dump(format));
-    EXPECT_EQ(loaded.currency.getConditionFormula(79), format.currency.getConditionFormula(79));
-    EXPECT_EQ(loaded.number.getConditionFormula(79), nullptr);
+    EXPECT_EQ(loaded.currency.getConditionFormula(RDFormattingKind::reverseSign),
+        format.currency.getConditionFormula(RDFormattingKind::reverseSign));
+    EXPECT_EQ(loaded.number.getConditionFormula(RDFormattingKind::reverseSign), nullptr);
 
     loadDamaged(report, archive.getContent(), [&](KTRecordArchive& damaged) {
         RDFieldFormat any;
@@ -76,14 +87,16 @@ TEST_F(FieldFormat, isStoredWithOtherValuesAndItsOwnFormulas)
     RDFieldFormat loaded;
     ASSERT_TRUE(loaded.load(archive.toRead()).succeeded());
     EXPECT_EQ(loaded.get(), plain);
-    EXPECT_EQ(loaded.number.getConditionFormula(6), format.number.getConditionFormula(6));
+    EXPECT_EQ(loaded.number.getConditionFormula(RDFormattingKind::decimalPlaces),
+        format.number.getConditionFormula(RDFormattingKind::decimalPlaces));
 }
 
 // A flag or a text can't say how a text is to be read.
 TEST_F(FieldFormat, formulasOfAnotherTypeAreNotLoaded)
 {
     RDFieldFormat format;
-    format.string.setConditionFormula(&condition(77, 22, u"True"), 77);
+    format.string.setConditionFormula(&condition(RDFormattingKind::textInterpretation, RDResultKind::boolean, u"True"),
+        RDFormattingKind::textInterpretation);
     TestArchive archive(report);
     ASSERT_TRUE(format.store(archive.toWrite()).succeeded());
     RDFieldFormat loaded;
@@ -97,7 +110,8 @@ TEST_F(FieldFormat, copiesHaveFormulasOfTheirOwn)
     fill(format);
     RDFieldFormat copy = format;
     EXPECT_EQ(copy.getValues(), format.getValues()); // until one of them changes
-    EXPECT_NE(copy.number.getConditionFormula(6), format.number.getConditionFormula(6));
+    EXPECT_NE(copy.number.getConditionFormula(RDFormattingKind::decimalPlaces),
+        format.number.getConditionFormula(RDFormattingKind::decimalPlaces));
     EXPECT_EQ(dump(copy), dump(format));
 
     copy.number.change().setDecimalPlaces(12);
@@ -111,8 +125,11 @@ TEST_F(FieldFormat, copiesHaveFormulasOfTheirOwn)
 TEST_F(FieldFormat, onlyThePartsOfTheTypeAreEvaluated)
 {
     RDFieldFormat format;
-    format.time.setConditionFormula(&condition(25, 12, u"1"), 25);
-    format.boolean.setConditionFormula(&condition(15, 21, u"5"), 15); // no such output type
+    format.time.setConditionFormula(
+        &condition(RDFormattingKind::timeBase, RDResultKind::timeBase, u"1"), RDFormattingKind::timeBase);
+    format.boolean.setConditionFormula(
+        &condition(RDFormattingKind::booleanOutputType, RDResultKind::booleanOutputType, u"5"),
+        RDFormattingKind::booleanOutputType); // no such output type
     for (int type = 0; type <= 15; ++type) {
         auto valueType = static_cast<RDValueType>(type);
         KTResult<RDFieldFormat::Values> values = format.evaluateConditionFormulas(report.evaluation(), valueType);
@@ -148,21 +165,28 @@ TEST_F(FieldFormat, decimalsAndRoundingOfOneRecord)
     for (const auto& row : cases) {
         RDFieldFormat format;
         if (row.decimals)
-            format.number.setConditionFormula(&condition(6, 24, row.decimals), 6);
+            format.number.setConditionFormula(
+                &condition(RDFormattingKind::decimalPlaces, RDResultKind::number, row.decimals),
+                RDFormattingKind::decimalPlaces);
         if (row.rounding)
-            format.number.setConditionFormula(&condition(7, 24, row.rounding), 7);
+            format.number.setConditionFormula(
+                &condition(RDFormattingKind::roundingType, RDResultKind::number, row.rounding),
+                RDFormattingKind::roundingType);
         RDFieldFormat::Values values = evaluate(format, RDValueType::int32s);
         EXPECT_EQ(values->number.decimalPlaces, row.expectedDecimals) << row.expectedRounding;
         EXPECT_EQ(values->number.roundingType, row.expectedRounding);
     }
     RDFieldFormat damaged;
     damaged.number.change().roundingType = VXRoundingType {99};
-    damaged.number.setConditionFormula(&condition(7, 24, u"DefaultAttribute"), 7);
+    damaged.number.setConditionFormula(
+        &condition(RDFormattingKind::roundingType, RDResultKind::number, u"DefaultAttribute"),
+        RDFormattingKind::roundingType);
     EXPECT_EQ(evaluate(damaged, RDValueType::number)->number.roundingType, vxRoundToTenBillionth);
 
     for (const char16_t* wrong : {u"2.5", u"11", u"-7"}) {
         RDFieldFormat format;
-        format.number.setConditionFormula(&condition(7, 24, wrong), 7);
+        format.number.setConditionFormula(
+            &condition(RDFormattingKind::roundingType, RDResultKind::number, wrong), RDFormattingKind::roundingType);
         EXPECT_EQ(
             format.evaluateConditionFormulas(report.evaluation(), RDValueType::number).code(), codes::badFormulaResult);
     }
@@ -173,22 +197,28 @@ TEST_F(FieldFormat, datesOfTheLocaleComeWhole)
     const RDDefaultFieldFormats& defaults = RDDefaultFieldFormats::getInstance();
     RDFieldFormat format;
     format.date.change().windowsDefaultType = vxNotUsingWindowsDefaults;
-    format.date.setConditionFormula(&condition(17, 6, u"9"), 17); // would fail
-    auto decide = [&](const char16_t* text) { format.date.setConditionFormula(&condition(16, 11, text), 16); };
+    format.date.setConditionFormula(&condition(RDFormattingKind::dateOrder, RDResultKind::dateOrder, u"9"),
+        RDFormattingKind::dateOrder); // would fail
+    auto decide = [&](const char16_t* text) {
+        format.date.setConditionFormula(
+            &condition(RDFormattingKind::windowsDefaultType, RDResultKind::windowsDefaultType, text),
+            RDFormattingKind::windowsDefaultType);
+    };
     decide(u"1");
     EXPECT_EQ(evaluate(format, RDValueType::date)->date, defaults.getLocaleFormats().date);
     decide(u"0");
     EXPECT_EQ(evaluate(format, RDValueType::dateTime)->date, defaults.getLocaleLongDateFormats().date);
     decide(u"2");
     EXPECT_EQ(format.evaluateConditionFormulas(report.evaluation(), RDValueType::date).code(), codes::badFormulaResult);
-    format.date.setConditionFormula(nullptr, 17);
+    format.date.setConditionFormula(nullptr, RDFormattingKind::dateOrder);
     EXPECT_EQ(evaluate(format, RDValueType::date), format.getValues());
 }
 
 TEST_F(FieldFormat, formulasOfAmountsFollowToNumbers)
 {
     RDFieldFormat format;
-    format.currency.setConditionFormula(&condition(6, 24, u"4"), 6);
+    format.currency.setConditionFormula(
+        &condition(RDFormattingKind::decimalPlaces, RDResultKind::number, u"4"), RDFormattingKind::decimalPlaces);
     EXPECT_TRUE(format.adaptToValueTypeChange(RDValueType::currency, RDValueType::string).failed());
     EXPECT_TRUE(format.number.getFormulas().isEmpty());
     EXPECT_TRUE(format.adaptToValueTypeChange(RDValueType::currency, RDValueType::number).succeeded());
@@ -202,12 +232,12 @@ TEST_F(FieldFormat, changesWhileConditionsAreCompiled)
 {
     class Owner final : public KTObject {
     public:
-        void dependeeChanged(KTObject&, std::uint16_t code, void* oldType) override
+        void dependeeChanged(KTObject&, const KTChange& change) override
         {
-            if (code != RDFieldDefinition::valueTypeChanged)
+            const auto* changed = change.as<ValueTypeChanged>();
+            if (!changed)
                 return;
-            RDValueType type = *static_cast<RDValueType*>(oldType);
-            EXPECT_TRUE(format.adaptToValueTypeChange(type, shown->getValueType()).succeeded());
+            EXPECT_TRUE(format.adaptToValueTypeChange(changed->oldType, shown->getValueType()).succeeded());
         }
         RDFieldFormat format;
         RDFieldUse<RDFormulaFieldDefinition> shown {*this};
@@ -219,24 +249,37 @@ TEST_F(FieldFormat, changesWhileConditionsAreCompiled)
     } cases[] = {
         {"copy", [](Owner& owner) { RDFieldFormat copy = owner.format; }, 1},
         {"attach", [](Owner& owner) { (void)owner.format.attachConditionFormulas(owner.shown.get()); }, 1},
-        {"set", [&](Owner& owner) { owner.format.number.setConditionFormula(&condition(3, 18, u"{@Shown}"), 3); }, 2},
+        {"set",
+            [&](Owner& owner) {
+                owner.format.number.setConditionFormula(
+                    &condition(RDFormattingKind::negativeType, RDResultKind::negativeType, u"{@Shown}"),
+                    RDFormattingKind::negativeType);
+            },
+            2},
         {"set anew",
-            [&](Owner& owner) { owner.format.number.setConditionFormula(&condition(4, 22, u"{@Shown} > 0"), 4); }, 2},
+            [&](Owner& owner) {
+                owner.format.number.setConditionFormula(
+                    &condition(RDFormattingKind::useThousandsSeparators, RDResultKind::boolean, u"{@Shown} > 0"),
+                    RDFormattingKind::useThousandsSeparators);
+            },
+            2},
     };
     for (const auto& test : cases) {
         Owner owner;
         owner.shown.set(&report.formula(u"Shown", u"CCur (1)"));
-        owner.format.currency.setConditionFormula(&condition(6, 24, u"3"), 6);
-        for (std::uint32_t kind : {2, 4, 5})
-            owner.format.number.setConditionFormula(&condition(kind, 22, u"{@Shown} > 0"), kind);
+        owner.format.currency.setConditionFormula(
+            &condition(RDFormattingKind::decimalPlaces, RDResultKind::number, u"3"), RDFormattingKind::decimalPlaces);
+        for (RDFormattingKind kind : {RDFormattingKind::suppressIfZero, RDFormattingKind::useThousandsSeparators,
+                 RDFormattingKind::useLeadingZero})
+            owner.format.number.setConditionFormula(&condition(kind, RDResultKind::boolean, u"{@Shown} > 0"), kind);
         report.changesStructure = true; // nothing is compiled meanwhile
         owner.shown->setFormulaText(u"1", FLSyntax::vortane);
         report.changesStructure = false;
         test.compile(owner);
         EXPECT_EQ(owner.shown->getValueType(), RDValueType::number) << test.name;
         std::size_t conditions = 0;
-        for (std::uint32_t kind = 2; kind <= 14; ++kind)
-            conditions += owner.format.number.getConditionFormula(kind) ? 1 : 0;
+        for (const RDFormatProperty& property : RDNumericFieldFormatInstance::getProperties())
+            conditions += owner.format.number.getConditionFormula(property.formula.kind) ? 1 : 0;
         EXPECT_EQ(conditions, test.conditions) << test.name;
     }
 }
@@ -244,10 +287,10 @@ TEST_F(FieldFormat, changesWhileConditionsAreCompiled)
 TEST_F(FieldFormat, partsByFormulaKind)
 {
     RDFieldFormat format;
-    EXPECT_EQ(format.getPart(6, RDValueType::number), &format.number);
-    EXPECT_EQ(format.getPart(6, RDValueType::currency), &format.currency);
-    EXPECT_EQ(format.getPart(16, RDValueType::currency), &format.date);
-    EXPECT_EQ(format.getPart(41, RDValueType::number), nullptr);
+    EXPECT_EQ(format.getPart(RDFormattingKind::decimalPlaces, RDValueType::number), &format.number);
+    EXPECT_EQ(format.getPart(RDFormattingKind::decimalPlaces, RDValueType::currency), &format.currency);
+    EXPECT_EQ(format.getPart(RDFormattingKind::windowsDefaultType, RDValueType::currency), &format.date);
+    EXPECT_EQ(format.getPart(RDFormattingKind::leftLineStyle, RDValueType::number), nullptr);
 
     format.markCustomised(RDValueType::number);
     EXPECT_FALSE(format.common->useSystemDefaults);
@@ -263,9 +306,10 @@ TEST_F(FieldFormat, recordsForReadersOfPages)
         EXPECT_TRUE(storeEncapsulated(archive.toWrite(), {}, withTypedParts).succeeded());
         KTRecordArchive& reader = archive.toRead();
         std::vector<std::uint16_t> types;
-        std::uint16_t type = 0, version = 0;
+        KTRecordType type;
+        std::uint16_t version = 0;
         for (std::uint32_t length = 0; reader.loadTSLVHeader(type, version, length).succeeded();) {
-            types.push_back(type);
+            types.push_back(static_cast<std::uint16_t>(type.as<PageRecordType>()));
             EXPECT_EQ(version, 0x0550);
             EXPECT_TRUE(reader.skipRestOfRecord().succeeded());
         }

@@ -3,6 +3,7 @@
 #include "reportdef/fieldmgr/RDFieldReferences.h"
 #include "reportdef/format/HighlightingItem.h"
 #include "reportdef/format/RDAdornmentType.h"
+#include "reportdef/format/RDConditionFormulaTypes.h"
 #include "reportdef/format/RDFontColour.h"
 
 class FontFormat : public testing::Test {
@@ -17,10 +18,10 @@ protected:
         format.setColour(0x112233);
     }
 
-    void setFormula(std::uint32_t kind, const KTString& text)
+    void setFormula(RDFormattingKind kind, const KTString& text)
     {
-        constexpr std::int32_t resultKinds[] = {31, 32, 33, 34, 35}; // from kind 81 on
-        format.setConditionFormula(&report.condition(kind, kind == 69 ? 1 : resultKinds[kind - 81], text), kind);
+        auto row = std::ranges::find(getConditionFormulaRows(), kind, &RDConditionFormulaRow::kind);
+        format.setConditionFormula(&report.condition(kind, row->resultKind, text), kind);
     }
     RDFontColour::Values evaluate() { return *format.evaluateConditionFormulas(report.evaluation(), report.fonts); }
 
@@ -42,24 +43,24 @@ static std::string describe(const RDFontColourInstance& values)
 TEST_F(FontFormat, formulasDecideForEachRecord)
 {
     const struct {
-        std::uint32_t kind;
+        RDFormattingKind kind;
         const char16_t* text;
         const char* result;
         std::uint32_t changed;
     } cases[] = {
-        {69, u"255", "Liberation Sans 210 1 under 0xff", 1},
-        {81, u"12", "Liberation Sans 240 1 under 0x112233", 2},
-        {81, u"10", "Liberation Sans 200 1 under 0x112233", 2}, // not the same as 10.5
-        {81, u"DefaultAttribute + 1", "Liberation Sans 230 1 under 0x112233", 2},
-        {81, u"0.5", "Liberation Sans 20 1 under 0x112233", 2},
-        {81, u"5000", "Liberation Sans 32760 1 under 0x112233", 2},
-        {82, u"True", "Liberation Sans 210 1 under struck 0x112233", 2},
-        {83, u"False", "Liberation Sans 210 1 0x112233", 2},
-        {84, u"vxItalic", "Liberation Sans 210 2 under 0x112233", 2},
-        {84, u"4", "Liberation Sans 210 1 under 0x112233", 0},
-        {85, u"\"DejaVu Serif\"", "DejaVu Serif 210 1 under 0x112233", 2},
-        {85, u"\"No such font\"", "Liberation Sans 210 1 under 0x112233", 0},
-        {85, u"DefaultAttribute", "Liberation Sans 210 1 under 0x112233", 0},
+        {RDFormattingKind::fontColour, u"255", "Liberation Sans 210 1 under 0xff", 1},
+        {RDFormattingKind::fontSize, u"12", "Liberation Sans 240 1 under 0x112233", 2},
+        {RDFormattingKind::fontSize, u"10", "Liberation Sans 200 1 under 0x112233", 2}, // not the same as 10.5
+        {RDFormattingKind::fontSize, u"DefaultAttribute + 1", "Liberation Sans 230 1 under 0x112233", 2},
+        {RDFormattingKind::fontSize, u"0.5", "Liberation Sans 20 1 under 0x112233", 2},
+        {RDFormattingKind::fontSize, u"5000", "Liberation Sans 32760 1 under 0x112233", 2},
+        {RDFormattingKind::fontStrikeOut, u"True", "Liberation Sans 210 1 under struck 0x112233", 2},
+        {RDFormattingKind::fontUnderline, u"False", "Liberation Sans 210 1 0x112233", 2},
+        {RDFormattingKind::fontStyle, u"vxItalic", "Liberation Sans 210 2 under 0x112233", 2},
+        {RDFormattingKind::fontStyle, u"4", "Liberation Sans 210 1 under 0x112233", 0},
+        {RDFormattingKind::fontName, u"\"DejaVu Serif\"", "DejaVu Serif 210 1 under 0x112233", 2},
+        {RDFormattingKind::fontName, u"\"No such font\"", "Liberation Sans 210 1 under 0x112233", 0},
+        {RDFormattingKind::fontName, u"DefaultAttribute", "Liberation Sans 210 1 under 0x112233", 0},
     };
     for (const auto& test : cases) {
         RDFontColour plain = format;
@@ -71,20 +72,20 @@ TEST_F(FontFormat, formulasDecideForEachRecord)
         format = plain;
     }
     EXPECT_EQ(evaluate(), format.getValues());
-    setFormula(81, u"DefaultAttribute");
+    setFormula(RDFormattingKind::fontSize, u"DefaultAttribute");
     EXPECT_EQ(evaluate(), format.getValues()); // nothing new: the very same values
-    setFormula(69, u"-1");
+    setFormula(RDFormattingKind::fontColour, u"-1");
     EXPECT_EQ(format.evaluateConditionFormulas(report.evaluation(), report.fonts).code(), codes::badFormulaResult);
 }
 
 TEST_F(FontFormat, comesBackFromItsRecords)
 {
-    setFormula(69, u"255");
-    for (std::uint32_t kind : {81, 84})
+    setFormula(RDFormattingKind::fontColour, u"255");
+    for (RDFormattingKind kind : {RDFormattingKind::fontSize, RDFormattingKind::fontStyle})
         setFormula(kind, u"2");
-    for (std::uint32_t kind : {82, 83})
+    for (RDFormattingKind kind : {RDFormattingKind::fontStrikeOut, RDFormattingKind::fontUnderline})
         setFormula(kind, u"True");
-    setFormula(85, u"\"Arial\"");
+    setFormula(RDFormattingKind::fontName, u"\"Arial\"");
     TestArchive archive(report);
     ASSERT_TRUE(format.store(archive.toWrite()).succeeded());
     RDFontColour loaded;
@@ -98,7 +99,8 @@ TEST_F(FontFormat, comesBackFromItsRecords)
     EXPECT_EQ(describe(**loaded.evaluateConditionFormulas(report.evaluation(), report.fonts)), describe(*evaluate()));
 
     RDFontColour copy = format;
-    EXPECT_NE(copy.getConditionFormula(85), format.getConditionFormula(85));
+    EXPECT_NE(
+        copy.getConditionFormula(RDFormattingKind::fontName), format.getConditionFormula(RDFormattingKind::fontName));
     EXPECT_FALSE(copy.compareProperty(0x100000, format));
 
     loadDamaged(report, archive.getContent(), [](KTRecordArchive& damaged) {
@@ -109,22 +111,23 @@ TEST_F(FontFormat, comesBackFromItsRecords)
 
 TEST_F(FontFormat, filesBeforeFontFormulasEndAfterTheColour)
 {
-    setFormula(69, u"255");
+    setFormula(RDFormattingKind::fontColour, u"255");
     TestArchive archive(report);
     KTRecordArchive& writer = archive.toWrite();
-    ASSERT_TRUE(writer.startRecord(257, 0x0700, 1).succeeded());
+    ASSERT_TRUE(writer.startRecord(RecordType {257}, 0x0700, 1).succeeded());
     ASSERT_TRUE(storeRecord(writer, RDFontAttributes::layout(), format.getPlainValues()).succeeded());
-    ASSERT_TRUE(storeFieldRef(writer, format.getConditionFormula(69)).succeeded());
+    ASSERT_TRUE(storeFieldRef(writer, format.getConditionFormula(RDFormattingKind::fontColour)).succeeded());
     ASSERT_TRUE(writer.endRecord().succeeded());
     ASSERT_TRUE(report.fonts.storeFont(writer, format.getFont()).succeeded());
-    ASSERT_TRUE(writer.startRecord(258, 0x0700, 0).succeeded());
+    ASSERT_TRUE(writer.startRecord(RecordType {258}, 0x0700, 0).succeeded());
     ASSERT_TRUE(writer.endRecord().succeeded());
 
     RDFontColour loaded;
     ASSERT_TRUE(loaded.load(archive.toRead()).succeeded());
     EXPECT_EQ(describe(loaded.get()), describe(format.get()));
-    EXPECT_EQ(loaded.getConditionFormula(69), format.getConditionFormula(69));
-    EXPECT_EQ(loaded.getConditionFormula(81), nullptr);
+    EXPECT_EQ(loaded.getConditionFormula(RDFormattingKind::fontColour),
+        format.getConditionFormula(RDFormattingKind::fontColour));
+    EXPECT_EQ(loaded.getConditionFormula(RDFormattingKind::fontSize), nullptr);
 }
 
 // --- Highlighting
@@ -170,9 +173,11 @@ TEST_F(HighlightedLook, firstMatchDecidesOverTheFormatsOwnFormulas)
     second.backgroundColour = RDFontColourInstance::noColour;
     addItem(1).fontColour = 0xFFFF;
     build();
-    setFormula(69, u"5");
+    setFormula(RDFormattingKind::fontColour, u"5");
     border.change().backgroundColour = 7;
-    border.setConditionFormula(&report.condition(44, 5, u"DottedLine"), 44);
+    border.setConditionFormula(
+        &report.condition(RDFormattingKind::bottomLineStyle, RDResultKind::lineStyle, u"DottedLine"),
+        RDFormattingKind::bottomLineStyle);
 
     const struct {
         double amount;

@@ -136,7 +136,8 @@ TEST_F(Highlighting, conditionsRunAsFormulas)
     for (const auto& [comparison, matches] : cases) {
         HighlightingItem other = item(Tested::otherField, comparison);
         other.field.set(&amountField);
-        RDFieldUse<RDFormulaFieldDefinition> formula(&report.condition(47, 22, other.getConditionText()));
+        RDFieldUse<RDFormulaFieldDefinition> formula(
+            &report.condition(RDFormattingKind::dropShadow, RDResultKind::boolean, other.getConditionText()));
         for (std::size_t i = 0; i < matches.size(); ++i) {
             TestRecord record;
             if (i < std::size(values))
@@ -146,7 +147,8 @@ TEST_F(Highlighting, conditionsRunAsFormulas)
             EXPECT_EQ(isMatch, matches[i]) << formula->getText().toUtf8() << " " << i;
         }
 
-        RDFormulaPurpose purpose {FLFormulaKind::formatting, 22, 47, &amountField};
+        RDFormulaPurpose purpose {
+            FLFormulaKind::formatting, RDResultKind::boolean, RDFormattingKind::dropShadow, &amountField};
         KTString ownText = item(Tested::ownField, comparison).getConditionText();
         RDFieldUse<RDFormulaFieldDefinition> own(&report.fields().createFormattingFormula(ownText, purpose));
         EXPECT_TRUE(own->hasCode()) << ownText.toUtf8();
@@ -170,7 +172,7 @@ TEST_F(Highlighting, itemsComeBackFromTheirRecords)
     withTexts->value2 = text(u"c");
 
     TestArchive archive(report);
-    ASSERT_TRUE(archive.toWrite().startRecord(400, 0x0700, 0).succeeded()); // passed over
+    ASSERT_TRUE(archive.toWrite().startRecord(RecordType {400}, 0x0700, 0).succeeded()); // passed over
     ASSERT_TRUE(archive.toWrite().endRecord().succeeded());
     for (const auto& next : items)
         ASSERT_TRUE(next->store(archive.toWrite()).succeeded());
@@ -202,7 +204,7 @@ TEST_F(Highlighting, itemsComeBackFromTheirRecords)
 TEST_F(Highlighting, theEndOfTheDocumentEndsTheSearch)
 {
     TestArchive archive(report);
-    ASSERT_TRUE(archive.toWrite().startRecord(101, 0x0700, 0).succeeded());
+    ASSERT_TRUE(archive.toWrite().startRecord(RecordType {101}, 0x0700, 0).succeeded());
     ASSERT_TRUE(archive.toWrite().endRecord().succeeded());
     ASSERT_TRUE(item(Tested::ownField, less).store(archive.toWrite()).succeeded());
     EXPECT_EQ(HighlightingItem::loadNext(archive.toRead(), number).code(), codes::recordNotFound);
@@ -213,20 +215,20 @@ TEST_F(Highlighting, itemsFollowFields)
     using Reaction = HighlightingItem::Reaction;
     const struct {
         Tested tested;
-        std::uint16_t code;
+        KTChange::Code code;
         const RDFieldDefinition& changed;
         Reaction reaction;
     } cases[] = {
-        {Tested::ownField, RDFieldDefinition::goingAway, amountField, Reaction::drop},
-        {Tested::ownField, RDFieldDefinition::goingAway, cityField, Reaction::keep},
-        {Tested::ownField, RDFieldDefinition::valueTypeChanged, amountField, Reaction::keep},
-        {Tested::ownField, RDFieldDefinition::promptingChanged, amountField, Reaction::keep},
-        {Tested::otherField, RDFieldDefinition::goingAway, amountField, Reaction::keep},
-        {Tested::otherField, RDFieldDefinition::fieldRemoved, cityField, Reaction::drop},
-        {Tested::otherField, RDFieldDefinition::valueTypeChanged, cityField, Reaction::drop}, // numbers for a text
-        {Tested::otherField, RDFieldDefinition::promptingChanged, cityField, Reaction::drop},
-        {Tested::otherField, 12, cityField, Reaction::changed},
-        {Tested::gridValue, RDFieldDefinition::goingAway, amountField, Reaction::keep},
+        {Tested::ownField, KTChange::goingAway, amountField, Reaction::drop},
+        {Tested::ownField, KTChange::goingAway, cityField, Reaction::keep},
+        {Tested::ownField, KTChange::valueTypeChanged, amountField, Reaction::keep},
+        {Tested::ownField, KTChange::promptingChanged, amountField, Reaction::keep},
+        {Tested::otherField, KTChange::goingAway, amountField, Reaction::keep},
+        {Tested::otherField, KTChange::fieldRemoved, cityField, Reaction::drop},
+        {Tested::otherField, KTChange::valueTypeChanged, cityField, Reaction::drop}, // numbers for a text
+        {Tested::otherField, KTChange::promptingChanged, cityField, Reaction::drop},
+        {Tested::otherField, KTChange::groupOptionsReplaced, cityField, Reaction::changed},
+        {Tested::gridValue, KTChange::goingAway, amountField, Reaction::keep},
     };
     for (const auto& row : cases) {
         HighlightingItem tested = item(row.tested, less);

@@ -8,13 +8,6 @@ using Format = RDReportObjectFormatInstance;
 
 namespace {
 
-constexpr std::uint32_t suppressKind = 52;
-constexpr std::uint32_t alignmentKind = 53;
-constexpr std::uint32_t closeKind = 56;
-constexpr std::uint32_t toolTipKind = 58;
-constexpr std::uint32_t hyperlinkKind = 76;
-constexpr std::uint32_t rotationKind = 80;
-
 } // namespace
 
 class ObjectFormat : public testing::Test {
@@ -42,11 +35,20 @@ TEST_F(ObjectFormat, comesBackFromItsRecord)
         .auxWord2 = 2,
         .auxValue = 3};
     format.change() = values;
-    for (const auto& [kind, text] : {std::pair {52u, u"True"}, {53u, u"1"}, {55u, u"False"}, {56u, u"True"},
-             {57u, u"False"}, {58u, u"\"a\""}, {76u, u"\"b\""}, {80u, u"90"}, {87u, u"\"c\""}, {89u, u"\"d\""},
-             {91u, u"1"}, {92u, u"2"}, {93u, u"\"e\""}}) {
+    for (const auto& [kind, text] : {std::pair {RDFormattingKind::suppressObject, u"True"},
+             {RDFormattingKind::horizontalAlignment, u"1"}, {RDFormattingKind::keepObjectTogether, u"False"},
+             {RDFormattingKind::closeAtPageBreak, u"True"}, {RDFormattingKind::canGrow, u"False"},
+             {RDFormattingKind::toolTipText, u"\"a\""}, {RDFormattingKind::hyperlinkText, u"\"b\""},
+             {RDFormattingKind::rotation, u"90"}, {RDFormattingKind::cssClass, u"\"c\""},
+             {RDFormattingKind::displayString, u"\"d\""}, {RDFormattingKind::deltaX, u"1"},
+             {RDFormattingKind::deltaWidth, u"2"}, {RDFormattingKind::graphicLocation, u"\"e\""}}) {
         bool isText = text[0] == u'"';
-        format.setFormula(&report.condition(kind, isText ? 23 : text[0] > u'9' ? 22 : 24, text), kind);
+        format.setFormula(&report.condition(kind,
+                              isText               ? RDResultKind::text
+                                  : text[0] > u'9' ? RDResultKind::boolean
+                                                   : RDResultKind::number,
+                              text),
+            kind);
     }
     format.change().evaluatedToolTipText = u"never stored";
 
@@ -55,8 +57,12 @@ TEST_F(ObjectFormat, comesBackFromItsRecord)
     ASSERT_TRUE(format.store(archive.toWrite()).succeeded());
     ASSERT_TRUE(loaded.load(archive.toRead()).succeeded());
     EXPECT_EQ(loaded.get(), values);
-    for (std::uint32_t kind : {52, 53, 55, 56, 57, 58, 76, 80, 87, 89, 91, 92, 93})
-        EXPECT_EQ(loaded.getFormulas().get(kind), format.getFormulas().get(kind)) << kind;
+    for (RDFormattingKind kind : {RDFormattingKind::suppressObject, RDFormattingKind::horizontalAlignment,
+             RDFormattingKind::keepObjectTogether, RDFormattingKind::closeAtPageBreak, RDFormattingKind::canGrow,
+             RDFormattingKind::toolTipText, RDFormattingKind::hyperlinkText, RDFormattingKind::rotation,
+             RDFormattingKind::cssClass, RDFormattingKind::displayString, RDFormattingKind::deltaX,
+             RDFormattingKind::deltaWidth, RDFormattingKind::graphicLocation})
+        EXPECT_EQ(loaded.getFormulas().get(kind), format.getFormulas().get(kind)) << static_cast<int>(kind);
     loadDamaged(report, archive.getContent(), [](KTRecordArchive& damaged) {
         RDReportObjectFormat any;
         (void)any.load(damaged);
@@ -75,30 +81,33 @@ TEST_F(ObjectFormat, unknownAlignmentsInFilesAreTheDefault)
 TEST_F(ObjectFormat, formulasDecideForEachRecord)
 {
     const struct {
-        std::uint32_t kind;
-        std::int32_t resultKind;
+        RDFormattingKind kind;
+        RDResultKind resultKind;
         const char16_t* text;
         std::function<void(Format&)> change; // what they make of a new format
     } cases[] = {
-        {suppressKind, 22, u"True", [](Format& f) { f.visible = false, f.changedByFormulas = Format::visibleChanged; }},
-        {suppressKind, 22, u"DefaultAttribute", [](Format&) {}},
-        {closeKind, 22, u"DefaultAttribute", [](Format&) {}},
-        {closeKind, 22, u"False",
+        {RDFormattingKind::suppressObject, RDResultKind::boolean, u"True",
+            [](Format& f) { f.visible = false, f.changedByFormulas = Format::visibleChanged; }},
+        {RDFormattingKind::suppressObject, RDResultKind::boolean, u"DefaultAttribute", [](Format&) {}},
+        {RDFormattingKind::closeAtPageBreak, RDResultKind::boolean, u"DefaultAttribute", [](Format&) {}},
+        {RDFormattingKind::closeAtPageBreak, RDResultKind::boolean, u"False",
             [](Format& f) { f.splitAdornment = true, f.changedByFormulas = Format::splitAdornmentChanged; }},
-        {alignmentKind, 3, u"8",
+        {RDFormattingKind::horizontalAlignment, RDResultKind::horizontalAlignment, u"8",
             [](Format& f) {
                 f.horizontalAlignment = static_cast<VXAlignment>(8);
                 f.changedByFormulas = Format::alignmentChanged;
             }},
-        {toolTipKind, 23, u"\"tip\"", [](Format& f) { f.evaluatedToolTipText = u"tip"; }},
-        {rotationKind, 24, u"90.7",
+        {RDFormattingKind::toolTipText, RDResultKind::text, u"\"tip\"",
+            [](Format& f) { f.evaluatedToolTipText = u"tip"; }},
+        {RDFormattingKind::rotation, RDResultKind::number, u"90.7",
             [](Format& f) {
                 f.textRotation = 90;
                 f.canGrow = false;
                 f.changedByFormulas = Format::rotationChanged | Format::canGrowChanged;
             }},
-        {91, 24, u"-1.5", [](Format& f) { f.deltaX = -150; }},
-        {93, 23, u"\"picture\"", [](Format& f) { f.graphicLocation = u"picture"; }},
+        {RDFormattingKind::deltaX, RDResultKind::number, u"-1.5", [](Format& f) { f.deltaX = -150; }},
+        {RDFormattingKind::graphicLocation, RDResultKind::text, u"\"picture\"",
+            [](Format& f) { f.graphicLocation = u"picture"; }},
     };
     for (const auto& test : cases) {
         format = RDReportObjectFormat();
@@ -106,10 +115,12 @@ TEST_F(ObjectFormat, formulasDecideForEachRecord)
         format.setFormula(&report.condition(test.kind, test.resultKind, test.text), test.kind);
         Format expected = format.get();
         test.change(expected);
-        EXPECT_EQ(evaluated(), expected) << test.kind << " " << KTString(test.text).toUtf8();
+        EXPECT_EQ(evaluated(), expected) << static_cast<int>(test.kind) << " " << KTString(test.text).toUtf8();
         EXPECT_TRUE(format->visible);
     }
-    format.setConditionFormula(&report.condition(alignmentKind, 3, u"9"), alignmentKind);
+    format.setConditionFormula(
+        &report.condition(RDFormattingKind::horizontalAlignment, RDResultKind::horizontalAlignment, u"9"),
+        RDFormattingKind::horizontalAlignment);
     EXPECT_EQ(format.evaluateConditionFormulas(report.evaluation()).code(), codes::badFormulaResult);
 }
 
@@ -118,15 +129,17 @@ TEST_F(ObjectFormat, rotatedTextNeverGrowsOnceFormulasDecide)
     format.change().canGrow = true;
     format.change().textRotation = 90;
     EXPECT_TRUE(evaluated().canGrow); // without formulas: as designed
-    format.setConditionFormula(&report.condition(suppressKind, 22, u"False"), suppressKind);
+    format.setConditionFormula(&report.condition(RDFormattingKind::suppressObject, RDResultKind::boolean, u"False"),
+        RDFormattingKind::suppressObject);
     EXPECT_FALSE(evaluated().canGrow);
 }
 
 TEST_F(ObjectFormat, tellsWhetherTheShownValueDecides)
 {
     report.database.add(u"Orders", u"Amount", RDValueType::number, 8);
-    RDFormulaFieldDefinition& condition = report.condition(suppressKind, 22, u"{Orders.Amount} > 5");
-    format.setConditionFormula(&condition, suppressKind);
+    RDFormulaFieldDefinition& condition =
+        report.condition(RDFormattingKind::suppressObject, RDResultKind::boolean, u"{Orders.Amount} > 5");
+    format.setConditionFormula(&condition, RDFormattingKind::suppressObject);
     EXPECT_TRUE(format.hasConditionFormulas());
     EXPECT_FALSE(format.hasValueDependentConditions());
     condition.setFormulaText(u"CurrentFieldValue > 5", FLSyntax::vortane);
@@ -137,19 +150,21 @@ TEST_F(ObjectFormat, tellsWhetherTheShownValueDecides)
 TEST_F(ObjectFormat, noHyperlinkWithoutType)
 {
     format.change().hyperlinkText = u"http://localhost";
-    format.setConditionFormula(&report.condition(hyperlinkKind, 23, u"\"a\""), hyperlinkKind);
+    format.setConditionFormula(&report.condition(RDFormattingKind::hyperlinkText, RDResultKind::text, u"\"a\""),
+        RDFormattingKind::hyperlinkText);
     format.setHyperlinkType(vxHyperlinkWebsite);
-    EXPECT_NE(format.getConditionFormula(hyperlinkKind), nullptr);
+    EXPECT_NE(format.getConditionFormula(RDFormattingKind::hyperlinkText), nullptr);
     format.setHyperlinkType(vxHyperlinkUndefined);
     EXPECT_EQ(format->hyperlinkText, u"");
-    EXPECT_EQ(format.getConditionFormula(hyperlinkKind), nullptr);
+    EXPECT_EQ(format.getConditionFormula(RDFormattingKind::hyperlinkText), nullptr);
 }
 
 TEST_F(ObjectFormat, hostsSetOnlySomeFormulasByKind)
 {
-    for (std::uint32_t kind : {54u, rotationKind, 41u, 69u}) {
-        format.setConditionFormula(&report.condition(kind, 24, u"90"), kind);
-        EXPECT_EQ(format.getConditionFormula(kind), nullptr) << kind;
+    for (RDFormattingKind kind : {RDFormattingKind::verticalAlignment, RDFormattingKind::rotation,
+             RDFormattingKind::leftLineStyle, RDFormattingKind::fontColour}) {
+        format.setConditionFormula(&report.condition(kind, RDResultKind::number, u"90"), kind);
+        EXPECT_EQ(format.getConditionFormula(kind), nullptr) << static_cast<int>(kind);
     }
     EXPECT_TRUE(format.getFormulas().isEmpty());
 }
@@ -222,11 +237,18 @@ TEST_F(SectionOptions, comeBackFromTheirRecord)
     values.auxFlagB = 2;
     values.auxFlagC = 3;
     values.cssClass = u"css";
-    for (std::uint32_t kind = 59; kind <= 67; ++kind)
-        options.setConditionFormula(&report.condition(kind, 22, u"True"), kind);
-    options.setConditionFormula(&report.condition(68, 2, u"255"), 68);
-    options.setFormula(&report.condition(0, 24, u"5"), RDSectionOptions::areaNumberKind);
-    options.setFormula(&report.condition(87, 23, u"\"c\""), RDSectionOptions::cssClassKind);
+    for (RDFormattingKind kind : {RDFormattingKind::suppressSection, RDFormattingKind::hideForDrillDown,
+             RDFormattingKind::newPageBefore, RDFormattingKind::newPageAfter, RDFormattingKind::keepSectionTogether,
+             RDFormattingKind::suppressIfBlank, RDFormattingKind::resetPageNumberAfter,
+             RDFormattingKind::printAtBottomOfPage, RDFormattingKind::underlaySection})
+        options.setConditionFormula(&report.condition(kind, RDResultKind::boolean, u"True"), kind);
+    options.setConditionFormula(
+        &report.condition(RDFormattingKind::sectionColour, RDResultKind::backgroundColour, u"255"),
+        RDFormattingKind::sectionColour);
+    options.setFormula(
+        &report.condition(RDFormattingKind::none, RDResultKind::number, u"5"), RDFormattingKind::areaNumber);
+    options.setFormula(
+        &report.condition(RDFormattingKind::cssClass, RDResultKind::text, u"\"c\""), RDFormattingKind::cssClass);
 
     RDSectionOptions loaded(RDAreaPairKind::detail, false, true);
     TestArchive archive(report);
@@ -234,35 +256,45 @@ TEST_F(SectionOptions, comeBackFromTheirRecord)
     ASSERT_TRUE(loaded.load(archive.toRead()).succeeded());
     values.backgroundColour = 0x345678;
     EXPECT_EQ(loaded.get(), values);
-    for (std::uint32_t kind : {59, 60, 61, 62, 63, 64, 65, 66, 67, 68, 87, 94})
-        EXPECT_EQ(loaded.getFormulas().get(kind), options.getFormulas().get(kind)) << kind;
+    for (RDFormattingKind kind : {RDFormattingKind::suppressSection, RDFormattingKind::hideForDrillDown,
+             RDFormattingKind::newPageBefore, RDFormattingKind::newPageAfter, RDFormattingKind::keepSectionTogether,
+             RDFormattingKind::suppressIfBlank, RDFormattingKind::resetPageNumberAfter,
+             RDFormattingKind::printAtBottomOfPage, RDFormattingKind::underlaySection, RDFormattingKind::sectionColour,
+             RDFormattingKind::cssClass, RDFormattingKind::areaNumber})
+        EXPECT_EQ(loaded.getFormulas().get(kind), options.getFormulas().get(kind)) << static_cast<int>(kind);
 
     // Copies have formulas of their own, and all but the area's number.
     RDSectionOptions copy = options;
     EXPECT_EQ(copy->areaNumber, 0);
     copy.change().areaNumber = options->areaNumber;
     EXPECT_EQ(copy.get(), options.get());
-    EXPECT_NE(copy.getFormulas().get(94), nullptr);
-    EXPECT_NE(copy.getFormulas().get(94), options.getFormulas().get(94));
+    EXPECT_NE(copy.getFormulas().get(RDFormattingKind::areaNumber), nullptr);
+    EXPECT_NE(
+        copy.getFormulas().get(RDFormattingKind::areaNumber), options.getFormulas().get(RDFormattingKind::areaNumber));
 }
 
 TEST_F(SectionOptions, formulasDecideForEachRecord)
 {
     RDSectionOptions options(RDAreaPairKind::detail, true, true);
-    options.setConditionFormula(&report.condition(60, 22, u"True"), 60);
+    options.setConditionFormula(&report.condition(RDFormattingKind::hideForDrillDown, RDResultKind::boolean, u"True"),
+        RDFormattingKind::hideForDrillDown);
     RDSectionOptionsInstance values = **options.evaluateConditionFormulas(report.evaluation());
     EXPECT_FALSE(values.showArea);
     EXPECT_EQ(values.changedByFormulas, 0u); // nobody asks for this one
 
-    options.setConditionFormula(&report.condition(59, 22, u"True"), 59);
-    options.setFormula(&report.condition(0, 24, u"-3"), RDSectionOptions::areaNumberKind);
+    options.setConditionFormula(&report.condition(RDFormattingKind::suppressSection, RDResultKind::boolean, u"True"),
+        RDFormattingKind::suppressSection);
+    options.setFormula(
+        &report.condition(RDFormattingKind::none, RDResultKind::number, u"-3"), RDFormattingKind::areaNumber);
     values = **options.evaluateConditionFormulas(report.evaluation());
     EXPECT_FALSE(values.visible);
     EXPECT_EQ(values.areaNumber, -3);
     EXPECT_EQ(values.changedByFormulas,
         RDSectionOptionsInstance::visibleChanged | RDSectionOptionsInstance::areaNumberChanged);
 
-    options.setConditionFormula(&report.condition(68, 2, u"0.5"), 68);
+    options.setConditionFormula(
+        &report.condition(RDFormattingKind::sectionColour, RDResultKind::backgroundColour, u"0.5"),
+        RDFormattingKind::sectionColour);
     EXPECT_EQ(options.evaluateConditionFormulas(report.evaluation()).code(), codes::badFormulaResult);
     EXPECT_TRUE(options->visible);
 }
@@ -273,12 +305,14 @@ TEST_F(SectionOptions, mergedFromAreaAndSection)
     area.change().areaNumber = 4;
     area.change().cssClass = u"area";
     area.change().newPageAfter = true;
-    area.setConditionFormula(&report.condition(59, 22, u"True"), 59);
+    area.setConditionFormula(&report.condition(RDFormattingKind::suppressSection, RDResultKind::boolean, u"True"),
+        RDFormattingKind::suppressSection);
     RDSectionOptions section(RDAreaPairKind::group, true, true);
     section.change().cssClass = u"section";
     section.change().underlaySection = true;
     section.change().auxFlagC = 5;
-    section.setConditionFormula(&report.condition(67, 22, u"False"), 67);
+    section.setConditionFormula(&report.condition(RDFormattingKind::underlaySection, RDResultKind::boolean, u"False"),
+        RDFormattingKind::underlaySection);
 
     RDMergedSectionOptions merged(area, section);
     EXPECT_EQ(merged->areaNumber, 4);
@@ -287,8 +321,8 @@ TEST_F(SectionOptions, mergedFromAreaAndSection)
     EXPECT_TRUE(merged->keepTogether);
     EXPECT_TRUE(merged->underlaySection);
     EXPECT_EQ(merged->auxFlagC, 5);
-    EXPECT_EQ(merged.getConditionFormula(59), nullptr);
-    EXPECT_NE(merged.getConditionFormula(67), nullptr);
+    EXPECT_EQ(merged.getConditionFormula(RDFormattingKind::suppressSection), nullptr);
+    EXPECT_NE(merged.getConditionFormula(RDFormattingKind::underlaySection), nullptr);
 }
 
 // --- Pages

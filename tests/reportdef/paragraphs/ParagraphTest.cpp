@@ -63,7 +63,8 @@ TEST_F(Paragraph, joinsTextsThatLookAlike)
 
     // A condition of its own keeps a text apart.
     RDFontColour conditional = plain;
-    conditional.setConditionFormula(&report.condition(69, 1, u"255"), 69);
+    conditional.setConditionFormula(
+        &report.condition(RDFormattingKind::fontColour, RDResultKind::colour, u"255"), RDFormattingKind::fontColour);
     RDTextContent other;
     fill(other, u"a");
     append(other, std::make_unique<RDTextElement>(u"b", conditional));
@@ -217,12 +218,12 @@ TEST_F(Paragraph, readsWhatOldWritersLeftOut)
 {
     TestArchive archive(report);
     KTRecordArchive& out = archive.toWrite();
-    ASSERT_TRUE(out.startRecord(192, 0x0700, 1).succeeded());
+    ASSERT_TRUE(out.startRecord(RecordType {192}, 0x0700, 1).succeeded());
     for (std::int32_t value : {10, 20, 30, 0}) // indents and the default alignment
         ASSERT_TRUE(out.store(value).succeeded());
     ASSERT_TRUE(out.store(std::uint32_t {0}).succeeded()); // no tab stops, no elements
     ASSERT_TRUE(out.endRecord().succeeded());
-    ASSERT_TRUE(out.startRecord(193, 0x0700, 0).succeeded());
+    ASSERT_TRUE(out.startRecord(RecordType {193}, 0x0700, 0).succeeded());
     ASSERT_TRUE(out.endRecord().succeeded());
     std::unique_ptr<RDParagraph> loaded = RDParagraph::loadNext(archive.toRead()).take();
     EXPECT_EQ(loaded->format, (RDParagraphFormat {.indents = {10, 20, 30}}));

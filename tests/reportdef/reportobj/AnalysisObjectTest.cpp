@@ -90,7 +90,7 @@ public:
     std::unique_ptr<RDOlapQualification> clone() const override { return std::make_unique<TestQualification>(); }
     KTCode store(KTRecordArchive& archive) const override
     {
-        TRY(archive.startRecord(900, 0x0700, 4));
+        TRY(archive.startRecord(RecordType {900}, 0x0700, 4));
         return archive.endRecord();
     }
     KTString getDimensionName() const override { return u"Year"; }
@@ -100,7 +100,7 @@ public:
     {
         std::uint16_t version = 0x0700;
         std::uint32_t length = 0;
-        TRY(archive.loadNextRecordHeader(900, version, 293, length));
+        TRY(archive.loadNextRecordHeader(RecordType {900}, version, RecordType {293}, length));
         TRY(archive.skipRestOfRecord());
         return std::unique_ptr<RDOlapQualification>(std::make_unique<TestQualification>());
     }
@@ -209,7 +209,7 @@ TEST_F(AnalysisObject, followsTheGroupsBelowIt)
 
     // A group goes.
     report.areaPairs = {&wholeReport, &cities};
-    months.changed(RDAreaPair::goingAway);
+    months.changed(KTChange::goingAway);
     EXPECT_EQ(grid->getConditionField(0), &city);
     EXPECT_EQ(castTo<RDSummaryFieldDefinition>(grid->getValueField(0))->getGroup(), &cities);
     // Inside a smaller group the percentage is again the one that was chosen.
@@ -218,7 +218,7 @@ TEST_F(AnalysisObject, followsTheGroupsBelowIt)
     // Another percentage comes with a choice of its own.
     RDSummarySettings ofAll {.group = &cities, .field = &pieces, .isPercentage = true};
     grid->setValueField(1, fields.getOrCreateSummaryField(ofAll));
-    cities.changed(RDAreaPair::groupsRenumbered);
+    cities.changed(KTChange::groupsRenumbered);
     EXPECT_EQ(castTo<RDSummaryFieldDefinition>(grid->getValueField(1))->getPercentageLevel(), 0);
 }
 
@@ -334,7 +334,7 @@ TEST_F(AnalysisObject, takesItsConditionsFromACrossTab)
     auto removeFirst = [&] {
         crossTab->summaries.erase(crossTab->summaries.begin());
         std::uint16_t index = 0;
-        crossTab->changed(RDCrossTab::summarizedFieldChanged, &index);
+        crossTab->changed(SummarizedFieldChanged {index});
     };
     removeFirst();
     EXPECT_EQ(grid->getSummary(), &pieces);
@@ -364,7 +364,7 @@ TEST_F(AnalysisObject, asksACube)
     saveAndCompare(*definition);
 
     // Values stay in the range of their dimension; what left the grid makes way for its first column.
-    cube.changed(RDOlapGrid::dimensionsChanged);
+    cube.changed(KTChange::dimensionsChanged);
     EXPECT_EQ(grid->conditions[0], (RDOlapValueGridDefinition::Condition {u"Product", 5, Selection::onColumn}));
     EXPECT_EQ(grid->conditions[1], (RDOlapValueGridDefinition::Condition {u"City", 0, Selection::onRow}));
     EXPECT_EQ(grid->matchGridDimensions(1).take(), 4);
@@ -372,19 +372,19 @@ TEST_F(AnalysisObject, asksACube)
     EXPECT_EQ(cube.log, u"Year>3 Year=2001 Product=5");
 
     // A query that fails half-way isn't handed out later.
-    cube.changed(RDOlapGrid::dimensionsChanged);
+    cube.changed(KTChange::dimensionsChanged);
     cube.failure = codes::notSupported;
     EXPECT_EQ(grid->getQuery().code(), codes::olapMetaDataFailed);
     EXPECT_EQ(grid->getQuery().code(), codes::olapMetaDataFailed);
     cube.failure = success;
 
     cube.columns = {{u"Store", 3, 3}};
-    cube.changed(RDOlapGrid::dimensionsChanged);
+    cube.changed(KTChange::dimensionsChanged);
     EXPECT_EQ(grid->conditions[0], (RDOlapValueGridDefinition::Condition {u"Store", 3, Selection::onColumn}));
     EXPECT_EQ(grid->conditions[1], RDOlapValueGridDefinition::Condition());
 
     grid->conditions = {{{u"Store", 0, Selection::allColumns}, {u"City", 0, Selection::onRow}}};
-    cube.changed(RDOlapGrid::axesExchanged);
+    cube.changed(KTChange::axesExchanged);
     EXPECT_EQ(grid->conditions[0].selection, Selection::allRows);
 
     grid->qualifications.clear();
@@ -415,12 +415,12 @@ TEST_F(AnalysisObject, readsOlderSelectionsOfACube)
 {
     TestArchive archive(report);
     auto storeAll = [&](auto... values) { ((void)archive.archive.store(values), ...); };
-    (void)archive.archive.startRecord(292, 0x0700, 4);
+    (void)archive.archive.startRecord(RecordType {292}, 0x0700, 4);
     storeAll(std::uint8_t {3}, std::int32_t {1}, std::int32_t {0}, true, std::uint16_t {0}, std::uint16_t {0}, true);
     storeAll(std::uint16_t {2}, std::uint32_t {4}, std::uint32_t {2});
     storeAll(std::uint16_t {2}, u"Product", u"City", true);
     (void)archive.archive.endRecord();
-    (void)archive.archive.startRecord(293, 0x0700, 4);
+    (void)archive.archive.startRecord(RecordType {293}, 0x0700, 4);
     EXPECT_TRUE(archive.archive.endRecord().succeeded()); // as all before it
     RDOlapValueGridDefinition grid(report);
     ASSERT_TRUE(grid.load(archive.toRead()).succeeded());
@@ -442,7 +442,7 @@ TEST_F(AnalysisObject, readsOlderSelectionsOfACube)
     cube.rows = {{u"City", 1, 4}};
     cube.columns = {{u"Product", 2, 5}};
     grid.setGridObject(&cube);
-    cube.changed(RDOlapGrid::axesExchanged);
+    cube.changed(KTChange::axesExchanged);
     expectAlsoWhenReloaded(Selection::onColumn, Selection::onRow);
 }
 

@@ -14,7 +14,7 @@ class SmallDefinition {
 public:
     SmallDefinition()
     {
-        registerReportObjectMaker(180, [] { return std::unique_ptr<RDReportObject>(new TestChart()); });
+        registerReportObjectMaker(RecordType {180}, [] { return std::unique_ptr<RDReportObject>(new TestChart()); });
         report.areaPairs = {&whole, &details};
         report.database.add(u"Orders", u"Unused", RDValueType::number, 8);
         report.database.add(u"Orders", u"Amount", RDValueType::number, 8);
@@ -45,10 +45,14 @@ public:
         // A border and a font that the amount decides about.
         RDAdornmentType border;
         border.change().leftLineStyle = vxLSSingleLine;
-        border.setConditionFormula(&report.condition(49, 2, u"if {Orders.Amount} > 5 then 255 else 0"), 49);
+        border.setConditionFormula(&report.condition(RDFormattingKind::backgroundColour, RDResultKind::backgroundColour,
+                                       u"if {Orders.Amount} > 5 then 255 else 0"),
+            RDFormattingKind::backgroundColour);
         total.setAdornment(border);
         RDFontColour colour(font, 0x112233);
-        colour.setConditionFormula(&report.condition(69, 1, u"if {Orders.Amount} > 5 then 255 else 0"), 69);
+        colour.setConditionFormula(&report.condition(RDFormattingKind::fontColour, RDResultKind::colour,
+                                       u"if {Orders.Amount} > 5 then 255 else 0"),
+            RDFormattingKind::fontColour);
         EXPECT_TRUE(total.setFontColour(colour).succeeded());
 
         EXPECT_TRUE(header.make<RDTextObject>().setText(u"Orders").succeeded());

@@ -35,7 +35,8 @@ TEST_F(FieldObject, comesBackFromItsRecords)
     RDFieldFormat format = *object.getFieldFormat();
     format.common.change().useSystemDefaults = false;
     format.number.change().setDecimalPlaces(4);
-    format.number.setConditionFormula(&report.condition(6, 24, u"3"), 6);
+    format.number.setConditionFormula(&report.condition(RDFormattingKind::decimalPlaces, RDResultKind::number, u"3"),
+        RDFormattingKind::decimalPlaces);
     EXPECT_TRUE(object.setFieldFormat(format).succeeded());
     std::unique_ptr<HighlightingItem> items[] = {above(500), above(900)};
     object.setHighlightingItems(items);
@@ -169,7 +170,8 @@ TEST_F(FieldObject, percentageKeepsItsFormat)
     object.applyPercentageFormat(true);
     RDFieldFormat format = *object.getFieldFormat();
     format.number.change().setDecimalPlaces(5);
-    format.number.setConditionFormula(&report.condition(6, 24, u"3"), 6);
+    format.number.setConditionFormula(&report.condition(RDFormattingKind::decimalPlaces, RDResultKind::number, u"3"),
+        RDFormattingKind::decimalPlaces);
     format.string.change().leftIndent = 300;
     EXPECT_TRUE(object.setFieldFormat(format).succeeded());
     KTString design = object.dump();
@@ -272,8 +274,9 @@ TEST_F(FieldObject, systemFormatMayComeFromAFieldOfAnotherType)
 TEST_F(FieldObject, conditionsMayAskForTheValue)
 {
     RDFieldObject& object = show(report.databaseField(u"Orders.Amount"));
-    object.setConditionFormula(52, &report.condition(52, 22, u"CurrentFieldValue > 5"));
-    EXPECT_TRUE(object.getConditionFormula(52)->hasCode());
+    object.setConditionFormula(RDFormattingKind::suppressObject,
+        &report.condition(RDFormattingKind::suppressObject, RDResultKind::boolean, u"CurrentFieldValue > 5"));
+    EXPECT_TRUE(object.getConditionFormula(RDFormattingKind::suppressObject)->hasCode());
 }
 
 // A host that hides a total for one record leaves it red.
@@ -286,8 +289,9 @@ TEST_F(FieldObject, conditionsForTheRunLeaveTheHighlighting)
     items[0]->field.set(&amount);
     object.setHighlightingItems(items);
     section.formatting = true;
-    object.setConditionFormula(52, &report.condition(52, 22, u"true"));
-    EXPECT_TRUE(object.getConditionFormula(52));
+    object.setConditionFormula(RDFormattingKind::suppressObject,
+        &report.condition(RDFormattingKind::suppressObject, RDResultKind::boolean, u"true"));
+    EXPECT_TRUE(object.getConditionFormula(RDFormattingKind::suppressObject));
     report.record.set(amount, 900.0);
     auto look = object.getFontColour()->evaluateConditionFormulas(report.evaluation(), report.fonts);
     ASSERT_TRUE(look.succeeded());

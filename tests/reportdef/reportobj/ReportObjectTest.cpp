@@ -11,14 +11,19 @@ public:
     {
         static constexpr KTRecordField fields[] = {baseRecord<PlainObject, RDReportObject>("object")};
         static constexpr KTRecordField parts[] = {componentsField()};
-        static constexpr KTRecordLayout layout {
-            .type = 9001, .version = 0x0700, .level = 1, .fields = fields, .parts = parts, .end = 9002};
+        static constexpr KTRecordLayout layout {.type = RecordType {9001},
+            .version = 0x0700,
+            .level = 1,
+            .fields = fields,
+            .parts = parts,
+            .end = RecordType {9002}};
         return layout;
     }
     const KTRecordLayout* getPageLayout() const override
     {
         static constexpr KTRecordField fields[] = {boundsField()};
-        static constexpr KTRecordLayout layout {.type = 9003, .version = 0x0550, .level = 2, .fields = fields};
+        static constexpr KTRecordLayout layout {
+            .type = RecordType {9003}, .version = 0x0550, .level = 2, .fields = fields};
         return &layout;
     }
 };
@@ -27,7 +32,7 @@ class ReportObject : public testing::Test {
 protected:
     ReportObject()
     {
-        registerReportObjectMaker(9001, [] { return std::unique_ptr<RDReportObject>(new PlainObject()); });
+        registerReportObjectMaker(RecordType {9001}, [] { return std::unique_ptr<RDReportObject>(new PlainObject()); });
     }
 
     TestReport report;
@@ -44,7 +49,9 @@ TEST_F(ReportObject, comesBackFromItsRecords)
     object.getXmlTag().isNamed = true;
     RDReportObjectFormat format;
     format.change().toolTipText = u"Here";
-    format.setConditionFormula(&report.condition(52, 22, u"{Orders.Amount} > 5"), 52);
+    format.setConditionFormula(
+        &report.condition(RDFormattingKind::suppressObject, RDResultKind::boolean, u"{Orders.Amount} > 5"),
+        RDFormattingKind::suppressObject);
     object.setObjectFormat(format);
     RDAdornmentType border;
     border.change().leftLineStyle = vxLSDoubleLine;
@@ -123,8 +130,9 @@ TEST_F(ReportObject, designStaysWhileItIsFormatted)
     RDReportObjectFormat format;
     format.change().visible = false;
     object.setObjectFormat(format);
-    object.setConditionFormula(41, &report.condition(41, 5, u"1"));
-    EXPECT_TRUE(object.getConditionFormula(41));
+    object.setConditionFormula(RDFormattingKind::leftLineStyle,
+        &report.condition(RDFormattingKind::leftLineStyle, RDResultKind::lineStyle, u"1"));
+    EXPECT_TRUE(object.getConditionFormula(RDFormattingKind::leftLineStyle));
     object.setHyperlinkType(vxHyperlinkWebsite);
     EXPECT_FALSE(object.getObjectFormat()->visible);
     EXPECT_TRUE(object.hasRuntimeState());
@@ -229,7 +237,7 @@ TEST_F(ReportObject, boundsForPages)
         std::uint32_t length = 0;
         TwipPoint position;
         TwipSize size;
-        ASSERT_TRUE(stored.loadNextRecordHeader(9003, version, 101, length).succeeded());
+        ASSERT_TRUE(stored.loadNextRecordHeader(RecordType {9003}, version, RecordType {101}, length).succeeded());
         ASSERT_TRUE(stored.loadCompressed(position.x).succeeded() && stored.loadCompressed(position.y).succeeded());
         ASSERT_TRUE(stored.load(size).succeeded());
         EXPECT_EQ(position, (TwipPoint {10, storedTop}));

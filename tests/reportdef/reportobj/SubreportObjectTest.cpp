@@ -38,7 +38,7 @@ public:
     void removeLink(std::size_t index) override { links.erase(links.begin() + static_cast<std::ptrdiff_t>(index)); }
     KTCode store(KTRecordArchive& archive) override
     {
-        TRY(archive.startRecord(9100, 0x0700, 0));
+        TRY(archive.startRecord(RecordType {9100}, 0x0700, 0));
         return archive.endRecord();
     }
 
@@ -72,10 +72,11 @@ TEST_F(SubreportObject, comesBackFromItsRecords)
     RDSubreportObject& object = make();
     object.isOnDemand = true;
     object.secondFlag = true;
-    object.setConditionFormula(70, &report.condition(70, 22, u"true"));
-    EXPECT_TRUE(
-        object.setConditionFormulaText(RDConditionFormulaType {221}, u"\"Tab\"", FLSyntax::vortane).succeeded());
-    ASSERT_TRUE(object.getConditionFormula(86));
+    object.setConditionFormula(RDFormattingKind::onDemandCaption,
+        &report.condition(RDFormattingKind::onDemandCaption, RDResultKind::boolean, u"true"));
+    EXPECT_TRUE(object.setConditionFormulaText(vxDrillDownTabTextConditionFormulaType, u"\"Tab\"", FLSyntax::vortane)
+                    .succeeded());
+    ASSERT_TRUE(object.getConditionFormula(RDFormattingKind::subreportTabText));
     EXPECT_EQ(object.getToolTipText(), u"On-Demand Subreport:Orders");
     TestArchive archive(report);
     ASSERT_TRUE(object.store(archive.toWrite()).succeeded());
@@ -83,7 +84,8 @@ TEST_F(SubreportObject, comesBackFromItsRecords)
     auto loaded = loadReportObject(archive.toRead(), section);
     ASSERT_TRUE(loaded.succeeded());
     EXPECT_EQ((*loaded)->dump().toUtf8(), object.dump().toUtf8());
-    EXPECT_EQ((*loaded)->getConditionFormula(86), object.getConditionFormula(86));
+    EXPECT_EQ((*loaded)->getConditionFormula(RDFormattingKind::subreportTabText),
+        object.getConditionFormula(RDFormattingKind::subreportTabText));
 }
 
 TEST_F(SubreportObject, takesItsDocumentAlong)

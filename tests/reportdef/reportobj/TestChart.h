@@ -12,8 +12,12 @@ public:
     {
         static constexpr KTRecordField fields[] = {baseRecord<TestChart, RDAnalysisObject>("object")};
         static constexpr KTRecordField parts[] = {componentsField()};
-        static constexpr KTRecordLayout layout {
-            .type = 180, .version = 0x0700, .level = 4, .fields = fields, .parts = parts, .end = 181};
+        static constexpr KTRecordLayout layout {.type = RecordType {180},
+            .version = 0x0700,
+            .level = 4,
+            .fields = fields,
+            .parts = parts,
+            .end = RecordType {181}};
         return layout;
     }
 

@@ -3,8 +3,8 @@
 #include "reportdef/TestSection.h"
 #include "reportdef/fieldmgr/RDSpecialVarFieldDefinition.h"
 #include "reportdef/fieldmgr/RDSummaryFieldDefinition.h"
-#include "reportdef/format/instances/RDDefaultFieldFormats.h"
 #include "reportdef/reportobj/RDTextObject.h"
+#include "values/RDDefaultFieldFormats.h"
 
 class TextObject : public testing::Test {
 protected:
@@ -112,8 +112,9 @@ TEST_F(TextObject, formatsFollowTheTypesOfItsFields)
     auto& text = section.make<RDTextObject>(KTString(u"x"), plain);
     text.addFieldElement(formula, plain, 0);
     RDFieldElement& element = *text.getFieldElement(0);
-    RDFormulaFieldDefinition& condition = report.condition(6, 24, u"if CurrentFieldValue > 5 then 1 else 2");
-    element.fieldFormat.number.setConditionFormula(&condition, 6);
+    RDFormulaFieldDefinition& condition = report.condition(
+        RDFormattingKind::decimalPlaces, RDResultKind::number, u"if CurrentFieldValue > 5 then 1 else 2");
+    element.fieldFormat.number.setConditionFormula(&condition, RDFormattingKind::decimalPlaces);
     ASSERT_TRUE(element.setField(&formula).succeeded());
     ASSERT_TRUE(condition.hasCode());
 
@@ -146,7 +147,8 @@ TEST_F(TextObject, comesBackEqual)
     text.setSuppressIfDuplicated(true);
     text.setMaxNumberOfLines(4);
     text.dropBlankFieldParagraphs = true;
-    text.setConditionFormula(52, &report.condition(52, 22, u"{Orders.Amount} > 5"));
+    text.setConditionFormula(RDFormattingKind::suppressObject,
+        &report.condition(RDFormattingKind::suppressObject, RDResultKind::boolean, u"{Orders.Amount} > 5"));
     std::unique_ptr<RDReportObject> loaded = saveAndLoad(report, text);
     ASSERT_NE(loaded, nullptr);
     EXPECT_EQ(loaded->dump().toUtf8(), text.dump().toUtf8());
@@ -162,7 +164,8 @@ TEST_F(TextObject, comesBackAsHeading)
     auto& heading = section.make<RDFieldHeadingObject>(KTString(u"Amount "), plain);
     heading.addFieldElement(report.databaseField(u"Orders.Amount"), plain, 99);
     heading.setHeadedFieldName(u"Field7");
-    heading.setConditionFormula(52, &report.condition(52, 22, u"{Orders.Amount} > 5"));
+    heading.setConditionFormula(RDFormattingKind::suppressObject,
+        &report.condition(RDFormattingKind::suppressObject, RDResultKind::boolean, u"{Orders.Amount} > 5"));
     TestArchive archive(report);
     ASSERT_TRUE(heading.store(archive.toWrite()).succeeded());
     std::string design = heading.dump().toUtf8();

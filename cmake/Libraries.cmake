@@ -1,0 +1,63 @@
+# Each folder of sources is built into one static library, named after its path: src/ktlib/base is ktlib-base.
+#
+#   library(USES ktlib-base SYSTEM system::icu)   in the folder's CMakeLists.txt
+#   library_tests(ktlib-base)                     in the folder of the same name below tests/
+#
+# A folder may include the headers of the libraries under USES and of those that they use; tools/check_layers.py checks
+# it. New files and folders are found automatically.
+
+# Adds every folder below the calling one that has a CMakeLists.txt.
+function(add_folders)
+    file(GLOB_RECURSE lists CONFIGURE_DEPENDS */CMakeLists.txt)
+    list(REMOVE_ITEM lists ${CMAKE_CURRENT_LIST_FILE})
+    foreach(list IN LISTS lists)
+        cmake_path(GET list PARENT_PATH folder)
+        add_subdirectory(${folder})
+    endforeach()
+endfunction()
+
+function(library)
+    cmake_parse_arguments(LIBRARY "" "" "USES;SYSTEM" ${ARGN})
+    cmake_path(RELATIVE_PATH CMAKE_CURRENT_SOURCE_DIR BASE_DIRECTORY ${CMAKE_SOURCE_DIR} OUTPUT_VARIABLE path)
+    string(REGEX REPLACE "^src/" "" path ${path})
+    string(REPLACE "/" "-" name ${path})
+    file(GLOB sources CONFIGURE_DEPENDS *.cpp)
+
+    if(NOT sources)
+        set(sources ${CMAKE_SOURCE_DIR}/src/Precompiled.cpp)
+    endif()
+    add_library(${name} STATIC ${sources})
+    target_include_directories(${name} PUBLIC ${CMAKE_SOURCE_DIR}/src)
+    target_precompile_headers(${name} REUSE_FROM precompiled)
+    target_link_libraries(${name} PUBLIC ${LIBRARY_USES} PRIVATE ${LIBRARY_SYSTEM} Threads::Threads)
+    # Sources wait for the generated headers only, not for the libraries below them.
+    set_target_properties(${name} PROPERTIES OPTIMIZE_DEPENDENCIES ON)
+    add_dependencies(${name} message-headers interfaces-headers)
+endfunction()
+
+# One test program for the libraries named. It runs in its source folder, where its data files are.
+function(library_tests)
+    cmake_path(RELATIVE_PATH CMAKE_CURRENT_SOURCE_DIR BASE_DIRECTORY ${CMAKE_SOURCE_DIR}/tests OUTPUT_VARIABLE path)
+    string(REPLACE "/" "-" name test-${path})
+    file(GLOB sources CONFIGURE_DEPENDS *.cpp)
+    if(NOT sources)
+        return()
+    endif()
+
+    add_executable(${name} ${sources})
+    target_include_directories(${name} PRIVATE ${CMAKE_SOURCE_DIR}/tests)
+    target_precompile_headers(${name} REUSE_FROM precompiled-tests)
+    target_link_libraries(${name} PRIVATE ${ARGN} GTest::gmock GTest::gtest_main Threads::Threads)
+    add_test(NAME ${path} COMMAND ${name} WORKING_DIRECTORY ${CMAKE_CURRENT_SOURCE_DIR})
+    set_tests_properties(${path} PROPERTIES TIMEOUT 600)
+endfunction()
+
+# One program for each *Bench.cpp of a folder below bench/, linked with the libraries and packages that it measures.
+function(library_benchmarks)
+    file(GLOB sources CONFIGURE_DEPENDS *Bench.cpp)
+    foreach(source IN LISTS sources)
+        cmake_path(GET source STEM name)
+        add_executable(${name} ${source})
+        target_link_libraries(${name} PRIVATE ${ARGN} benchmark::benchmark_main Threads::Threads)
+    endforeach()
+endfunction()

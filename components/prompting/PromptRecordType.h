@@ -1,0 +1,15 @@
+#pragma once
+
+#include <cstdint>
+
+// The types of the records in the streams of the prompt manager.
+enum class PromptRecordType : std::uint16_t {
+    row = 1,
+    prompt = 2,
+    value = 3,
+    binding = 4,
+    parameter = 5,
+    group = 6,
+    valueSource = 7,
+    objectList = 8,
+};

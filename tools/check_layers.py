@@ -1,0 +1,56 @@
+#!/usr/bin/env python3
+"""Fails when a folder includes a header of a library that its CMakeLists.txt doesn't name, directly or through others,
+or when libraries use each other in a cycle. A Forward.h only declares classes, so it may be included from anywhere."""
+
+import re
+import sys
+from pathlib import Path
+
+ROOT = Path(__file__).resolve().parent.parent
+INCLUDE_ROOTS = [ROOT / "src", ROOT / "components", ROOT]
+
+
+def library_name(folder):
+    return str(folder.relative_to(ROOT)).removeprefix("src/").replace("/", "-")
+
+
+def read_libraries():
+    """Maps the folder of each library and plug-in to the names of the libraries that it uses."""
+    libraries = {}
+    for top in ("src", "components", "plugins"):
+        for lists in (ROOT / top).rglob("CMakeLists.txt"):
+            if call := re.search(r"^(?:library|plugin)\(([^)]*)\)", lists.read_text(), re.MULTILINE):
+                libraries[lists.parent] = call[1].partition("SYSTEM")[0].partition("USES")[2].split()
+    return libraries
+
+
+def reachable(name, uses):
+    found, waiting = set(), list(uses[name])
+    while waiting:
+        if (other := waiting.pop()) not in found:
+            found.add(other)
+            waiting += uses.get(other, [])
+    return found
+
+
+def find_faults():
+    libraries = read_libraries()
+    uses = {library_name(folder): names for folder, names in libraries.items()}
+    for folder in sorted(libraries):
+        name = library_name(folder)
+        allowed = reachable(name, uses)
+        if name in allowed:
+            yield f"{folder.relative_to(ROOT)}/CMakeLists.txt: {name} uses itself through other libraries"
+        for source in sorted([*folder.glob("*.h"), *folder.glob("*.cpp")]):
+            for header in re.findall(r'^#include "([^"]+)"', source.read_text(), re.MULTILINE):
+                path = next((root / header for root in INCLUDE_ROOTS if (root / header).exists()), None)
+                if path is None or path.name == "Forward.h" or path.parent == folder:
+                    continue
+                if (other := library_name(path.parent)) not in allowed:
+                    yield f"{source.relative_to(ROOT)}: includes {header}, but {name} doesn't use {other}"
+
+
+if __name__ == "__main__":
+    faults = list(find_faults())
+    print(*faults, sep="\n", end="\n" if faults else "", file=sys.stderr)
+    sys.exit(1 if faults else 0)
