@@ -3,8 +3,6 @@
 find_package(PkgConfig REQUIRED)
 find_package(Threads REQUIRED)
 find_package(Python3 REQUIRED COMPONENTS Interpreter)
-find_package(GTest REQUIRED)
-find_package(benchmark QUIET)
 
 function(system_package target modules)
     pkg_check_modules(${target} REQUIRED IMPORTED_TARGET GLOBAL ${modules} ${ARGN})
@@ -12,19 +10,31 @@ function(system_package target modules)
 endfunction()
 
 system_package(icu icu-uc icu-i18n)
-system_package(gsf libgsf-1)
 system_package(zlib zlib)
 system_package(openssl libcrypto)
-system_package(cairo cairo cairo-pdf cairo-ft)
+system_package(cairo cairo cairo-ft)
+system_package(pdf harfbuzz-subset libdeflate)
 system_package(fonts fontconfig freetype2 harfbuzz)
 system_package(images libjpeg libpng libtiff-4)
 system_package(sqlite sqlite3)
 system_package(odbc odbc)
+system_package(tidy tidy)
+
+# Only its header is needed for building. The library is loaded when a picture is first fetched.
+pkg_check_modules(curl REQUIRED libcurl)
 
 find_package(Cups REQUIRED)
 find_package(GIF REQUIRED)
 
-# Only to be measured against.
+if(NOT MOBELUX_TESTS)
+    return()
+endif()
+
+find_package(GTest REQUIRED)
+find_package(benchmark QUIET)
+
+# Only to be compared with.
+system_package(gsf libgsf-1)
 pkg_check_modules(lua QUIET IMPORTED_TARGET GLOBAL lua5.4)
 if(lua_FOUND)
     add_library(system::lua ALIAS PkgConfig::lua)

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "reportdef/TestFieldSet.h"
 #include "reportdef/TestReport.h"
 
 // Loads the fields of a report, compiles what is used, and writes them again.
@@ -10,14 +11,10 @@ void readInput(std::span<const std::byte> input)
     TestReport report;
     report.database.add(u"Orders", u"Amount", RDValueType::number, 8);
     report.database.add(u"Orders", u"City", RDValueType::string, 60);
-    report.changesStructure = true;
     TestArchive archive(report, input);
-    bool isLoaded =
-        report.fields().loadFieldSet(archive.archive).succeeded() && report.fields().resolveAfterLoad().succeeded();
-    report.changesStructure = false;
-    if (!isLoaded)
+    if (loadFieldSet(report, archive.archive).failed())
         return;
-    report.fields().checkUsedFormulas();
+    endChange(report);
     TestArchive copy(report);
     (void)report.fields().storeFieldSet(copy.toWrite());
 }

@@ -13,17 +13,16 @@ void readInput(std::span<const std::byte> input)
     (void)report.databaseField(u"Orders.Amount").getName();
     (void)report.databaseField(u"Orders.City").getName();
     (void)report.condition(RDFormattingKind::suppressObject, RDResultKind::boolean, u"{Orders.Amount} > 5").getName();
-    TestAreaPair details(RDAreaPairKind::detail);
-    TestSection section(report, details);
+    RDSection& section = report.details();
     TestArchive archive(report, input);
     while (true) {
         auto object = loadReportObject(archive.archive, section);
         if (object.failed())
             break;
-        section.add(object.take());
+        section.addObject(object.take());
     }
     TestArchive copy(report);
-    for (const std::unique_ptr<RDReportObject>& object : section.objects) {
+    for (const std::unique_ptr<RDReportObject>& object : section.getObjects()) {
         (void)object->finishLoading();
         (void)object->getToolTipText();
         (void)object->dump();

@@ -13,10 +13,11 @@ function(interface_tables name)
         if(interface MATCHES "^I[A-Z]")
             list(APPEND sources ${folder}/${interface}.cpp)
             list(APPEND headers ${folder}/${interface}.h)
+            list(APPEND fronts ${folder}/${interface}Front.h)
         endif()
     endforeach()
     add_custom_command(
-        OUTPUT ${sources} ${headers} ${folder}/Types.h ${folder}/Recorders.h
+        OUTPUT ${sources} ${headers} ${fronts} ${folder}/Types.h ${folder}/Recorders.h
         COMMAND Python3::Interpreter ${generator} ${name} ${CMAKE_CURRENT_SOURCE_DIR} ${folder}
         DEPENDS ${tables} ${generator}
         COMMENT "Interface tables: ${name}")

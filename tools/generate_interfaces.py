@@ -16,20 +16,27 @@ IName.txt         the members of an interface, one row for each slot. Comment li
                       put Name -800 BSTR
                       putref Font 0x76 IFontDisp
                       call Open 0x120 (BSTR name, optional VARIANT method, I4* count) -> IReport hidden
+                      prop Height 0x69 I4 if changeable              (a get and a put; the guard is the put's)
+                      prop Suppress 0x72 BOOL row                    (described by a row, without a body of its own)
                       same IReportObject Left Top Width              (takes the rows of these members from there)
+                      same IReportObject Suppress if design          (likewise, with another guard for the puts)
 
 Types are BSTR BOOL I2 I4 R8 CY DATE OLE_COLOR VARIANT IDispatch IUnknown, interfaces and enumerations. A "*" means that
-the member changes the argument.
+the member changes the argument. "if GUARD" and "row" matter to the interface's front (INameFront.h), and are explained
+in src/automation/base/VCOMFront.h.
 """
 
 import pathlib
 import re
 import sys
 import textwrap
-from dataclasses import dataclass, field
+from dataclasses import dataclass, field, replace
 
 GUID = r"\{[0-9A-F]{8}(?:-[0-9A-F]{4}){3}-[0-9A-F]{12}\}"
-MEMBER = re.compile(r"(get|put|putref|call)\s+(\w+)\s+(-?\w+)\s*(?:\(([^)]*)\))?\s*(?:->\s*)?((?!hidden\b)\w+)?(\s*\bhidden)?$")
+MEMBER = re.compile(
+    r"(get|put|putref|prop|call)\s+(\w+)\s+(-?\w+)\s*(?:\(([^)]*)\))?\s*(?:->\s*)?((?!(?:hidden|row|if)\b)\w+)?"
+    r"\s*(row\b)?\s*(?:if\s+(\w+))?\s*(hidden)?$"
+)
 PARAMETER = re.compile(r"(optional\s+)?(\w+)(\*?)\s+(\w+)$")
 
 # In the tables: as an argument, as a result, and in type descriptions.
@@ -45,6 +52,14 @@ VALUES = {
     "VARIANT": ("const plat::Variant&", "plat::Variant", "variant"),
     "IDispatch": ("plat::IDispatch*", "plat::Ref<plat::IDispatch>", "dispatch"),
     "IUnknown": ("plat::IUnknown*", "plat::Ref<plat::IUnknown>", "unknown"),
+}
+# The guards of members: the name in C++, and what the reference says.
+GUARDS = {
+    "always": ("none", ""),
+    "alive": ("alive", ""),
+    "idle": ("idle", "Refused while a job runs on the report."),
+    "design": ("design", "Refused while the report is formatted."),
+    "changeable": ("changeable", "While the report is formatted, allowed only in the section's format event."),
 }
 KINDS = {"get": "get", "put": "put", "putref": "putReference", "call": "method"}
 
@@ -66,6 +81,14 @@ class Member:
     result: str | None
     hidden: bool
     comment: list
+    guard: str = "alive"
+    is_row: bool = False
+
+    def body_name(self):
+        name = self.name.lstrip("_")
+        if self.kind == "call" or self.is_row:
+            return {"Delete": "remove", "Export": "exportReport"}.get(name) or lower_first(name)  # keywords of C++
+        return ("get" if self.kind == "get" else "set") + name[0].upper() + name[1:]
 
     def cpp_name(self):
         return self.name if self.kind == "call" else f"{self.kind}_{self.name.lstrip('_')}"
@@ -143,7 +166,14 @@ class Tables:
                 interface.comment = interface.comment or comment  # a paragraph of its own is about the interface
                 comment = []
             elif line.startswith("same "):
-                interface.members += self.members_of(line.split()[1], line.split()[2:], place)
+                names, _, guard = line.partition(" if ")
+                for member in self.members_of(names.split()[1], names.split()[2:], place):
+                    is_guarded = guard and member.kind != "get"
+                    interface.members.append(replace(member, guard=guard.strip()) if is_guarded else member)
+            elif line.startswith("prop "):
+                getter = self.parse_member("get" + line[4:], comment, place)
+                interface.members += [replace(getter, guard="alive"), self.parse_member("put" + line[4:], [], place)]
+                comment = []
             else:
                 interface.members.append(self.parse_member(line.strip(), comment, place))
                 comment = []
@@ -168,7 +198,9 @@ class Tables:
 
     def parse_member(self, line, comment, place):
         match = MEMBER.match(line) or fail(place, "expected: get|put|putref|call NAME ID (PARAMETERS) TYPE")
-        kind, name, number, parameters, type_name, hidden = match.groups()
+        kind, name, number, parameters, type_name, is_row, guard, hidden = match.groups()
+        if guard and guard not in GUARDS:
+            fail(place, f"{guard} is no guard")
         parsed = []
         for text in filter(None, map(str.strip, (parameters or "").split(","))):
             one = PARAMETER.match(text) or fail(place, f"{text} is no parameter")
@@ -181,7 +213,7 @@ class Tables:
         for type_used in [one.type for one in parsed] + [type_name]:
             if type_used and type_used not in VALUES | self.interfaces | self.enumerations:
                 fail(place, f"{type_used} is no type")
-        return Member(kind, name, int(number, 0), parsed, type_name, bool(hidden), comment)
+        return Member(kind, name, int(number, 0), parsed, type_name, bool(hidden), comment, guard or "alive", bool(is_row))
 
     def argument(self, parameter):
         if parameter.reference:
@@ -220,6 +252,11 @@ def rows(path):
 
 def fail(place, message):
     sys.exit(f"{place}: {message}")
+
+
+def lower_first(name):
+    """Name becomes name, and SQLText sqlText."""
+    return re.sub(r"^[A-Z]+?(?=[A-Z][a-z]|[a-z]|$)", lambda match: match[0].lower(), name)
 
 
 def comment_text(lines, indent=""):
@@ -265,6 +302,41 @@ extern const plat::TypeDescription {interface.name};
 protected:
     ~{interface.name}() = default;
 }};
+"""
+
+
+def front_member(tables, member):
+    arguments, names = tables.arguments(member), [one.name for one in member.parameters]
+    body = member.body_name()
+    if member.is_row:
+        names = [f"Bodies::{body}"] + ["toRowValue(value)" for _ in names]
+        body = "getRow" if member.kind == "get" else "setRow"
+    result = "result, " if member.result else ""
+    if member.result in tables.interfaces and tables.interfaces[member.result].members is None:
+        result, arguments[-1] = "", tables.result(member.result)  # the body can only refuse
+    return (
+        declaration(f"plat::HResult {member.cpp_name()}", arguments, " override")
+        + f"    {{\n        return this->run(VCOMGuard::{GUARDS[member.guard][0]}, {result}"
+        + f"[&](Bodies& bodies) {{ return bodies.{body}({', '.join(names)}); }});\n    }}\n"
+    )
+
+
+def front_header(tables, library, interface):
+    """Implements the interface by calling plain functions. It is for the engine, not for hosts."""
+    used = [name for name in tables.types_used(interface) if name in tables.interfaces]
+    names = ["Enumerations", interface.name] + [name for name in used if tables.interfaces[name].members is not None]
+    includes = "".join(f'#include "{library}/{name}.h"\n' for name in names)
+    members = "".join(front_member(tables, member) for member in interface.members)
+    return f"""#pragma once
+
+#include "automation/base/VCOMFront.h"
+{includes}
+template <typename Bodies>
+class {interface.name}Front final : public VCOMFront<{interface.name}, Bodies> {{
+public:
+    using VCOMFront<{interface.name}, Bodies>::VCOMFront;
+
+{members}}};
 """
 
 
@@ -456,6 +528,8 @@ def main():
         events = interface.kind == "events"
         header = events_header(interface) if events else interface_header(tables, interface)
         write_if_changed(output / f"{interface.name}.h", header)
+        front = "" if events else front_header(tables, library, interface)
+        write_if_changed(output / f"{interface.name}Front.h", front)
         write_if_changed(output / f"{interface.name}.cpp", interface_source(tables, library, interface))
     write_if_changed(output / "Enumerations.h", enumerations_header(tables))
     write_if_changed(output / "Classes.h", classes_header(tables))

@@ -4,7 +4,7 @@
     generate_messages.py OUTPUT_FOLDER FILE.en.txt...
 
 Each FILE.en.txt gives FILE.h with a constant for each row; all of them together give English.cpp.
-A row is a number, a name and a text in double quotes, in which \\n, \\t, \\" and \\\\ stand for themselves.
+A row is a number, a name and a text in double quotes, in which \\n, \\r, \\t, \\" and \\\\ stand for themselves.
 An empty text gives the name alone.
 """
 
@@ -12,7 +12,7 @@ import pathlib
 import re
 import sys
 
-ROW = re.compile(r'(\d+)\s+(\w+)\s+"((?:[^"\\]|\\[nt"\\])*)"$')
+ROW = re.compile(r'(\d+)\s+(\w+)\s+"((?:[^"\\]|\\[nrt"\\])*)"$')
 
 
 def read_rows(path):

@@ -1,6 +1,6 @@
 // Rows from databases into fixed record buffers, as reports read them, beside the plainest loop over the same interface
 // of the database that fills the same record. Times in one run are to be compared, not those of different runs.
-#include "components/query/PostgreSqlServer.h"
+#include "components/query/DatabaseServer.h"
 #include "ktlib/calendar/KTCalendar.h"
 #include "query/QEConnectionInfo.h"
 #include "query/QEQuery.h"
@@ -111,7 +111,7 @@ static void check(bool isRight, const char* what)
 
 // --- The plain loops
 
-// A data file with the table, gone with the program.
+// A data file with the table, removed at exit.
 class DataFile {
 public:
     static const std::string& getPath()
@@ -234,7 +234,7 @@ public:
         SQLAllocHandle(SQL_HANDLE_ENV, nullptr, &m_environment);
         SQLSetEnvAttr(m_environment, SQL_ATTR_ODBC_VERSION, reinterpret_cast<SQLPOINTER>(SQL_OV_ODBC3), 0);
         SQLAllocHandle(SQL_HANDLE_DBC, m_environment, &m_connection);
-        std::string text = PostgreSqlServer::get().getConnectionText() + ";BoolsAsChar=0;" + options;
+        std::string text = DatabaseServer::postgreSql().getConnectionText() + ";BoolsAsChar=0;" + options;
         SQLRETURN result = SQLDriverConnect(m_connection, nullptr, reinterpret_cast<SQLCHAR*>(text.data()), SQL_NTS,
             nullptr, 0, nullptr, SQL_DRIVER_NOPROMPT);
         check(SQL_SUCCEEDED(result), "server");
@@ -479,6 +479,34 @@ static void addAll(const std::string& name, Reader& reader)
     add("thousand small queries/", findThousand<Reader>);
 }
 
+// A full join on texts between two databases. Four times the rows should take little more than four times as long.
+static void joinAcrossDatabases(benchmark::State& state)
+{
+    auto root = plat::makeObject<QERoot>();
+    auto query = plat::makeObject<QEQuery>();
+    std::string limit = std::to_string(state.range(0));
+    auto addTable = [&](const char16_t* driver, const std::string& connectionText) {
+        QERef<QEConnectionInfo> connection = root->makeConnectionInfo();
+        connection->setDriverName(driver);
+        connection->setConnectionText(KTString::fromUtf8(connectionText));
+        QERef<QETable> table =
+            connection->makeCommandTable(driver, KTString::fromUtf8("SELECT 'k' || c0 AS k FROM big LIMIT " + limit));
+        check(table->verify().succeeded(), "table");
+        query->addResultField(table->findField(u"k"));
+        return table->findField(u"k");
+    };
+    QETableField* from = addTable(u"sqlite", "Data File=" + DataFile::getPath());
+    QETableField* to = addTable(u"odbc", DatabaseServer::postgreSql().getConnectionText());
+    query->addLink(plat::makeObject<QETableLink>(from, to, QELinkOperator::equal, QEJoin::fullOuter));
+    for (auto _ : state) {
+        auto rowset = query->execute();
+        check(rowset.succeeded(), "query");
+        while (!(*rowset)->isAtEnd())
+            check((*rowset)->moveNext().succeeded(), "row");
+    }
+}
+BENCHMARK(joinAcrossDatabases)->Arg(10'000)->Arg(40'000)->Unit(benchmark::kMillisecond)->UseRealTime();
+
 int main(int argc, char** argv)
 {
     benchmark::Initialize(&argc, argv);
@@ -491,7 +519,7 @@ int main(int argc, char** argv)
     PlainODBC cursorODBC("UseDeclareFetch=1;Fetch=1000"); // memory stays small, as the engine keeps it
     plainODBC.execute(writeTable(true));
     plainODBC.execute("VACUUM ANALYZE big");
-    Engine engineODBC(u"vxdb_odbc.dll", PostgreSqlServer::get().getConnectionText());
+    Engine engineODBC(u"vxdb_odbc.dll", DatabaseServer::postgreSql().getConnectionText());
     addAll("ODBC, plain", plainODBC);
     addAll("ODBC, plain with cursor", cursorODBC);
     addAll("ODBC, engine", engineODBC);

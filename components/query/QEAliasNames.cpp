@@ -2,23 +2,25 @@
 
 #include "platform/files/Settings.h"
 
-bool isValidAliasChar(char16_t unit)
+static std::u16string getForbiddenCharacters()
 {
-    if (unit == u'\t' || unit == u'\n' || unit == u'\r')
-        return false;
     constexpr std::size_t longestList = 200;
-    std::optional<std::u16string> list = plat::readUserThenMachine(u"Database", u"InvalidAliasCharList", longestList);
-    if (list && !list->empty())
-        return list->find(unit) == list->npos;
-    return std::u16string_view(u" !\"#$%&()*+,-./:<>@\\^`{|}~").find(unit) == std::u16string_view::npos;
+    std::u16string list = plat::readUserThenMachine(u"Database", u"InvalidAliasCharList", longestList).value_or(u"");
+    return (list.empty() ? u" !\"#$%&()*+,-./:<>@\\^`{|}~" : list) + u"\t\n\r";
 }
 
-bool isValidAliasName(std::u16string_view name) { return !name.empty() && std::ranges::all_of(name, isValidAliasChar); }
+bool isValidAliasChar(char16_t unit) { return isValidAliasName({&unit, 1}); }
+
+bool isValidAliasName(std::u16string_view name)
+{
+    return !name.empty() && name.find_first_of(getForbiddenCharacters()) == name.npos;
+}
 
 KTString makeValidAliasName(std::u16string_view name)
 {
+    std::u16string forbidden = getForbiddenCharacters();
     std::u16string valid(name);
     std::ranges::replace_if(
-        valid, [](char16_t unit) { return !isValidAliasChar(unit); }, u'_');
+        valid, [&](char16_t unit) { return forbidden.find(unit) != forbidden.npos; }, u'_');
     return valid;
 }

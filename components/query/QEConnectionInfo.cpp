@@ -7,6 +7,7 @@
 #include "query/QERoot.h"
 
 static constexpr std::u16string_view dataObjectName = u"Data Object";
+static constexpr std::u16string_view queryDefinitionName = u"Query Definition";
 
 // The capabilities of every connection before it is logged on.
 static QERef<QEPropertyBag> makeCapabilities()
@@ -31,14 +32,15 @@ void QEConnectionInfo::setDriverName(std::u16string_view name)
 {
     constexpr std::u16string_view prefix = u"vxdb_";
     constexpr std::u16string_view extension = u".dll";
-    m_driverName = name;
+    KTString complete = name;
+    if (!name.empty() && !StringStartsWith(name, prefix, KTCase::ignore))
+        complete = KTString(prefix) + name;
+    if (!name.empty() && !complete.right(extension.size()).equalsNoCase(extension))
+        complete += extension;
+    if (!complete.equalsNoCase(m_driverName))
+        m_capabilities = makeCapabilities();
+    m_driverName = std::move(complete);
     m_servedSince = 0;
-    if (name.empty())
-        return;
-    if (!StringStartsWith(name, prefix, KTCase::ignore))
-        m_driverName = KTString(prefix) + name;
-    if (!m_driverName.right(extension.size()).equalsNoCase(extension))
-        m_driverName += extension;
 }
 
 KTString QEConnectionInfo::getServerType() const
@@ -76,6 +78,8 @@ QELogon QEConnectionInfo::getLogon() const
         if (const auto* interface = object->getValue().getIf<plat::Ref<plat::IUnknown>>())
             logon.dataObject = *interface;
     }
+    if (KTString text = getQueryDefinition(); !text.isEmpty())
+        logon.storedQuery = {std::move(text), m_root.get(), m_reportFolder};
     const QEDriver* driver = m_root->findDriver(m_driverName);
     if (driver && driver->usesFiles()) {
         KTString path = logon.database.isEmpty() ? logon.server : logon.database;
@@ -88,6 +92,7 @@ QELogon QEConnectionInfo::getLogon() const
 // --- The session
 
 // A capability is offered only if the database compares values as the engine does. A "no" costs time, never rows.
+// Groups and distinct rows are always right: where the database can't make them, the scratch database does.
 static void describe(const QEDialect& dialect, QEPropertyBag& capabilities)
 {
     bool agreesOnTexts = !dialect.exactCollation.isEmpty() && !dialect.caselessCollation.isEmpty();
@@ -97,12 +102,12 @@ static void describe(const QEDialect& dialect, QEPropertyBag& capabilities)
         bool value;
     } flags[] = {
         {u"Can Push Down Sorting", agreesOnTexts && putsNullsFirst},
-        {u"Can Push Down Grouping", agreesOnTexts && putsNullsFirst},
+        {u"Can Push Down Grouping", dialect.takesSQL},
         {u"Can Push Down Selection", agreesOnTexts},
         {u"Can Push Down Or Selections", true},
         {u"Can Push Down Select Is Null", true},
-        {u"Can Do Select Distinct", agreesOnTexts},
-        {u"Expressions Supported", true},
+        {u"Can Do Select Distinct", true},
+        {u"Expressions Supported", dialect.takesSQL},
         {u"Can Execute Asynchronously", true},
         {u"Apply Inner Joins First", false},
         {u"Tables Are Table Joined", false},
@@ -113,7 +118,7 @@ static void describe(const QEDialect& dialect, QEPropertyBag& capabilities)
         {u"Cross Joins Are Supported", true},
         {u"Can Verify Inexpensively", true},
         {u"Can Handle Parameterized Command", true},
-        {u"Can Execute Command", true},
+        {u"Can Execute Command", dialect.takesSQL},
         {u"Can Show Sql Query", true},
     };
     for (const auto& [name, value] : flags)
@@ -148,13 +153,14 @@ QECode QEConnectionInfo::logOn(bool withUser)
 {
     if (isServed() && (!withUser || isServedBy(*m_session, true)) && m_session->isAlive())
         return {};
-    close();
+    releaseSession();
 
     const QEDriver* driver = m_root->findDriver(m_driverName);
     if (!driver)
         return QEFail(qe::sourceNotReached, KTString(u"There is no driver ") + m_driverName + u".");
     QESession* other = m_root->findMatching(*this, withUser)->getSession();
-    if (other && other->isAlive()) {
+    // A session holds a copy of a data object's rows, and the host may have refilled the object since.
+    if (other && !other->getLogon().dataObject && other->isAlive()) {
         m_session = other;
     } else {
         QELogon logon = getLogon();
@@ -167,6 +173,19 @@ QECode QEConnectionInfo::logOn(bool withUser)
 }
 
 void QEConnectionInfo::close()
+{
+    m_closesWhenIdle = m_uses > 0;
+    if (m_uses == 0)
+        releaseSession();
+}
+
+void QEConnectionInfo::removeUse()
+{
+    if (--m_uses == 0 && m_closesWhenIdle)
+        close();
+}
+
+void QEConnectionInfo::releaseSession()
 {
     m_session = nullptr;
     m_servedSince = 0;
@@ -195,7 +214,7 @@ QEResult<std::vector<QERef<QETable>>> QEConnectionInfo::getTables()
     return tables;
 }
 
-QEResult<QERef<QETable>> QEConnectionInfo::findTable(std::u16string_view location, bool isProcedure)
+QEResult<QERef<QETable>> QEConnectionInfo::locateTable(std::u16string_view location, bool isProcedure)
 {
     TRY(logOn());
     QETableKind kind = isProcedure ? QETableKind::procedure : QETableKind::table;
@@ -203,6 +222,13 @@ QEResult<QERef<QETable>> QEConnectionInfo::findTable(std::u16string_view locatio
     if (!info)
         return QEFail(plat::DISP_E_BADINDEX, KTString(u"There is no table ") + location + u".");
     QERef<QETable> table = makeTable(*info);
+    TRY(table->readParameters());
+    return table;
+}
+
+QEResult<QERef<QETable>> QEConnectionInfo::findTable(std::u16string_view location, bool isProcedure)
+{
+    QERef<QETable> table = TRY(locateTable(location, isProcedure));
     TRY(table->verify());
     return table;
 }
@@ -214,11 +240,23 @@ QERef<QETable> QEConnectionInfo::makeCommandTable(std::u16string_view name, KTSt
     return table;
 }
 
+KTString QEConnectionInfo::getQueryDefinition() const { return m_logonProperties->getText(queryDefinitionName); }
+
+void QEConnectionInfo::setQueryDefinition(const KTString& text)
+{
+    m_logonProperties->set(queryDefinitionName, text, qe::hiddenProperty);
+}
+
+void QEConnectionInfo::setDataObject(plat::Ref<plat::IUnknown> dataObject)
+{
+    m_logonProperties->set(dataObjectName, std::move(dataObject), qe::internalProperty | qe::hiddenProperty);
+}
+
 QEResult<QERef<QETable>> QEConnectionInfo::makeDataObjectTable(
     std::u16string_view name, plat::Ref<plat::IUnknown> dataObject)
 {
     setDriverName(QEGetDataObjectDriver()->getName());
-    m_logonProperties->set(dataObjectName, std::move(dataObject), qe::internalProperty | qe::hiddenProperty);
+    setDataObject(std::move(dataObject));
     QERef<QETable> table = makeTable({.name = u"Data"}); // the driver makes a table of the rows
     TRY(table->setName(makeValidAliasName(name)));
     TRY(table->verify());

@@ -25,8 +25,9 @@ public:
     void setConnectionText(std::u16string_view);
     void setReportFolder(KTString folder) // the base of relative data file paths
     {
+        if (folder != m_reportFolder)
+            m_servedSince = 0;
         m_reportFolder = std::move(folder);
-        m_servedSince = 0;
     }
     QEPropertyBag& getLogonProperties() const { return *m_logonProperties; }
     // Returns a copy for a logon dialog, with descriptors that say how to show each property.
@@ -39,7 +40,10 @@ public:
     bool isLoggedOn() const { return getState() == QEConnectionState::open; }
     // Joins a matching open session, or opens a new one. Does nothing if it is logged on and the server still responds.
     QECode logOn(bool withUser = false);
-    void close(); // releases the session, which others may keep using
+    // Releases the session, which others may keep using. While the connection is in use, this waits for the last use.
+    void close();
+    void addUse() { ++m_uses; }
+    void removeUse();
     QELogon getLogon() const;
     bool isServedBy(const QESession&, bool withUser) const; // see QELogon::matches
     QESession* getSession() const { return m_session.get(); } // null while it is closed
@@ -51,7 +55,13 @@ public:
     // Finds a table by name, with or without qualifiers, and reads its fields. Fails with DISP_E_BADINDEX if there is
     // none.
     QEResult<QERef<QETable>> findTable(std::u16string_view location, bool isProcedure = false);
+    // The same without the fields, which a procedure may not reveal until its parameters have values.
+    QEResult<QERef<QETable>> locateTable(std::u16string_view location, bool isProcedure);
     QERef<QETable> makeCommandTable(std::u16string_view name, KTString commandText);
+    // The text form of a QEQueryDefinition, for the query driver. It is stored with the session.
+    KTString getQueryDefinition() const;
+    void setQueryDefinition(const KTString&);
+    void setDataObject(plat::Ref<plat::IUnknown>);
     // Makes a table of the rows of a host's data object, which becomes the connection's database.
     QEResult<QERef<QETable>> makeDataObjectTable(std::u16string_view name, plat::Ref<plat::IUnknown> dataObject);
 
@@ -63,6 +73,7 @@ private:
 
     QERef<QETable> makeTable(const QETableInfo&);
     bool isServed() const;
+    void releaseSession();
 
     QERef<QERoot> m_root;
     KTString m_driverName;
@@ -71,6 +82,8 @@ private:
     QERef<QEPropertyBag> m_logonProperties;
     QERef<QEPropertyBag> m_capabilities;
     QERef<QESession> m_session;
+    std::uint32_t m_uses = 0;
+    bool m_closesWhenIdle = false;
     mutable std::uint64_t m_servedSince = 0; // the count of property changes when the session was last found to match
     std::vector<QESQLExpression*> m_expressions; // all that are alive
 };

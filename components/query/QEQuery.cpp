@@ -24,12 +24,14 @@ QERef<QEPropertyBag> QEQuery::getCapabilities() const
     if (!std::ranges::all_of(tables, isOpen))
         return capabilities;
 
-    // A database that doesn't sort or select texts as the engine does may do so for this query's fields.
+    // A database that doesn't sort, group or select texts as the engine does may do so for this query's fields.
     QEResult<QERunPlan> plan = QEPlanRun(*this);
     if (plan.failed())
         return capabilities;
     if (!m_sorts.empty())
         capabilities->set(u"Can Push Down Sorting", plan->isSorted);
+    if (!m_groupFields.empty())
+        capabilities->set(u"Can Push Down Grouping", !plan->scratch);
     if (m_selection)
         capabilities->set(u"Can Push Down Selection", plan->isSelected);
     return capabilities;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "query/QECancellation.h"
 #include "query/QEParameter.h"
 #include "query/QERowset.h"
 #include "query/QESelection.h"
@@ -13,6 +14,26 @@ struct QESort {
     QESortOrder order = QESortOrder::ascending;
 };
 
+// How the groups of one level will be ordered and cut. It is a hint, which none of the built-in drivers uses.
+struct QEGroupSort {
+    QERef<QEField> field;
+    QERef<QESummary> summary; // null if the groups are ordered by the field
+    QESortOrder order = QESortOrder::ascending;
+    std::int32_t groupCount = -1; // -1: all
+    bool includesTies = false;
+    bool keepsOthers = false;
+};
+
+// SQL that replaces clauses of the generated statement, without the keywords. An empty text drops its clause. With any
+// of them the query must fit into one statement for one session, and its sorts and selection count as not taken.
+struct QEEditedClauses {
+    std::optional<KTString> from;
+    std::optional<KTString> where;
+    std::optional<KTString> orderBy;
+
+    bool isEmpty() const { return !from && !where && !orderBy; }
+};
+
 struct QEQueryOptions {
     std::uint32_t maximumRows = 0; // 0: all
     bool isDistinct = false;
@@ -20,6 +41,8 @@ struct QEQueryOptions {
     // If set, sorts and conditions that a database can't do by the engine's rules are done here before the first row is
     // returned. Otherwise they are left to the caller; see getCapabilities() and QESelection::isTaken().
     bool isExact = false;
+    QEEditedClauses edited;
+    QERef<QECancellation> cancellation; // stops the runs of the query; may be null
 };
 
 // A query on one or more databases.
@@ -36,6 +59,11 @@ public:
     const std::vector<QESort>& getSorts() const { return m_sorts; }
     void addGroupField(QERef<QEField> field) { m_groupFields.push_back(std::move(field)); }
     const std::vector<QERef<QEField>>& getGroupFields() const { return m_groupFields; }
+    void addGroupSort(QEGroupSort sort) { m_groupSorts.push_back(std::move(sort)); }
+    const std::vector<QEGroupSort>& getGroupSorts() const { return m_groupSorts; }
+    // Offers a table. It is joined only if a field, a link path or an edited clause needs it.
+    void addTable(QERef<QETable> table) { m_offeredTables.push_back(std::move(table)); }
+    const std::vector<QERef<QETable>>& getOfferedTables() const { return m_offeredTables; }
     void addLink(QERef<QETableLink> link) { m_links.push_back(std::move(link)); }
     const std::vector<QERef<QETableLink>>& getLinks() const { return m_links; }
     void setSelection(QERef<QESelection> selection) { m_selection = std::move(selection); }
@@ -60,6 +88,8 @@ private:
     std::vector<QERef<QEField>> m_usedFields;
     std::vector<QESort> m_sorts;
     std::vector<QERef<QEField>> m_groupFields;
+    std::vector<QEGroupSort> m_groupSorts;
+    std::vector<QERef<QETable>> m_offeredTables;
     std::vector<QERef<QETableLink>> m_links;
     QERef<QESelection> m_selection;
     QERef<QEParameterValues> m_parameterValues = plat::makeObject<QEParameterValues>();

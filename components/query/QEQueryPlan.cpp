@@ -2,6 +2,7 @@
 
 #include "query/QEFieldSet.h"
 #include "query/QEQuery.h"
+#include "query/QESQLScanner.h"
 
 namespace {
 
@@ -27,6 +28,7 @@ public:
 private:
     std::size_t getNode(QETable&);
     void use(const QEField&);
+    void useTablesNamedIn(std::u16string_view sql, std::span<const QERef<QETable>> offered);
     std::vector<std::size_t> getUsedAround(std::size_t start) const;
     bool isNeeded(std::size_t node);
     QEJoinStep place(std::size_t node);
@@ -58,6 +60,20 @@ void Plan::use(const QEField& field)
     }
 }
 
+void Plan::useTablesNamedIn(std::u16string_view sql, std::span<const QERef<QETable>> offered)
+{
+    std::vector<QESQLToken> tokens = QEScanSQL(sql);
+    for (std::size_t i = 1; i < tokens.size(); ++i) {
+        if (tokens[i].text != u".")
+            continue;
+        KTString name = tokens[i - 1].getName();
+        for (const auto& table : offered) {
+            if (table->getName().equalsNoCase(name))
+                m_nodes[getNode(*table)].isUsed = true;
+        }
+    }
+}
+
 Plan::Plan(const QEQuery& query)
 {
     QEFieldSet fields;
@@ -66,6 +82,11 @@ Plan::Plan(const QEQuery& query)
         fields.add(field.get());
     for (const auto& field : fields.getFields())
         use(*field);
+    const QEEditedClauses& edited = query.getOptions().edited;
+    for (const auto* clause : {&edited.where, &edited.orderBy}) {
+        if (*clause)
+            useTablesNamedIn(**clause, query.getOfferedTables());
+    }
     for (const auto& link : query.getLinks()) {
         if (link->getJoin() != QEJoin::together)
             m_edges.push_back({getNode(link->getFromTable()), getNode(link->getToTable()), link});

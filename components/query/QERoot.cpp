@@ -2,11 +2,13 @@
 
 #include "platform/files/Text.h"
 #include "query/QEConnectionInfo.h"
+#include "query/QEQueryDefinition.h"
 
 QERoot::QERoot(std::span<const QEDriver* const> drivers)
     : m_drivers(drivers.begin(), drivers.end())
     , m_options(plat::makeObject<QEPropertyBag>())
 {
+    m_drivers.push_back(QEGetQueryDriver());
 }
 
 QERef<QEConnectionInfo> QERoot::makeConnectionInfo() { return plat::makeObject<QEConnectionInfo>(*this); }
@@ -30,4 +32,15 @@ QERef<QEConnectionInfo> QERoot::findMatching(QEConnectionInfo& info, bool withUs
             return other;
     }
     return &info;
+}
+
+void QERoot::closeSession(const QESession& session)
+{
+    std::vector<QERef<QEConnectionInfo>> users;
+    for (QEConnectionInfo* connection : m_connections) {
+        if (connection->getSession() == &session)
+            users.emplace_back(connection);
+    }
+    for (const auto& connection : users)
+        connection->close();
 }

@@ -8,7 +8,7 @@
 // for each thread that runs reports independently.
 class QERoot final : public QEObject {
 public:
-    explicit QERoot(std::span<const QEDriver* const> drivers = QEGetDrivers());
+    explicit QERoot(std::span<const QEDriver* const> drivers = QEGetDrivers()); // it adds the query driver
 
     QEPropertyBag& getOptions() const { return *m_options; }
     const KTString& getLanguage() const { return m_language; } // "en"
@@ -17,6 +17,7 @@ public:
     QERef<QEConnectionInfo> makeConnectionInfo();
     // Returns a logged-on connection info that matches the given one (see QELogon::matches), or else the given one.
     QERef<QEConnectionInfo> findMatching(QEConnectionInfo&, bool withUser) const;
+    void closeSession(const QESession&); // closes all connection infos that use it
     const QEDriver* findDriver(std::u16string_view name) const; // null for one that isn't there
 
 private:

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "platform/threads/Event.h"
 #include "query/QEField.h"
 
 #include <span>
@@ -21,10 +22,13 @@ public:
     virtual const KTString& getName() const = 0;
     // Whether values are written straight to the binding. For texts this holds only if every value fits.
     virtual bool isDirect() const = 0;
+    virtual const void* getBoundPlace() const = 0; // null without a binding
 
     // The current row.
     virtual bool isNull() const = 0;
-    virtual void copyTo(const QEBinding&) const = 0; // leaves the buffer unchanged for a null value
+    // Returns false, and leaves the buffer unchanged, for null and for a value that can't be converted.
+    virtual bool copyTo(const QEBinding&) const = 0;
+    virtual std::optional<QEMoment> getMoment() const = 0; // of a date or time, with its fraction of a second
     virtual KTString getText() const = 0; // of any type, the same in every locale
     virtual std::span<const std::byte> getBytes() const = 0; // of a blob; valid until the next row
 };
@@ -34,6 +38,7 @@ class QERowset : public QEObject {
 public:
     // An asynchronous run continues until this returns true or fails. A waiting run is complete from the start.
     virtual QEResult<bool> isComplete() = 0;
+    virtual plat::Event& getCompletion() = 0; // is set when isComplete() no longer returns false
     virtual void cancel() = 0; // may be called from any thread; the running call then returns qe::cancelled
 
     virtual bool isAtEnd() const = 0;

@@ -8,14 +8,32 @@ static std::unique_lock<std::recursive_mutex> lock(const QERunStep& step)
     return step.session ? std::unique_lock(step.session->getMutex()) : std::unique_lock<std::recursive_mutex>();
 }
 
-QERun::~QERun() { end(m_plan.steps.back(), true); }
+QERun::QERun(QERunPlan plan, QERef<QECancellation> cancellation)
+    : m_plan(std::move(plan))
+    , m_cancellation(std::move(cancellation))
+{
+    if (m_cancellation)
+        m_cancellation->add(*this);
+}
+
+QERun::~QERun()
+{
+    if (m_cancellation)
+        m_cancellation->remove(*this);
+    end(m_plan.steps.back(), true);
+}
 
 void QERun::cancel()
 {
     m_isCancelled = true;
+    interrupt();
+}
+
+void QERun::interrupt()
+{
     std::unique_lock statementLock(m_statementMutex);
     // A statement that is just about to start misses the first call.
-    while (QEStatement* running = m_running) {
+    for (QEStatement* running; (running = m_running) && isCancelled();) {
         running->cancel();
         statementLock.unlock();
         std::this_thread::sleep_for(std::chrono::milliseconds(1));
@@ -28,10 +46,10 @@ QECode QERun::ask(const QERunStep& step, Question question)
 {
     auto sessionLock = lock(step);
     m_running = m_statement.get(); // before the flag is read: either this sees the flag, or cancel() sees the statement
-    QECode code = m_isCancelled ? QEFail(qe::cancelled) : question();
+    QECode code = isCancelled() ? QEFail(qe::cancelled) : question();
     m_running = nullptr;
     // Drivers report a cancellation with many different codes.
-    return code.failed() && m_isCancelled ? QEFail(qe::cancelled) : code;
+    return code.failed() && isCancelled() ? QEFail(qe::cancelled) : code;
 }
 
 // --- A statement
@@ -71,14 +89,18 @@ QECode QERun::findPlaces(const QERunStep& step)
 
 QECode QERun::execute(const QERunStep& step)
 {
-    TRY(findPlaces(step));
     std::vector<QEType> types = step.types;
-    if (!m_places.empty()) {
+    if (!step.commandColumns.empty()) {
+        // A procedure has no columns until it has run. They are then read in their declared types.
         types.assign(m_statement->getColumns().size(), QEType::unknown);
-        for (std::size_t i = 0; i < m_places.size(); ++i)
-            types[m_places[i]] = step.types[i];
+        if (!types.empty()) {
+            TRY(findPlaces(step));
+            for (std::size_t i = 0; i < m_places.size(); ++i)
+                types[m_places[i]] = step.types[i];
+        }
     }
-    return ask(step, [&] { return m_statement->execute(step.text.values, types); });
+    TRY(ask(step, [&] { return m_statement->execute(step.text.values, types); }));
+    return findPlaces(step);
 }
 
 QECode QERun::run(const QERunStep& step)
@@ -106,7 +128,14 @@ QECode QERun::fill(const QERunStep& step)
         if (m_places[i] != i)
             return QEFail(qe::columnMissing, step.commandColumns[i].first);
     }
-    return ask(step, [&] { return m_plan.scratch->fill(step.target, step.targetColumns, *m_statement); });
+    TRY(ask(step, [&] { return m_plan.scratch->fill(step.target, step.targetColumns, *m_statement); }));
+    for (const KTString& sql : step.indexes) {
+        end(step, true);
+        const QERunStep index {.text = {sql}};
+        TRY(run(index));
+        end(index, false);
+    }
+    return {};
 }
 
 QECode QERun::start()

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "query/QECancellation.h"
 #include "query/QERunPlan.h"
 #include "query/base/QEBlock.h"
 
@@ -8,10 +9,7 @@
 // Executes a plan on the calling thread and fetches the rows of its last statement.
 class QERun {
 public:
-    explicit QERun(QERunPlan plan)
-        : m_plan(std::move(plan))
-    {
-    }
+    explicit QERun(QERunPlan, QERef<QECancellation> = nullptr);
     ~QERun();
 
     void setTypes(std::vector<QEType> types) { m_plan.steps.back().types = std::move(types); } // of the result fields
@@ -22,10 +20,12 @@ public:
     // Returns the block column that holds a result field.
     std::size_t getPlace(std::size_t field) const { return m_places.empty() ? field : m_places[field]; }
 
-    // May be called from any thread. Returns when the running statement has stopped.
-    void cancel();
+    // These may be called from any thread, and return when the running statement has stopped.
+    void cancel(); // for good
+    void interrupt(); // for a request of its QECancellation
 
 private:
+    bool isCancelled() const { return m_isCancelled || (m_cancellation && m_cancellation->isRequested()); }
     // Makes a long database call, unless the run was cancelled.
     template <typename Question>
     QECode ask(const QERunStep&, Question);
@@ -41,6 +41,7 @@ private:
     std::vector<std::size_t> m_places; // for a command; otherwise the columns are in field order
     QEBlock m_block;
 
+    QERef<QECancellation> m_cancellation;
     std::atomic<bool> m_isCancelled = false;
     std::atomic<QEStatement*> m_running = nullptr;
     std::mutex m_statementMutex; // held while a statement is cancelled or destroyed

@@ -25,14 +25,19 @@ private:
     const QETable* getOnlyCommand() const;
     QECode addCommand(const QETable&);
     QEResult<bool> addWhole(); // false when the database can't do all of it
+    QECode addEdited();
     QECode loadJoined();
     QECode loadTable(const QETable&);
     QECode loadTables();
+    QECode loadPairs(const QETableLink&);
+    void indexLinks(QESelectWriter&);
     QECode finishHere(bool isJoined);
 
     bool canJoin() const;
     QESQLWriter makeWriter() const { return QESQLWriter(m_session->getDatabase().getDialect(), m_values); }
     QECode writeRest(QESQLWriter&, QESelectWriter&);
+    QECode addLastStep(QESQLWriter&);
+    void leaveToCaller(); // the sorts and the selection
     void addLoaded(QERunStep&, const QERef<QEField>&);
 
     const QEQuery& m_query;
@@ -41,6 +46,7 @@ private:
     QERef<QESession> m_session; // that all tables share; else none
     QEFieldSet m_fields; // that the scratch database needs
     std::vector<QELoadedField> m_loaded;
+    std::vector<QELoadedLink> m_loadedLinks;
     QERunPlan m_plan;
 };
 
@@ -75,6 +81,9 @@ const QETable* Planner::getOnlyCommand() const
     bool isCommand = table.getKind() == QETableKind::command || table.getKind() == QETableKind::procedure;
     bool needsMore = options.isDistinct || !m_query.getGroupFields().empty()
         || (options.isExact && (m_query.getSelection() || !m_query.getSorts().empty()));
+    // Its rows are copied, so that subreports can use the connection.
+    if (m_session->getDatabase().getDialect().isBlockedByCalls && !QEIsSelect(table.getCommandText()))
+        return nullptr;
     auto isColumn = [](const auto& field) { return dynamic_cast<const QETableField*>(field.get()) != nullptr; };
     return isCommand && !needsMore && std::ranges::all_of(m_query.getResultFields(), isColumn) ? &table : nullptr;
 }
@@ -90,11 +99,16 @@ QECode Planner::addCommand(const QETable& command)
         step.types.push_back(field->getType());
         step.commandColumns.emplace_back(field->getSourceName(), static_cast<std::size_t>(place - columns.begin()));
     }
+    leaveToCaller();
+    return {};
+}
+
+void Planner::leaveToCaller()
+{
     if (QESelection* selection = m_query.getSelection())
         selection->leaveOut();
     m_plan.isSelected = !m_query.getSelection();
     m_plan.isSorted = m_query.getSorts().empty();
-    return {};
 }
 
 // --- All in one database
@@ -108,6 +122,11 @@ QECode Planner::writeRest(QESQLWriter& out, QESelectWriter& select)
     if (m_plan.isSorted)
         select.writeSorts();
     select.writeLimit();
+    return addLastStep(out);
+}
+
+QECode Planner::addLastStep(QESQLWriter& out)
+{
     QERunStep& step = m_plan.steps.emplace_back(QERunStep {.session = m_session, .text = TRY(out.take())});
     for (const auto& field : m_query.getResultFields())
         step.types.push_back(field->getType());
@@ -135,6 +154,39 @@ QEResult<bool> Planner::addWhole()
         return true;
     m_plan.steps.clear();
     return false;
+}
+
+QECode Planner::addEdited()
+{
+    if (!m_session || !canJoin())
+        return QEFail(plat::E_INVALIDARG, u"An edited SQL query needs tables that one database can join.");
+    QESQLWriter out = makeWriter();
+    QESelectWriter select(out, m_query);
+    if (select.groupsRows() && !select.canCombineRows()) // Distinct rows are then left to the database's own rules.
+        return QEFail(plat::E_INVALIDARG, u"The database can't group the rows of an edited SQL query.");
+    auto writeEdited = [&out](std::u16string_view keyword, const KTString& text) {
+        if (!text.isEmpty())
+            out << keyword << text;
+    };
+
+    const QEEditedClauses& edited = m_query.getOptions().edited;
+    out << u"SELECT ";
+    select.writeResultFields();
+    if (edited.from)
+        writeEdited(u"\nFROM ", *edited.from);
+    else
+        TRY(select.writeFrom(m_groups));
+    if (edited.where)
+        writeEdited(u"\nWHERE ", *edited.where);
+    else
+        select.writeSelection();
+    select.writeGroups();
+    if (edited.orderBy)
+        writeEdited(u"\nORDER BY ", *edited.orderBy);
+    else if (select.canSort())
+        select.writeSorts();
+    leaveToCaller();
+    return addLastStep(out);
 }
 
 // --- Through the scratch database
@@ -212,6 +264,43 @@ QECode Planner::loadTable(const QETable& table)
     return {};
 }
 
+// A database joins its own tables by its own rules. If its texts are equal by other rules than ours, it is asked which
+// of them match, so that the kind of join doesn't change that.
+QECode Planner::loadPairs(const QETableLink& link)
+{
+    const QETableField* fields[] = {&link.getFromField(), &link.getToField()};
+    m_session = fields[0]->getTable().getConnection().getSession();
+    QESQLWriter out = makeWriter();
+    QESelectWriter select(out, m_query);
+    auto isTextThere = [&](const QETableField* field) {
+        return field->getType() == QEType::string && select.canSelectFrom(field->getTable())
+            && field->getTable().getConnection().getSession() == m_session.get();
+    };
+    if (out.getDialect().textBytesFunction.isEmpty() || !std::ranges::all_of(fields, isTextThere))
+        return {};
+
+    TRY(select.writePairs(link));
+    KTString name = KTString::fromUtf8("{Pairs " + std::to_string(m_loadedLinks.size()) + "}"); // No table is named so.
+    m_loadedLinks.push_back({&link, name});
+    m_plan.steps.push_back({.session = m_session,
+        .text = TRY(out.take()),
+        .types = {QEType::string, QEType::string},
+        .target = name,
+        .targetColumns = {{QELoadedLink::from, QEType::string}, {QELoadedLink::to, QEType::string}}});
+    return {};
+}
+
+// Without indexes, each row of a table would be compared with all rows of the next one.
+void Planner::indexLinks(QESelectWriter& select)
+{
+    for (const QEJoinGroup& group : m_groups) {
+        for (const QEJoinStep& step : group) {
+            for (auto& [table, sql] : select.writeIndexes(step))
+                std::ranges::find(m_plan.steps, table, &QERunStep::target)->indexes.push_back(std::move(sql));
+        }
+    }
+}
+
 QECode Planner::loadTables()
 {
     for (const QEJoinGroup& group : m_groups) {
@@ -223,8 +312,11 @@ QECode Planner::loadTables()
         }
     }
     for (const QEJoinGroup& group : m_groups) {
-        for (const QEJoinStep& step : group)
+        for (const QEJoinStep& step : group) {
             TRY(loadTable(*step.table));
+            for (const auto& link : step.links)
+                TRY(loadPairs(*link));
+        }
     }
     auto isLoaded = [this](const auto& field) {
         return std::ranges::any_of(
@@ -242,7 +334,7 @@ QECode Planner::finishHere(bool isJoined)
     m_session = nullptr;
     m_plan.scratch = TRY(QEOpenScratchDatabase());
     QESQLWriter out(m_plan.scratch->getDialect(), m_values);
-    QESelectWriter select(out, m_query, m_loaded);
+    QESelectWriter select(out, m_query, m_loaded, m_loadedLinks);
     out << u"SELECT ";
     select.writeResultFields();
     if (isJoined) {
@@ -250,6 +342,7 @@ QECode Planner::finishHere(bool isJoined)
         out.writeName(joinedRows);
     } else {
         TRY(select.writeFrom(m_groups));
+        indexLinks(select);
     }
     return writeRest(out, select);
 }
@@ -259,6 +352,10 @@ QEResult<QERunPlan> Planner::run()
     if (m_query.getResultFields().empty() || m_groups.empty())
         return QEFail(plat::E_INVALIDARG, u"The query asks for no field of a table.");
     TRY(open());
+    if (!m_query.getOptions().edited.isEmpty()) {
+        TRY(addEdited());
+        return std::move(m_plan);
+    }
     if (const QETable* command = getOnlyCommand()) {
         TRY(addCommand(*command));
         return std::move(m_plan);

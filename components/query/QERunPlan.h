@@ -14,6 +14,7 @@ struct QERunStep {
     std::vector<std::pair<KTString, std::size_t>> commandColumns;
     KTString target; // the table of the scratch database that its rows fill; empty for the last step
     std::vector<QEColumnInfo> targetColumns;
+    std::vector<KTString> indexes; // statements that index the target once it is filled
 };
 
 struct QERunPlan {

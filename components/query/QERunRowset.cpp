@@ -48,12 +48,19 @@ bool QERunColumn::isNull() const
     return m_copy ? !m_hasValue : m_source->isNull(m_rowset.getRow());
 }
 
-void QERunColumn::copyTo(const QEBinding& binding) const
+bool QERunColumn::copyTo(const QEBinding& binding) const
 {
     if (isNull())
-        return;
-    if (QEValueCopy copy = QEChooseCopy(m_source->storage, binding.type))
-        copy(*m_source, m_rowset.getRow(), binding);
+        return false;
+    QEValueCopy copy = QEChooseCopy(m_source->storage, binding.type);
+    return copy && copy(*m_source, m_rowset.getRow(), binding);
+}
+
+std::optional<QEMoment> QERunColumn::getMoment() const
+{
+    if (isNull() || m_source->storage != QEStorage::moment)
+        return std::nullopt;
+    return m_source->at<QEMoment>(m_rowset.getRow());
 }
 
 KTString QERunColumn::getText() const { return isNull() ? KTString() : QETextOf(*m_source, m_rowset.getRow()); }
@@ -68,7 +75,7 @@ std::span<const std::byte> QERunColumn::getBytes() const
 // --- The rows
 
 QERunRowset::QERunRowset(QERunPlan plan, const QEQuery& query, std::span<const QEBinding> bindings)
-    : m_run(std::move(plan))
+    : m_run(std::move(plan), query.getOptions().cancellation)
     , m_maximumRows(query.getOptions().maximumRows)
 {
     for (const auto& field : query.getResultFields()) {
@@ -104,6 +111,7 @@ QERunRowset::~QERunRowset()
 
 QECode QERunRowset::start()
 {
+    m_completion.set();
     TRY(m_run.start());
     enterBlock();
     return {};
@@ -112,7 +120,6 @@ QECode QERunRowset::start()
 void QERunRowset::startInBackground()
 {
     m_isBehind = true;
-    m_isFinished = false;
     auto run = [this] {
         try {
             m_answer = m_run.start();
@@ -121,7 +128,7 @@ void QERunRowset::startInBackground()
         }
         if (m_answer.failed())
             m_errorInfo = plat::getErrorInfo(); // which each thread has for itself
-        m_isFinished = true;
+        m_completion.set();
     };
     try {
         m_thread = std::thread(run);
@@ -132,7 +139,7 @@ void QERunRowset::startInBackground()
 
 QEResult<bool> QERunRowset::isComplete()
 {
-    if (!m_isFinished)
+    if (!m_completion.isSet())
         return false;
     if (m_thread.joinable())
         m_thread.join();

@@ -25,8 +25,10 @@ public:
     void show(std::size_t row); // writes the row's value to the binding
 
     bool isDirect() const override { return m_copy != nullptr; }
+    const void* getBoundPlace() const override { return m_binding ? m_binding->place : nullptr; }
     bool isNull() const override;
-    void copyTo(const QEBinding&) const override;
+    bool copyTo(const QEBinding&) const override;
+    std::optional<QEMoment> getMoment() const override;
     KTString getText() const override;
     std::span<const std::byte> getBytes() const override;
 
@@ -52,6 +54,7 @@ public:
     void startInBackground();
 
     QEResult<bool> isComplete() override;
+    plat::Event& getCompletion() override { return m_completion; }
     void cancel() override { m_run.cancel(); }
 
     bool isAtEnd() const override { return m_isAtEnd; }
@@ -79,7 +82,7 @@ private:
 
     bool m_isBehind = false; // the background thread's first row isn't in the bindings yet
     std::thread m_thread;
-    std::atomic<bool> m_isFinished = true; // the background thread is done; the members below hold its result
+    plat::Event m_completion; // the start is over; the members below hold the background thread's result
     QECode m_answer;
     plat::Ref<plat::IErrorInfo> m_errorInfo;
 };

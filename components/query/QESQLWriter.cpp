@@ -80,7 +80,7 @@ KTString QETextOf(const QEPlainValue::Content& value)
     return std::visit(writer, value);
 }
 
-static KTString show(const QEBoundValue& bound)
+static KTString show(const QEBoundValue& bound, const QEDialect& dialect)
 {
     QEResult<QEPlainValue> value = QEPlainValue::read(bound);
     if (value.failed() || std::holds_alternative<std::monostate>(value->getContent()))
@@ -91,6 +91,8 @@ static KTString show(const QEBoundValue& bound)
     const auto& content = value->getContent();
     if (std::holds_alternative<QEMoment>(content) || std::holds_alternative<std::u16string_view>(content)) {
         text.replace(u"'", u"''");
+        if (dialect.hasBackslashEscapes)
+            text.replace(u"\\", u"\\\\");
         return KTString(u"'") + text + u"'";
     }
     return text;
@@ -100,7 +102,7 @@ void QESQLWriter::writeValue(plat::Variant value, QEType type)
 {
     QEBoundValue bound {std::move(value), type};
     if (m_form == Values::shown) {
-        m_sql += show(bound);
+        m_sql += show(bound, m_dialect);
     } else {
         m_sql += u'?';
         m_values.push_back(std::move(bound));

@@ -6,7 +6,7 @@
 // Builds an SQL statement: quotes names for the database, and collects the values of the parameter markers.
 class QESQLWriter {
 public:
-    // `shown` writes the values into the text, for display. Such a text is never executed.
+    // `shown` writes the values into the text, for display. A host may edit such a text and hand parts of it back.
     enum class Values : std::uint8_t { bound, shown };
 
     explicit QESQLWriter(const QEDialect& dialect, Values values = Values::bound)

@@ -10,6 +10,7 @@
 // The conditions of a selection.
 
 static constexpr std::size_t maximumValues = 500; // of a condition: more make some databases give up
+static constexpr std::u16string_view lastCharacter = u"\U0010FFFF";
 
 // How a condition on a field is written.
 enum class Kind : std::uint8_t { number, text, moment, flag, other };
@@ -39,6 +40,12 @@ static std::u16string_view trimmed(std::u16string_view text) { return text.subst
 static bool hasCase(std::u16string_view text)
 {
     return std::ranges::any_of(text, [](char16_t unit) { return unit >= 0x80 || KTIsAlpha(unit); });
+}
+
+// A report keeps 15 digits of a floating-point number, so 0.30000000000000004 in the database equals 0.3 there.
+static bool isRounded(const QEField& field, const QEQuery& query)
+{
+    return field.getType() == QEType::number && !query.getOptions().isExact;
 }
 
 // --- The tree
@@ -230,6 +237,11 @@ QEFit QESelectWriter::writeValue(
     Kind kind = kindOf(field.getType());
     switch (comparison) {
     case QEComparison::equal: // which plain equality doesn't find
+        if (isRounded(field, m_query) && getPlainOperand(field, value, Rule::order)) {
+            writeOrder(field, QEComparison::greaterOrEqual, value, tolerance);
+            m_out << u" AND ";
+            return writeOrder(field, QEComparison::lessOrEqual, value, tolerance);
+        }
         if (kind == Kind::number)
             return writeInexactNumber(field, value, tolerance);
         if (kind == Kind::moment)
@@ -322,6 +334,8 @@ std::optional<QEBoundValue> QESelectWriter::getPlainOperand(
     auto becomes = [&operand](plat::VariantType type) { return !plat::failed(plat::changeType(operand, type)); };
     switch (kindOf(field.getType())) {
     case Kind::number:
+        if (rule == Rule::equality && isRounded(field, m_query))
+            return {};
         // Rows from the scratch database aren't filtered again.
         return getNumber(operand, field.getType(), rule == Rule::order && !m_loaded.empty());
     case Kind::text: {
@@ -400,6 +414,24 @@ static std::optional<plat::Variant> getNextSecond(const plat::Variant& value, QE
     return plat::VariantDate {DateTimeToCOle(date, time)};
 }
 
+// Moves a bound to the last number that is still rounded to it, on the side where the comparison draws its line.
+static void allowForRounding(QEBoundValue& bound, QEComparison comparison)
+{
+    constexpr double firstUnrounded = 1e13;
+    plat::Variant converted = bound.value;
+    if (plat::failed(plat::changeType(converted, plat::vt::r8)))
+        return;
+    double number = *converted.getIf<double>();
+    if (number == 0 || std::abs(number) >= firstUnrounded)
+        return;
+    bool isUp = comparison == QEComparison::lessOrEqual || comparison == QEComparison::greater;
+    double magnitude = std::pow(10.0, std::floor(std::log10(std::abs(number))));
+    if (std::abs(number) == magnitude && isUp == (number < 0)) // The numbers on that side have one more decimal.
+        magnitude /= 10;
+    double halfDigit = magnitude * 5e-15;
+    bound = {isUp ? number + halfDigit : number - halfDigit, QEType::number};
+}
+
 QEFit QESelectWriter::writeOrder(
     const QEField& field, QEComparison comparison, const plat::Variant& value, Tolerance tolerance)
 {
@@ -408,6 +440,8 @@ QEFit QESelectWriter::writeOrder(
     std::optional<QEBoundValue> operand = getPlainOperand(field, value, Rule::order);
     if (!operand)
         return QEFit::none;
+    if (isRounded(field, m_query))
+        allowForRounding(*operand, comparison);
     bool hasParts = kindOf(field.getType()) == Kind::moment && !canCompare(field, Rule::equality);
     if (hasParts && (comparison == QEComparison::lessOrEqual || comparison == QEComparison::greater)) {
         std::optional<plat::Variant> next = getNextSecond(operand->value, field.getType());
@@ -468,17 +502,66 @@ QEFit QESelectWriter::writeOtherField(const QEField& field, QEComparison compari
 // Says the same as the comparison before it, or less, in a way for which databases use an index.
 void QESelectWriter::writeTextRange(const QEField& field, std::u16string_view low, std::u16string_view lastSuffix)
 {
-    bool isExact = m_query.getOptions().textCase == KTCase::exact || !hasCase(low);
-    if (low.empty() || !isExact || !m_loaded.empty() || !dynamic_cast<const QETableField*>(&field))
+    const auto* column = dynamic_cast<const QETableField*>(&field);
+    if (low.empty() || !m_loaded.empty() || !column)
         return;
-    m_out << u" AND ";
+    if (m_query.getOptions().textCase == KTCase::exact || !hasCase(low)) {
+        m_out << u" AND ";
+        writeBetween(field, low, KTString(low) + lastSuffix);
+    } else if (!m_dialect.caselessCollation.isEmpty()) { // which orders its indexes by code point
+        writeCaselessRanges(*column, low, lastSuffix);
+    }
+}
+
+void QESelectWriter::writeBetween(const QEField& field, const KTString& low, const KTString& high)
+{
     writeField(field);
     m_out << u" >= ";
-    m_out.writeValue(low, QEType::string);
+    m_out.writeValue(low.view(), QEType::string);
     m_out << u" AND ";
     writeField(field);
     m_out << u" <= ";
-    m_out.writeValue(KTString(low) + lastSuffix, QEType::string);
+    m_out.writeValue(high.view(), QEType::string);
+}
+
+// Another spelling of the text agrees with it up to some letter, and has that one in the other case. So all spellings
+// of "Ab1" begin with "a" or "AB", or are the text itself. Where a column spells its values alike, only that last range
+// of the index has any rows.
+void QESelectWriter::writeCaselessRanges(
+    const QETableField& column, std::u16string_view text, std::u16string_view lastSuffix)
+{
+    constexpr std::size_t mostRanges = 16; // With many more, SQLite prefers reading the whole table.
+    constexpr char16_t caseBit = 0x20;
+    constexpr char16_t firstMark = 0x2BE; // It may have been folded out of one character with the letter before it.
+    constexpr std::u16string_view foldedFromBeyondAscii = u"fks"; // from ligatures, the Kelvin sign and sharp s
+    auto beginsWithColumn = [&](const QEIndex& index) { return !index.fields.empty() && index.fields[0] == &column; };
+    if (std::ranges::none_of(column.getTable().getIndexes(), beginsWithColumn))
+        return;
+
+    std::vector<std::pair<KTString, KTString>> ranges;
+    std::size_t length = 0;
+    for (; length < text.size() && text[length] < 0x80 && ranges.size() < mostRanges; ++length) {
+        if (length + 1 < text.size() && text[length + 1] >= firstMark)
+            break;
+        if (!KTIsAlpha(text[length]))
+            continue;
+        const KTString before = text.substr(0, length);
+        const KTString otherCase = before + KTString(static_cast<char16_t>(text[length] ^ caseBit));
+        ranges.emplace_back(otherCase, otherCase + lastCharacter);
+        if (foldedFromBeyondAscii.find(text[length] | caseBit) != std::u16string_view::npos)
+            ranges.emplace_back(before + u"\u0080", before + lastCharacter);
+    }
+    if (length == 0)
+        return;
+    const KTString same = text.substr(0, length);
+    ranges.emplace_back(same, same + (length == text.size() ? lastSuffix : lastCharacter));
+
+    std::u16string_view separator = u" AND (";
+    for (const auto& [low, high] : ranges) {
+        m_out << std::exchange(separator, u" OR ");
+        writeBetween(column, low, high);
+    }
+    m_out << u")";
 }
 
 struct LikePattern {
@@ -486,19 +569,39 @@ struct LikePattern {
     bool isExact = true; // else it matches more
 };
 
+// Whole texts are compared after folding, which can change their length: "ß" equals "ss", a ligature its letters, and
+// "é" an "e" with an accent behind it. Returns whether this letter may be only a part of a character in an equal text.
+static bool mayBePartOfCharacter(std::u16string_view text, std::size_t place)
+{
+    auto areOne = [](char16_t first, char16_t second) {
+        static constexpr std::u16string_view pairs[] = {u"ss", u"st", u"ff", u"fi", u"fl"};
+        const char16_t both[] = {static_cast<char16_t>(KTFoldCase(first)), static_cast<char16_t>(KTFoldCase(second))};
+        constexpr char16_t firstMark = 0x2B0, lastMark = 0x36F; // modifier letters and combining accents
+        auto isMark = [](char16_t unit) { return unit >= firstMark && unit <= lastMark; };
+        return isMark(first) || isMark(second) || std::ranges::count(pairs, std::u16string_view(both, 2)) > 0;
+    };
+    return (place > 0 && areOne(text[place - 1], text[place]))
+        || (place + 1 < text.size() && areOne(text[place], text[place + 1]));
+}
+
 // Builds the LIKE form of a pattern with * and ?, or of a text without them. Databases turn some letters into lower
 // case in their own way: a wildcard replaces those.
-static LikePattern makeLikePattern(std::u16string_view text, bool hasWildcards, KTCase letterCase)
+static LikePattern makeLikePattern(std::u16string_view text, QETextMatch match, KTCase letterCase)
 {
     static constexpr std::u16string_view doubtful = u"iIkKsS";
     LikePattern pattern;
-    for (char16_t unit : text) {
+    bool hasWildcards = match == QETextMatch::pattern;
+    for (std::size_t i = 0; i < text.size(); ++i) {
+        char16_t unit = text[i];
         bool isDoubtful =
             unit == u'[' || (letterCase == KTCase::ignore && (unit >= 0x80 || doubtful.find(unit) != doubtful.npos));
         if (hasWildcards && unit == u'*') {
             pattern.text += u'%';
         } else if (hasWildcards && unit == u'?') {
             pattern.text += u'_';
+        } else if (match == QETextMatch::whole && mayBePartOfCharacter(text, i)) {
+            pattern.text += u'%';
+            pattern.isExact = false;
         } else if (isDoubtful) {
             pattern.text += unit >= 0x80 ? u'%' : u'_'; // A character beyond ASCII may count as several.
             pattern.isExact = false;
@@ -540,7 +643,7 @@ QEFit QESelectWriter::writeText(const QEField& field, Match match, const plat::V
         m_out.writeValue(text, QEType::string);
         m_out << u")";
         if (match == Match::beginning && tolerance == Tolerance::more)
-            writeTextRange(field, text, u"\U0010FFFF");
+            writeTextRange(field, text, lastCharacter);
         return QEFit::exact;
     }
     if (field.getType() == QEType::memo)
@@ -559,8 +662,7 @@ QEFit QESelectWriter::writeText(const QEField& field, Match match, const plat::V
             writeTextRange(field, trimmed(text), u"z");
         return QEFit::more;
     }
-    LikePattern pattern =
-        makeLikePattern(match == Match::whole ? trimmed(text) : text, match == Match::pattern, written);
+    LikePattern pattern = makeLikePattern(match == Match::whole ? trimmed(text) : text, match, written);
     bool isExact = pattern.isExact && m_dialect.comparesTextsExactly;
     if (tolerance == Tolerance::fewer && !isExact)
         return QEFit::none;

@@ -5,11 +5,13 @@
 #include "query/QETable.h"
 #include "query/drivers/QEValues.h"
 
-QESelectWriter::QESelectWriter(QESQLWriter& out, const QEQuery& query, std::span<const QELoadedField> loaded)
+QESelectWriter::QESelectWriter(QESQLWriter& out, const QEQuery& query, std::span<const QELoadedField> loaded,
+    std::span<const QELoadedLink> loadedLinks)
     : m_out(out)
     , m_dialect(out.getDialect())
     , m_query(query)
     , m_loaded(loaded)
+    , m_loadedLinks(loadedLinks)
 {
 }
 
@@ -17,11 +19,17 @@ QESelectWriter::QESelectWriter(QESQLWriter& out, const QEQuery& query, std::span
 
 static bool isSummary(const QERef<QEField>& field) { return dynamic_cast<const QESummary*>(field.get()) != nullptr; }
 
-bool QESelectWriter::combinesRows() const
+static bool isText(const QEField& field)
 {
-    return m_query.getOptions().isDistinct || !m_query.getGroupFields().empty()
-        || std::ranges::any_of(m_query.getResultFields(), isSummary);
+    return field.getType() == QEType::string || field.getType() == QEType::memo;
 }
+
+bool QESelectWriter::groupsRows() const
+{
+    return !m_query.getGroupFields().empty() || std::ranges::any_of(m_query.getResultFields(), isSummary);
+}
+
+bool QESelectWriter::combinesRows() const { return m_query.getOptions().isDistinct || groupsRows(); }
 
 const KTString& QESelectWriter::getCollation() const
 {
@@ -71,12 +79,17 @@ bool QESelectWriter::canCompare(const QEField& field, Rule rule) const
     }
 }
 
+bool QESelectWriter::canSelectFrom(const QETable& table) const
+{
+    if (table.getKind() == QETableKind::command)
+        return m_dialect.hasSubqueries && QEIsSubquery(table);
+    return table.getKind() != QETableKind::procedure;
+}
+
 bool QESelectWriter::canJoin(std::span<const QEJoinGroup> groups) const
 {
     auto canJoin = [this](const QEJoinStep& step) {
-        QETableKind kind = step.table->getKind();
-        if (kind == QETableKind::procedure
-            || (kind == QETableKind::command && !(m_dialect.hasSubqueries && QEIsSubquery(*step.table))))
+        if (!canSelectFrom(*step.table))
             return false;
         return step.join == QEJoin::inner
             || (step.join == QEJoin::fullOuter ? m_dialect.hasFullJoins : m_dialect.hasOuterJoins);
@@ -120,7 +133,10 @@ bool QESelectWriter::canSort() const
             m_query.getResultFields(), [&sort](const auto& field) { return QEIsSameField(*field, *sort.field); });
     };
     auto canSortBy = [this, &sorts](const QESort& sort) {
-        // The next field decides among equal values only.
+        // The next field decides among equal values only. A report keeps 15 digits of a floating-point number, so
+        // values that differ in the database can be equal there.
+        if (&sort != &sorts.back() && sort.field->getType() == QEType::number && !m_query.getOptions().isExact)
+            return false;
         return canCompare(*sort.field, Rule::order)
             && (&sort == &sorts.back() || canCompare(*sort.field, Rule::equality));
     };
@@ -132,11 +148,16 @@ bool QESelectWriter::canSort() const
 
 // --- Fields
 
-void QESelectWriter::writeField(const QEField& field)
+const QELoadedField* QESelectWriter::findLoaded(const QEField& field) const
 {
     auto loaded = std::ranges::find_if(
         m_loaded, [&field](const QELoadedField& each) { return QEIsSameField(*each.field, field); });
-    if (loaded != m_loaded.end()) {
+    return loaded == m_loaded.end() ? nullptr : &*loaded;
+}
+
+void QESelectWriter::writeField(const QEField& field)
+{
+    if (const QELoadedField* loaded = findLoaded(field)) {
         m_out.writeName(loaded->table);
         m_out << u".";
         m_out.writeName(loaded->column);
@@ -156,19 +177,21 @@ void QESelectWriter::writeField(const QEField& field)
 
 void QESelectWriter::writeComparable(const QEField& field)
 {
-    if (dynamic_cast<const QESummary*>(&field))
+    if (dynamic_cast<const QESummary*>(&field) || isMadeText(field))
         return writeField(field);
     const KTString& function = getFunction(field.getType());
-    bool isText = field.getType() == QEType::string || field.getType() == QEType::memo;
     if (!function.isEmpty()) {
         m_out << function << u"(";
         writeField(field);
         m_out << u")";
-    } else if (isText && getCollation().isEmpty()) {
+    } else if (isText(field) && getCollation().isEmpty()) {
         m_out << u"RTRIM(";
         writeField(field);
         m_out << u")";
-    } else if (isText) { // Some columns for texts keep those that read as numbers as such.
+    } else if (isText(field) && findLoaded(field)) { // in the form of the scratch table's index
+        writeField(field);
+        m_out << u" COLLATE " << getCollation();
+    } else if (isText(field)) { // Some columns for texts keep those that read as numbers as such.
         m_out << u"CAST(";
         writeField(field);
         m_out << u" AS TEXT) COLLATE " << getCollation();
@@ -258,12 +281,33 @@ static std::u16string_view operatorOf(QELinkOperator linkOperator)
     return u" = ";
 }
 
+const QELoadedLink* QESelectWriter::findLoaded(const QETableLink& link) const
+{
+    auto loaded = std::ranges::find(m_loadedLinks, &link, &QELoadedLink::link);
+    return loaded == m_loadedLinks.end() ? nullptr : &*loaded;
+}
+
+static bool leadsTo(const QETableLink& link, const QETable& table)
+{
+    return link.getToField().getTable().getName().equalsNoCase(table.getName());
+}
+
 // A database joins by its own rules and with its indexes. What came from several has only the engine's rules in common,
 // and its dates have one form already.
-void QESelectWriter::writeLink(const QETableLink& link)
+void QESelectWriter::writeLink(const QETableLink& link, const QETable& joined)
 {
     const QEField& from = link.getFromField();
     const QEField& to = link.getToField();
+    if (const QELoadedLink* pairs = findLoaded(link)) {
+        bool isForward = leadsTo(link, joined);
+        writeField(isForward ? to : from);
+        m_out << u" IN (SELECT " << (isForward ? pairs->to : pairs->from) << u" FROM ";
+        m_out.writeName(pairs->table);
+        m_out << u" WHERE " << (isForward ? pairs->from : pairs->to) << u" = ";
+        writeField(isForward ? from : to);
+        m_out << u")";
+        return;
+    }
     bool hasForm = !getFunction(from.getType()).isEmpty() || !getFunction(to.getType()).isEmpty();
     bool comparesHere = !m_loaded.empty() && !(hasForm && from.getType() == to.getType());
     auto write = [&](const QEField& field) { comparesHere ? writeComparable(field) : writeField(field); };
@@ -293,7 +337,7 @@ QECode QESelectWriter::writeFrom(std::span<const QEJoinGroup> groups)
             std::u16string_view connective = u" ON ";
             for (const auto& link : step.links) {
                 m_out << connective;
-                writeLink(*link);
+                writeLink(*link, *step.table);
                 connective = u" AND ";
             }
         }
@@ -301,6 +345,63 @@ QECode QESelectWriter::writeFrom(std::span<const QEJoinGroup> groups)
         separator = u", ";
     }
     return {};
+}
+
+QECode QESelectWriter::writePairs(const QETableLink& link)
+{
+    auto writeValues = [this](const QETableField& field, std::u16string_view alias) -> QECode {
+        m_out << u"(SELECT DISTINCT ";
+        writeField(field);
+        m_out << u" AS k, " << m_dialect.textBytesFunction << u"(";
+        writeField(field);
+        m_out << u") AS bytes FROM ";
+        TRY(writeTable(field.getTable()));
+        m_out << u") " << alias;
+        return {};
+    };
+    m_out << u"SELECT a.k, b.k\nFROM ";
+    TRY(writeValues(link.getFromField(), u"a INNER JOIN "));
+    TRY(writeValues(link.getToField(), u"b ON a.k"));
+    m_out << operatorOf(link.getOperator()) << u"b.k";
+    return {};
+}
+
+std::vector<std::pair<KTString, KTString>> QESelectWriter::writeIndexes(const QEJoinStep& step) const
+{
+    struct Key {
+        KTString column;
+        bool isCollated = false;
+    };
+    std::vector<std::pair<KTString, KTString>> statements;
+    auto add = [&](const KTString& table, std::span<const Key> keys) {
+        QESQLWriter out(m_dialect);
+        out << u"CREATE INDEX ";
+        out.writeName(KTString(u"{Index ") + table + u"}");
+        out << u" ON ";
+        out.writeName(table);
+        for (const Key& key : keys) {
+            out << (&key == &keys.front() ? u" (" : u", ");
+            out.writeName(key.column);
+            if (key.isCollated)
+                out << u" COLLATE " << getCollation();
+        }
+        statements.emplace_back(table, (out << u")").getText());
+    };
+
+    std::vector<Key> keys;
+    for (const auto& link : step.links) {
+        bool isForward = leadsTo(*link, *step.table);
+        const QEField& field = isForward ? link->getToField() : link->getFromField();
+        const QELoadedLink* pairs = findLoaded(*link);
+        if (pairs)
+            add(pairs->table, std::array {Key {isForward ? pairs->from : pairs->to}});
+        // An index serves no column after the first one that isn't compared for equality.
+        auto place = link->getOperator() == QELinkOperator::equal ? keys.begin() : keys.end();
+        keys.insert(place, {findLoaded(field)->column, isText(field) && !pairs});
+    }
+    if (!keys.empty())
+        add(step.table->getName(), keys);
+    return statements;
 }
 
 // --- What comes last

@@ -8,12 +8,6 @@ bool QESession::isAlive()
     return !m_hasGone;
 }
 
-QECode QESession::readTables()
-{
-    m_tables = TRY(m_database->getTables());
-    return {};
-}
-
 // Rates how well an entry matches; 0 means not at all.
 static int rate(const QETableInfo& entry, const QETableInfo& meant)
 {
@@ -45,21 +39,24 @@ static const QETableInfo* findIn(const std::vector<QETableInfo>& tables, const Q
     return best;
 }
 
+// The whole catalogue is read only if the name isn't there as it is written.
 QEResult<std::optional<QETableInfo>> QESession::findTable(const QETableInfo& meant)
 {
     std::scoped_lock lock(m_mutex);
-    const QETableInfo* found = m_tables ? findIn(*m_tables, meant) : nullptr;
-    if (!found) { // It may be new.
-        TRY(readTables());
-        found = findIn(*m_tables, meant);
-    }
+    std::u16string_view name = meant.name;
+    std::vector<QETableInfo> tables = TRY(m_database->findTables(name.substr(name.rfind(u'.') + 1)));
+    if (!findIn(tables, meant))
+        tables = TRY(m_database->getTables());
+    const QETableInfo* found = findIn(tables, meant);
     return found ? std::optional(*found) : std::nullopt;
 }
 
 QEResult<bool> QESession::isThere(const QETableInfo& table)
 {
     std::scoped_lock lock(m_mutex);
-    TRY(readTables());
-    return std::ranges::any_of(*m_tables,
-        [&](const QETableInfo& entry) { return entry.name == table.name && entry.qualifiers == table.qualifiers; });
+    auto isIt = [&](const QETableInfo& entry) {
+        return entry.name == table.name && entry.qualifiers == table.qualifiers;
+    };
+    return std::ranges::any_of(TRY(m_database->findTables(table.name)), isIt)
+        || std::ranges::any_of(TRY(m_database->getTables()), isIt);
 }

@@ -26,20 +26,17 @@ public:
 
     // Finds a catalogue entry. The name may differ in letter case and may lack some or all outer qualifiers.
     QEResult<std::optional<QETableInfo>> findTable(const QETableInfo& meant);
-    QEResult<bool> isThere(const QETableInfo&); // asks the database anew
+    QEResult<bool> isThere(const QETableInfo&);
 
     // Statements are prepared once and kept between their runs.
     std::unique_ptr<QEStatement> takeStatement(const KTString& sql); // null when none is kept
     void keepStatement(const KTString& sql, std::unique_ptr<QEStatement>);
 
 private:
-    QECode readTables();
-
     std::recursive_mutex m_mutex;
     std::atomic<bool> m_hasGone = false;
     const QEDriver& m_driver;
     QELogon m_logon;
     std::unique_ptr<QEDatabase> m_database;
-    std::optional<std::vector<QETableInfo>> m_tables; // as last read
     std::vector<std::pair<KTString, std::unique_ptr<QEStatement>>> m_statements; // the most recently kept one is last
 };

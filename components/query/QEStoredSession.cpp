@@ -15,6 +15,10 @@ enum class SessionRecordType : std::uint16_t {
     link = 7,
     session = 8,
     prompting = 9,
+    term = 10,
+    operand = 11,
+    selection = 12,
+    query = 13,
 };
 
 } // namespace
@@ -268,5 +272,68 @@ const KTRecordLayout& QEStoredSession::layout()
     };
     static constexpr KTRecordLayout layout {
         .type = SessionRecordType::session, .version = 0x0700, .level = 0, .fields = fields};
+    return layout;
+}
+
+const KTRecordLayout& QEStoredTerm::layout()
+{
+    static constexpr KTRecordField fields[] = {
+        stored<&QEStoredTerm::id>("id"),
+        stored<&QEStoredTerm::aggregate>("aggregate"),
+        stored<&QEStoredTerm::isDescending>("isDescending"),
+        stored<&QEStoredTerm::name>("name"),
+        stored<&QEStoredTerm::expression>("expression"),
+        stored<&QEStoredTerm::type>("type"),
+        stored<&QEStoredTerm::length>("length"),
+        stored<&QEStoredTerm::tables>("tables"),
+    };
+    static constexpr KTRecordLayout layout {
+        .type = SessionRecordType::term, .version = 0x0700, .level = 0, .fields = fields};
+    return layout;
+}
+
+const KTRecordLayout& QEStoredOperand::layout()
+{
+    static constexpr KTRecordField fields[] = {
+        stored<&QEStoredOperand::value>("value"),
+        stored<&QEStoredOperand::field>("field"),
+        stored<&QEStoredOperand::isRange>("isRange"),
+        stored<&QEStoredOperand::includesLow>("includesLow"),
+        stored<&QEStoredOperand::includesHigh>("includesHigh"),
+        stored<&QEStoredOperand::bounds>("bounds"),
+    };
+    static constexpr KTRecordLayout layout {
+        .type = SessionRecordType::operand, .version = 0x0700, .level = 0, .fields = fields};
+    return layout;
+}
+
+const KTRecordLayout& QEStoredSelection::layout()
+{
+    static constexpr KTRecordField fields[] = {
+        stored<&QEStoredSelection::kind>("kind"),
+        stored<&QEStoredSelection::comparison>("comparison"),
+        stored<&QEStoredSelection::field>("field"),
+        stored<&QEStoredSelection::operands, std::uint32_t>("operands"),
+        stored<&QEStoredSelection::children>("children"),
+    };
+    static constexpr KTRecordLayout layout {
+        .type = SessionRecordType::selection, .version = 0x0700, .level = 0, .fields = fields};
+    return layout;
+}
+
+const KTRecordLayout& QEStoredQuery::layout()
+{
+    static constexpr KTRecordField fields[] = {
+        stored<&QEStoredQuery::session, std::uint32_t>("session"),
+        stored<&QEStoredQuery::tables>("tables"),
+        stored<&QEStoredQuery::links>("links"),
+        stored<&QEStoredQuery::results>("results"),
+        stored<&QEStoredQuery::groups>("groups"),
+        stored<&QEStoredQuery::sorts>("sorts"),
+        stored<&QEStoredQuery::selection>("selection"),
+        stored<&QEStoredQuery::isDistinct>("isDistinct"),
+    };
+    static constexpr KTRecordLayout layout {
+        .type = SessionRecordType::query, .version = 0x0700, .level = 0, .fields = fields};
     return layout;
 }

@@ -92,3 +92,54 @@ struct QEStoredSession {
 
     static const KTRecordLayout& layout();
 };
+
+// --- A query definition. An optional part is a vector with at most one element.
+
+// A column or parameter by its id, or else an SQL expression; with an aggregate, the summary of that.
+struct QEStoredTerm {
+    std::uint32_t id = 0;
+    std::uint32_t aggregate = 0;
+    bool isDescending = false; // of a sort
+    KTString name;
+    KTString expression;
+    std::uint32_t type = 0;
+    std::uint32_t length = 0;
+    std::vector<std::uint32_t> tables;
+
+    static const KTRecordLayout& layout();
+};
+
+// A value, a field to compare with, or a range between two of these.
+struct QEStoredOperand {
+    plat::Variant value;
+    std::vector<QEStoredTerm> field;
+    bool isRange = false;
+    bool includesLow = false;
+    bool includesHigh = false;
+    std::vector<QEStoredOperand> bounds;
+
+    static const KTRecordLayout& layout();
+};
+
+struct QEStoredSelection {
+    std::uint32_t kind = 0;
+    std::uint32_t comparison = 0;
+    QEStoredTerm field;
+    std::vector<QEStoredOperand> operands;
+    std::vector<QEStoredSelection> children;
+
+    static const KTRecordLayout& layout();
+};
+
+struct QEStoredQuery {
+    std::vector<std::byte> session; // a QEStoredSession, whose ids the rest uses
+    std::vector<std::uint32_t> tables;
+    std::vector<std::uint32_t> links;
+    std::vector<QEStoredTerm> results;
+    std::vector<QEStoredTerm> groups;
+    std::vector<QEStoredTerm> sorts;
+    std::vector<QEStoredSelection> selection;
+    bool isDistinct = false;
+
+    static const KTRecordLayout& layout();
+};

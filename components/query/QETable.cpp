@@ -2,8 +2,11 @@
 
 #include "query/QEAliasNames.h"
 #include "query/QEConnectionInfo.h"
+#include "query/QESQLScanner.h"
 #include "query/QESession.h"
 #include "query/QEStatementText.h"
+
+#include <unordered_set>
 
 QETable::QETable(QERef<QEConnectionInfo> connection, KTString name, QETableInfo place)
     : m_connection(std::move(connection))
@@ -56,7 +59,21 @@ static Part* findNamed(const std::vector<Part*>& parts, std::u16string_view name
     return place == parts.end() ? nullptr : *place;
 }
 
-QETableField* QETable::findField(std::u16string_view name) const { return findNamed(m_fieldList, name); }
+static KTString keyOf(KTString name)
+{
+    name.makeLower();
+    return name;
+}
+
+QETableField* QETable::findField(std::u16string_view name) const
+{
+    if (m_fieldsByName.empty()) {
+        for (QETableField* field : m_fieldList)
+            m_fieldsByName.emplace(keyOf(field->getName()), field);
+    }
+    auto found = m_fieldsByName.find(keyOf(name));
+    return found == m_fieldsByName.end() ? nullptr : found->second;
+}
 
 QEParameter* QETable::findParameter(std::u16string_view name) const { return findNamed(m_parameterList, name); }
 
@@ -68,10 +85,16 @@ QETableField& QETable::addField(KTString name, QEType type, std::uint32_t length
     field.setType(type);
     field.setLength(length);
     m_fieldList.push_back(&field);
+    if (!m_fieldsByName.empty())
+        m_fieldsByName.emplace(keyOf(field.getName()), &field);
     return field;
 }
 
-void QETable::removeField(QETableField& field) { std::erase(m_fieldList, &field); }
+void QETable::removeField(QETableField& field)
+{
+    std::erase(m_fieldList, &field);
+    m_fieldsByName.clear();
+}
 
 std::vector<QETableField*> QETable::getFormerFields() const
 {
@@ -109,28 +132,38 @@ static std::uint32_t update(QEField& part, QEType type, std::uint32_t length)
 std::uint32_t QETable::updateFields(std::span<const QEColumnInfo> columns)
 {
     std::vector<QETableField*> before = std::exchange(m_fieldList, {});
-    auto isKept = [this](auto field) { return std::ranges::find(m_fieldList, field) != m_fieldList.end(); };
+    m_fieldsByName.clear();
+    // Fields are matched by source name, since the report may have renamed them. A command may repeat a name.
+    std::unordered_map<KTString, std::vector<QETableField*>> unmatched;
+    std::unordered_set<KTString> names;
+    for (QETableField* field : before) {
+        unmatched[keyOf(field->getSourceName())].push_back(field);
+        names.insert(keyOf(field->getName()));
+    }
+
     std::uint32_t changes = 0;
+    std::size_t keptCount = 0;
     for (const QEColumnInfo& column : columns) {
-        // The report may have renamed it. A command may give several columns one name.
-        auto isIt = [&](const QETableField* each) {
-            return each->getSourceName().equalsNoCase(column.name) && !isKept(each);
-        };
-        auto place = std::ranges::find_if(before, isIt);
+        // A computed column has no type while there is no row to tell it. That is no change of a known type.
+        bool hasType = column.type != QEType::unknown;
         QETableField* field = nullptr;
-        if (place != before.end()) {
-            field = *place;
-            changes |= update(*field, column.type, column.length);
+        if (auto& candidates = unmatched[keyOf(column.name)]; !candidates.empty()) {
+            field = candidates.front();
+            candidates.erase(candidates.begin());
+            if (hasType)
+                changes |= update(*field, column.type, column.length);
             m_fieldList.push_back(field);
+            ++keptCount;
         } else {
             KTString name = column.name;
-            for (std::uint32_t number = 1; findField(name) || findNamed(before, name); ++number) {
+            for (std::uint32_t number = 1; !names.insert(keyOf(name)).second; ++number) {
                 KTString digits;
                 digits.formatInt32u(number);
                 name = column.name + u"_" + digits;
             }
             changes |= QETableChanges::fieldsAdded;
-            field = &addField(name, column.type, column.length);
+            field = hasType ? &addField(name, column.type, column.length)
+                            : &addField(name, QEType::string, qe::longestText);
         }
         field->setSourceName(column.name);
         field->setMadeText(column.isMadeText);
@@ -139,7 +172,7 @@ std::uint32_t QETable::updateFields(std::span<const QEColumnInfo> columns)
         field->setDescription(column.description);
     }
 
-    if (!std::ranges::all_of(before, isKept))
+    if (keptCount < before.size())
         changes |= QETableChanges::fieldsRemoved;
     else if (!(changes & QETableChanges::fieldsAdded) && before != m_fieldList)
         changes |= QETableChanges::otherChanged;
@@ -184,33 +217,39 @@ bool QETable::updateIndexes(std::span<const QEIndexInfo> infos)
 
 // --- Verifying
 
+QEResult<std::uint32_t> QETable::readParameters()
+{
+    if (getKind() != QETableKind::procedure)
+        return 0;
+    TRY(m_connection->logOn());
+    TRY(locate());
+    QESession& session = *m_connection->getSession();
+    std::scoped_lock lock(session.getMutex());
+    return updateParameters(TRY(session.getDatabase().getParameters(m_place)));
+}
+
 QEResult<std::vector<QEColumnInfo>> QETable::describeResult(QEDatabase& database, const QEParameterValues* values)
 {
     QEStatementText text = TRY(QEWriteCommand(*this, values, database.getDialect()));
     std::unique_ptr<QEStatement> statement = TRY(database.prepare(text.sql));
     auto isUnknown = [](const QEColumnInfo& column) { return column.type == QEType::unknown; };
-    if (std::ranges::any_of(statement->getColumns(), isUnknown))
-        TRY(statement->execute(text.values)); // The first row reveals the types.
-    std::vector<QEColumnInfo> columns(statement->getColumns().begin(), statement->getColumns().end());
-    for (QEColumnInfo& column : columns) {
-        if (isUnknown(column)) { // There is no row.
-            column.type = QEType::string;
-            column.length = qe::longestText;
-        }
-    }
-    return columns;
+    // The first row reveals missing types. A lone statement without columns isn't run: it would only change data.
+    bool revealsColumns = statement->getColumns().empty() && QEMayDescribeLate(text.sql, database.getDialect());
+    if (revealsColumns || std::ranges::any_of(statement->getColumns(), isUnknown))
+        TRY(statement->execute(text.values));
+    return std::vector(statement->getColumns().begin(), statement->getColumns().end());
 }
 
 // Returns nothing if the table no longer exists, which only a readable catalogue can confirm.
 QEResult<std::optional<std::vector<QEColumnInfo>>> QETable::readColumns(
-    QESession& session, const QEParameterValues* values)
+    QESession& session, const QEParameterValues* values, QETableChanges& changes)
 {
     if (getKind() == QETableKind::command)
         return TRY(describeResult(session.getDatabase(), values));
     if (getKind() == QETableKind::procedure) {
         if (!TRY(session.isThere(m_place)))
             return std::nullopt;
-        m_lastChanges.parameters = updateParameters(TRY(session.getDatabase().getParameters(m_place)));
+        changes.parameters = TRY(readParameters());
         return TRY(describeResult(session.getDatabase(), values));
     }
     std::vector<QEColumnInfo> columns = TRY(session.getDatabase().getColumns(m_place));
@@ -219,30 +258,32 @@ QEResult<std::optional<std::vector<QEColumnInfo>>> QETable::readColumns(
     return columns;
 }
 
-QEResult<QETableChanges> QETable::verify(const QEParameterValues* values)
+QEResult<QETableChanges> QETable::verify(const QEParameterValues* values, Indexes indexes)
 {
     TRY(m_connection->logOn());
     TRY(locate());
     QERef<QESession> session = m_connection->getSession();
     std::scoped_lock lock(session->getMutex());
 
-    m_lastChanges = {};
-    std::optional<std::vector<QEColumnInfo>> columns = TRY(readColumns(*session, values));
+    QETableChanges changes;
+    std::optional<std::vector<QEColumnInfo>> columns = TRY(readColumns(*session, values, changes));
     if (!columns) {
         m_isLocated = false;
-        m_lastChanges.table = QETableChanges::tableGone;
-        return m_lastChanges;
+        changes.table = QETableChanges::tableGone;
+        return changes;
     }
     if (columns->empty())
         return QEFail(qe::cannotRead, m_name + u" has no columns.");
 
-    bool hasIndexes = getKind() != QETableKind::command && getKind() != QETableKind::procedure;
-    std::vector<QEIndexInfo> indexes;
-    if (hasIndexes)
-        indexes = TRY(session->getDatabase().getIndexes(m_place));
-    m_lastChanges.fields = updateFields(*columns);
-    m_lastChanges.indexes = updateIndexes(indexes);
-    return m_lastChanges;
+    bool readsIndexes =
+        indexes == Indexes::read && getKind() != QETableKind::command && getKind() != QETableKind::procedure;
+    std::vector<QEIndexInfo> infos;
+    if (readsIndexes)
+        infos = TRY(session->getDatabase().getIndexes(m_place));
+    changes.fields = updateFields(*columns);
+    if (readsIndexes)
+        changes.indexes = updateIndexes(infos);
+    return changes;
 }
 
 QERef<QETable> QETable::copy() const
@@ -269,6 +310,7 @@ QERef<QETable> QETable::copy() const
         QEIndex& copy = result->m_indexes.emplace_back(index);
         for (QETableField*& field : copy.fields)
             field = result->findField(field->getName());
+        std::erase(copy.fields, nullptr); // removed since the indexes were read
     }
     result->m_properties = m_properties->copy();
     return result;

@@ -4,6 +4,7 @@
 #include "query/base/QEProperty.h"
 
 #include <span>
+#include <unordered_map>
 
 // The differences that verifying a table found. The report engine reads these bits.
 struct QETableChanges {
@@ -42,6 +43,10 @@ public:
 
     const KTString& getName() const { return m_name; }
     QECode setName(std::u16string_view); // E_INVALIDARG when it is no valid alias
+    void forceName(KTString name)
+    {
+        m_name = std::move(name);
+    } // for an alias that was checked, or is older than the rules
     const KTString& getDescription() const { return m_place.description; }
     void setDescription(KTString description) { m_place.description = std::move(description); }
 
@@ -75,8 +80,10 @@ public:
     // Reads the table's current structure from the database and adopts it. A column that still exists keeps its field
     // object, with the new type and length. A table that no longer exists keeps its columns, and the result says so.
     // Commands and procedures use their parameters' own values where none are given.
-    QEResult<QETableChanges> verify(const QEParameterValues* = nullptr);
-    const QETableChanges& getLastChanges() const { return m_lastChanges; }
+    enum class Indexes { read, keep };
+    QEResult<QETableChanges> verify(const QEParameterValues* = nullptr, Indexes = Indexes::read);
+    // Updates only the parameters of a stored procedure. Returns the QETableChanges bits for them.
+    QEResult<std::uint32_t> readParameters();
     // Adopts the columns of a list, as verify does. Returns the QETableChanges bits for fields.
     std::uint32_t updateFields(std::span<const QEColumnInfo>);
     bool updateIndexes(std::span<const QEIndexInfo>); // true when they changed
@@ -84,7 +91,8 @@ public:
     QERef<QETable> copy() const; // with fields, indexes, parameters and properties of its own
 
 private:
-    QEResult<std::optional<std::vector<QEColumnInfo>>> readColumns(QESession&, const QEParameterValues*);
+    QEResult<std::optional<std::vector<QEColumnInfo>>> readColumns(
+        QESession&, const QEParameterValues*, QETableChanges&);
     QEResult<std::vector<QEColumnInfo>> describeResult(QEDatabase&, const QEParameterValues*);
     std::uint32_t updateParameters(std::span<const QEParameterInfo>);
 
@@ -97,9 +105,9 @@ private:
     // Removed fields and parameters stay alive here; the lists hold only the current ones.
     std::vector<std::unique_ptr<QETableField>> m_fields;
     std::vector<QETableField*> m_fieldList;
+    mutable std::unordered_map<KTString, QETableField*> m_fieldsByName; // by name in lower case; filled when needed
     std::vector<std::unique_ptr<QEParameter>> m_parameters;
     std::vector<QEParameter*> m_parameterList;
     std::vector<QEIndex> m_indexes;
     QERef<QEPropertyBag> m_properties;
-    QETableChanges m_lastChanges;
 };

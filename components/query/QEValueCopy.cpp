@@ -1,5 +1,6 @@
 #include "query/QEValueCopy.h"
 
+#include "ktlib/base/KTNumber.h"
 #include "ktlib/base/KTText.h"
 #include "query/QESQLWriter.h"
 
@@ -32,13 +33,26 @@ static double scaled(const plat::Decimal& decimal, int power)
     return places < 0 ? mantissaOf(decimal) * powers[-places] : mantissaOf(decimal) / powers[places];
 }
 
+// 0.57 times 100 is 56.99999999999999, so the product is rounded to 15 digits. Most amounts have two decimals at most,
+// and for those the nearest whole number is that result.
+static double toHundredths(double number)
+{
+    double product = number * 100;
+    if (!(std::abs(product) < 1e15))
+        return product;
+    auto whole = static_cast<double>(static_cast<std::int64_t>(product + std::copysign(0.5, product)));
+    return whole / 100 == number ? whole : NormalizeNumber(product);
+}
+
 template <QEStorage storage>
 static double getNumber(const QEBlockColumn& column, std::size_t row, bool inHundredths)
 {
     if constexpr (storage == QEStorage::integer)
         return static_cast<double>(column.at<std::int64_t>(row)) * (inHundredths ? 100.0 : 1.0);
     else if constexpr (storage == QEStorage::real)
-        return column.at<double>(row) * (inHundredths ? 100.0 : 1.0);
+        return inHundredths ? toHundredths(column.at<double>(row)) : column.at<double>(row);
+    else if (column.isLarge(row)) [[unlikely]]
+        return column.largeNumbers[row] * (inHundredths ? 100.0 : 1.0);
     else
         return scaled(column.at<plat::Decimal>(row), inHundredths ? 2 : 0);
 }
@@ -207,6 +221,8 @@ KTString QETextOf(const QEBlockColumn& column, std::size_t row)
     case QEStorage::real:
         return QETextOf(QEPlainValue::Content(column.at<double>(row)));
     case QEStorage::decimal:
+        if (column.isLarge(row))
+            return QETextOf(QEPlainValue::Content(column.largeNumbers[row]));
         return QETextOf(QEPlainValue::Content(column.at<plat::Decimal>(row)));
     case QEStorage::moment:
         return QETextOf(QEPlainValue::Content(column.at<QEMoment>(row)));

@@ -4,21 +4,31 @@
 #include "platform/com/ModuleServices.h"
 
 #include <dlfcn.h>
+#include <string>
+
+// The CMake target defines this as the path of the engine. With pkg-config, the host's run path leads there.
+#ifndef MOBELUX_LIBRARY
+#define MOBELUX_LIBRARY "libmobelux.so"
+#endif
 
 namespace mobelux {
 
 // Loads the engine's library into the host. The library stays loaded while any of its objects exist.
 class Module {
 public:
-    explicit Module(const char* path)
+    explicit Module(const char* path = MOBELUX_LIBRARY)
         : m_library(dlopen(path, RTLD_NOW | RTLD_LOCAL))
     {
-        if (!m_library)
+        if (!m_library) {
+            m_loadError = dlerror();
             return;
+        }
         m_getClassObject = reinterpret_cast<GetClassObject>(dlsym(m_library, "DllGetClassObject"));
         using plat::IModuleServices;
         if (m_getClassObject)
             (void)m_getClassObject(IModuleServices::classId, IModuleServices::iid, m_services.outUntyped());
+        if (!m_services)
+            m_loadError = std::string(path) + " is not a report engine";
     }
     Module(const Module&) = delete;
     Module& operator=(const Module&) = delete;
@@ -32,6 +42,7 @@ public:
     }
 
     bool isLoaded() const { return bool(m_services); }
+    const std::string& getLoadError() const { return m_loadError; } // why it isn't
 
     // Creates an object of the class. Returns null if the engine has no such class.
     template <typename Interface>
@@ -60,6 +71,7 @@ private:
     using GetClassObject = plat::HResult (*)(const plat::Guid&, const plat::Guid&, void**);
 
     void* m_library;
+    std::string m_loadError;
     GetClassObject m_getClassObject = nullptr;
     plat::Ref<plat::IModuleServices> m_services;
 };

@@ -10,7 +10,7 @@ static constexpr int mostDecimals = RDNumericFieldFormatInstance::mostDecimalPla
 // From here on numbers are shown with an exponent.
 static constexpr double firstScientific = 1e17;
 
-// Halves go away from zero. Codes that aren't known don't round.
+// Halves are rounded away from zero. Codes that aren't known don't round.
 static double roundHundredths(double hundredths, VXRoundingType type)
 {
     hundredths = NormalizeNumber(hundredths);

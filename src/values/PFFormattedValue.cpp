@@ -110,11 +110,23 @@ KTCode PFFormattedValue::formatBoolean(bool value, const RDBooleanFieldFormatIns
 KTString PFFormattedValue::getText() const
 {
     if (runs.empty())
-        return fixedLeading.shown + floatingLeading.shown + mainText + floatingTrailing.shown + fixedTrailing.shown;
+        return getParts().getText();
     KTString text;
     for (const PFTextRun& run : runs)
         text += run.text;
     return text;
+}
+
+PFValueParts PFFormattedValue::getParts() const
+{
+    auto view = [](const PFSideText& side) { return PFValueParts::Side {side.layout, side.shown}; };
+    return {view(fixedLeading), view(floatingLeading), mainText, view(floatingTrailing), view(fixedTrailing),
+        layout.alignment, fixedLeadingIsInsideSign, fixedTrailingIsInsideSign, layout.allowsClipping};
+}
+
+KTString PFValueParts::getText() const
+{
+    return KTString(fixedLeading.shown) + floatingLeading.shown + mainText + floatingTrailing.shown + fixedTrailing.shown;
 }
 
 const KTString& PFFormattedValue::getFirstRunText()
@@ -142,8 +154,10 @@ std::int32_t PFFormattedValue::findText(
 
 void PFFormattedValue::clear()
 {
-    for (PFSideText* side : {&fixedLeading, &floatingLeading, &floatingTrailing, &fixedTrailing})
-        *side = {};
+    for (PFSideText* side : {&fixedLeading, &floatingLeading, &floatingTrailing, &fixedTrailing}) {
+        side->layout.clear();
+        side->shown.clear();
+    }
     mainText.clear();
     runs.clear();
 }

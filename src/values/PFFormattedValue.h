@@ -70,6 +70,29 @@ struct PFValueLayout {
     Twips heightBefore = 0;
 };
 
+// A view of the texts of a value that takes one line. Pages keep this, with the texts in their own memory.
+struct PFValueParts {
+    struct Side {
+        std::u16string_view layout;
+        std::u16string_view shown;
+    };
+    Side fixedLeading;
+    Side floatingLeading;
+    std::u16string_view mainText;
+    Side floatingTrailing;
+    Side fixedTrailing;
+    VXAlignment alignment = vxDefaultAlign;
+    bool fixedLeadingIsInsideSign = true;
+    bool fixedTrailingIsInsideSign = true;
+    bool allowsClipping = true;
+
+    KTString getText() const;
+    // These are in values/drawing. Drawing leaves the font and the colour selected.
+    void clipToWidth(const LogicalFont&, Twips width); // drops the characters of the main text that can't be seen
+    void draw(KTPort&, LogicalFont&, std::uint32_t colour, const TwipRect&, std::int32_t rotation) const;
+    TwipRect getUsedRect(const LogicalFont&, const TwipRect&, std::int32_t rotation) const;
+};
+
 // One value, converted to the text that a field shows.
 class PFFormattedValue {
 public:
@@ -96,6 +119,7 @@ public:
     KTCode formatDateNumeric(KTDate, const RDDateFieldFormatInstance&);
 
     KTString getText() const;
+    PFValueParts getParts() const; // ignores the runs
     const KTString& getFirstRunText(); // also stores it as the main text
     void truncateRuns(std::size_t count);
     // A blank also matches a non-breaking space. Returns KTString::notFound when there is no match.

@@ -45,7 +45,9 @@ TEST(InterfaceTables, idsDontClash)
     for (const plat::TypeDescription* type : interfaces::getTypes()) {
         for (const plat::FunctionDescription& function : type->functions) {
             EXPECT_LT(function.id, 16384);
-            if (auto known = shared.find(function.name); known != shared.end() && type != &types::IFontDisp) {
+            const bool hasOwnIds =
+                type == &types::IFontDisp || type->name == std::u16string_view(u"IConnectionProperty");
+            if (auto known = shared.find(function.name); known != shared.end() && !hasOwnIds) {
                 EXPECT_EQ(function.id, known->second) << narrow(type->name);
             }
         }

@@ -8,7 +8,7 @@
 // generated Recorders.h gives an implementation of each interface that tells a Recorder how its members are called,
 // and a typed call of each member.
 
-// Answers to every interface, as the one object that is passed as an argument and comes back as a result.
+// Exposes every interface, as the one object that is passed as an argument and comes back as a result.
 class SampleObject final : public plat::IDispatch {
 public:
     plat::HResult queryInterface(const plat::Guid&, void** out) override

@@ -5,7 +5,7 @@
 
 using Numeric = RDNumericFieldFormatInstance;
 
-// The parts of a value in their order; what only takes room stands in brackets.
+// The parts of a value in their order; what only takes space is in brackets.
 static std::string describe(const PFFormattedValue& value)
 {
     auto side = [](const PFSideText& text) {
@@ -112,7 +112,7 @@ TEST(FormattedNumber, joinsWhatTouchesTheEdge)
         return describe(value);
     };
     EXPECT_EQ(show({}, true), "|~$(|5.00|) kg|");
-    EXPECT_EQ(show({}, false), "|~([~$(]|5.00|) kg|"); // the room for the symbol stays
+    EXPECT_EQ(show({}, false), "|~([~$(]|5.00|) kg|"); // the space for the symbol stays
     EXPECT_EQ(show({.alignment = vxRightAlign}, true), "||~$(5.00|) kg|");
     EXPECT_EQ(show({.alignment = vxLeftAlign}, true), "|~$(|5.00) kg||");
     EXPECT_EQ(show({.isPlainText = true}, true), "||~$(5.00) kg||");

@@ -22,6 +22,8 @@ struct QEBlockColumn {
     QEStorage storage = QEStorage::integer;
     const void* values = nullptr; // one for each row, whether it is null or not
     const std::uint8_t* nulls = nullptr; // 1 for each row without a value; null when all rows have one
+    // For decimals: the nearest number for each row whose value is too large for a decimal, else 0. It may be null.
+    const double* largeNumbers = nullptr;
 
     template <typename T>
     const T& at(std::size_t row) const
@@ -29,6 +31,7 @@ struct QEBlockColumn {
         return static_cast<const T*>(values)[row];
     }
     bool isNull(std::size_t row) const { return nulls && nulls[row]; }
+    bool isLarge(std::size_t row) const { return largeNumbers && largeNumbers[row] != 0; }
 };
 
 // Some rows of a result, column by column. The statement that filled it owns the memory, which is valid until the next

@@ -10,11 +10,23 @@ struct QEDialect {
     KTString quoteSuffix = u"\"";
     KTString qualifierSeparator = u".";
 
+    bool takesSQL = true; // otherwise it runs only its stored procedures
     bool hasOuterJoins = false; // left and right
     bool hasFullJoins = false;
     bool hasSubqueries = false; // a command text can be used as "(…) name" in FROM
     bool takesLimit = false; // "LIMIT n" at the end
     bool isReadOnly = false;
+    bool hasBackslashEscapes = false; // a backslash in a text literal must be doubled
+    bool hasDoubleQuotedTexts = false; // "a" is a text, not a name
+    bool hasHashComments = false; // from # to the end of the line
+    bool hasIntervalType = false; // otherwise INTERVAL takes any expression and a unit
+    // The type in a CAST for dates with a time. Empty: parameter markers aren't cast.
+    KTString dateTimeType;
+
+    // A procedure is called without its output parameters, and is chosen by the types of the others.
+    bool hasOverloads = false;
+    // While the rows of a procedure are read, the connection can run nothing else.
+    bool isBlockedByCalls = false;
 
     // The engine sorts nulls first when ascending and last when descending. A database either accepts "NULLS FIRST", or
     // sorts that way by itself.
@@ -27,6 +39,8 @@ struct QEDialect {
     KTString caselessCollation;
     // Without such a collation: whether "=" distinguishes all texts that the engine does with KTCase::exact.
     bool comparesTextsExactly = false;
+    // If it doesn't: a function whose results are equal only for texts with the same bytes. It may be empty.
+    KTString textBytesFunction;
 
     // Functions that match a text against a pattern as the engine does, with and without regard to letter case. Empty:
     // conditions with patterns are written with LIKE.

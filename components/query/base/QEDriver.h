@@ -64,11 +64,15 @@ struct QEBoundValue {
     QEType type = QEType::unknown;
 };
 
+// Whether a text is a single SELECT, which may begin with WITH.
+bool QEIsSelect(std::u16string_view sql);
+
 class QEStatement {
 public:
     virtual ~QEStatement() = default; // frees what its last run still holds
 
-    // The columns of the result, as the database declares them; none for a statement without one.
+    // The columns of the result, as the database declares them; none for a statement without one. Those of a
+    // procedure may be known only once it has run.
     virtual std::span<const QEColumnInfo> getColumns() const = 0;
     // Runs the statement and discards the rows of an earlier run. `types` lists the types in which the caller wants the
     // columns; a missing or unknown entry means the declared type.
@@ -90,8 +94,10 @@ public:
     // Returns false if the connection to the server was lost; the caller then opens the database again.
     virtual bool isAlive() = 0;
 
-    virtual QEResult<std::vector<QETableInfo>>
-    getTables() = 0; // tables, views and procedures, without the system's own
+    // Returns tables, views and procedures, without the system's own.
+    virtual QEResult<std::vector<QETableInfo>> getTables() = 0;
+    // Returns at least those with exactly this name, in all schemas. A large catalogue needn't be read for that.
+    virtual QEResult<std::vector<QETableInfo>> findTables(const KTString&) { return getTables(); }
     virtual QEResult<std::vector<QEColumnInfo>> getColumns(const QETableInfo&) = 0; // none: there is no such table
     virtual QEResult<std::vector<QEIndexInfo>> getIndexes(const QETableInfo&) = 0;
     virtual QEResult<std::vector<QEParameterInfo>> getParameters(const QETableInfo& procedure) = 0;

@@ -30,7 +30,7 @@ static constexpr KnownName databaseNames[] = {
     {u"Database Name"},
 };
 static constexpr KnownName userNames[] = {{u"UserId"}, {u"User Id"}, {u"UID"}, {u"User"}, {u"UserName"}};
-static constexpr KnownName passwordNames[] = {{u"Password"}, {u"PWD"}};
+static constexpr KnownName passwordNames[] = {{u"Password"}, {u"PWD"}, {u"PASSWD"}};
 
 // Properties that don't affect which database is reached.
 static constexpr std::u16string_view connectionText = u"PreQEConnectionString";
@@ -40,6 +40,7 @@ static constexpr KnownName otherNames[] = {
     {u"UseDSNProperties"},
     {u"Session UserID"},
     {u"Session Password"},
+    {u"Use Saved Properties"},
 };
 
 static const KnownName* findIn(std::span<const KnownName> names, std::u16string_view name)
@@ -116,7 +117,8 @@ QELogon QELogon::read(const QEPropertyBag& properties)
 
 bool QELogon::matches(const QELogon& opened, bool withUser) const
 {
-    if (dataObject != opened.dataObject)
+    if (dataObject != opened.dataObject || storedQuery.text != opened.storedQuery.text
+        || storedQuery.reportFolder != opened.storedQuery.reportFolder)
         return false;
     bool isSameKind = serverKeyword.isEmpty() || opened.serverKeyword.isEmpty() // a data source is no server
         || serverKeyword.equalsNoCase(opened.serverKeyword);
@@ -189,6 +191,14 @@ plat::Variant QEWithoutSecrets(const QEProperty& property)
     return QEWriteConnectionText(*readKeptText(property.getText())).view();
 }
 
+KTString QEQuoteConnectionValue(KTString value)
+{
+    if (value.view().find_first_of(u";{}\"") == std::u16string_view::npos && !value.view().starts_with(u' '))
+        return value;
+    value.replace(u"}", u"}}");
+    return KTString(u"{") + value + u"}";
+}
+
 KTString QEWriteConnectionText(const QEPropertyBag& properties)
 {
     KTString text;
@@ -198,11 +208,7 @@ KTString QEWriteConnectionText(const QEPropertyBag& properties)
         KTString value = QEProperty({}, QEWithoutSecrets(*property)).getText();
         if (value.isEmpty())
             continue;
-        if (value.view().find_first_of(u";{}\"") != std::u16string_view::npos || value[0] == u' ') {
-            value.replace(u"}", u"}}");
-            value = KTString(u"{") + value + u"}";
-        }
-        text += property->getName() + u"=" + value + u";";
+        text += property->getName() + u"=" + QEQuoteConnectionValue(value) + u";";
     }
     return text;
 }

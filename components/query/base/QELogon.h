@@ -8,6 +8,7 @@
 
 class QEProperty;
 class QEPropertyBag;
+class QERoot;
 
 // The location of a database and the user's credentials, gathered from the many property names that drivers and reports
 // use for them.
@@ -23,6 +24,12 @@ struct QELogon {
     // All other properties that are passed to the database, in order and under their own names.
     std::vector<std::pair<KTString, KTString>> options;
     plat::Ref<plat::IUnknown> dataObject; // given by the host in place of all this
+    // For the query driver: the text of its definition, and what the definition's own connections need.
+    struct StoredQuery {
+        KTString text;
+        QERoot* root = nullptr;
+        KTString reportFolder;
+    } storedQuery;
 
     static QELogon read(const QEPropertyBag&);
 
@@ -38,3 +45,4 @@ plat::Variant QEWithoutSecrets(const QEProperty&);
 // Read and write "NAME=value;NAME={a; b};NAME="c"". Secrets and internal properties aren't written.
 void QEReadConnectionText(std::u16string_view text, QEPropertyBag&);
 KTString QEWriteConnectionText(const QEPropertyBag&);
+KTString QEQuoteConnectionValue(KTString); // puts it in braces if a connection text needs that

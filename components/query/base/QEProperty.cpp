@@ -22,11 +22,12 @@ KTString QEProperty::getText() const
 
 bool QEProperty::isSecret() const
 {
-    static constexpr std::u16string_view password = u"password";
-    std::u16string_view name = m_name;
-    return (m_flags & qe::secretProperty) || plat::equalsIgnoreCase(name, u"PWD")
-        || (name.size() >= password.size()
-            && plat::equalsIgnoreCase(name.substr(name.size() - password.size()), password));
+    auto endsWith = [name = m_name.view()](std::u16string_view word) {
+        return name.size() >= word.size() && plat::equalsIgnoreCase(name.substr(name.size() - word.size()), word);
+    };
+    if (m_name.equalsNoCase(u"pqopt")) // a list of options for PostgreSQL's client library
+        return getText().findIgnoringCase(u"password") != KTString::notFound || (m_flags & qe::secretProperty);
+    return (m_flags & qe::secretProperty) || endsWith(u"PWD") || endsWith(u"PASSWD") || endsWith(u"password");
 }
 
 QEPropertyBag& QEProperty::getChildren()

@@ -49,7 +49,8 @@ public:
         m_flags = flags;
         noteChange();
     }
-    bool isSecret() const; // by its flags, or by a name that ends in "Password" or is "PWD"
+    // By its flags, by a name that ends in "Password", "PWD" or "PASSWD", or as a list of options with a password.
+    bool isSecret() const;
 
     QEPropertyBag& getChildren(); // created on first use
     bool hasChildren() const { return static_cast<bool>(m_children); }

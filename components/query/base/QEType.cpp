@@ -1,5 +1,7 @@
 #include "query/base/QEType.h"
 
+static constexpr plat::VariantType blobVariantType = 65; // describes columns; no Variant holds it
+
 QEType QETypeOf(plat::VariantType type)
 {
     switch (type & ~plat::vt::byRef) {
@@ -23,7 +25,7 @@ QEType QETypeOf(plat::VariantType type)
         return QEType::boolean;
     case plat::vt::bstr:
         return QEType::string;
-    case 65: // bytes
+    case blobVariantType:
         return QEType::blob;
     case plat::vt::date:
         return QEType::dateTime;

@@ -47,6 +47,29 @@ using QEODBCStatementHandle = QEODBCHandle<SQL_HANDLE_STMT>;
 // Makes a failure from all diagnostic records of the last call on a handle.
 QECode QEODBCFail(SQLSMALLINT kind, SQLHANDLE);
 
+// Lists the driver manager's drivers or data sources, each with its attributes or its driver.
+using QEODBCNames = std::vector<std::pair<KTString, KTString>>;
+QEODBCNames QEODBCListKnown(SQLHENV, decltype(&SQLDriversW) list);
+// Only installed drivers and harmless keywords are let through.
+QEResult<KTString> QEODBCWriteConnectionText(SQLHENV, const QELogon&);
+
+// What no driver reports about its server and itself. A server that we don't know has the defaults.
+struct QEODBCServer {
+    enum class Cursors : std::uint8_t { none, declared, temporaryTable }; // see QEODBCCursor
+
+    std::u16string_view name;
+    bool takesNullsFirst = false;
+    bool takesLimit = false;
+    bool comparesTextsExactly = false;
+    bool hasOverloads = false;
+    bool hasIntervalType = false;
+    std::u16string_view dateTimeType;
+    Cursors cursors = Cursors::none;
+    // Besides its own SQL, this family has a driver that miscounts when it converts UTF-16 texts, loses long values
+    // in blocks of rows, and closes a statement under its reader's hands when it is cancelled.
+    bool isLikeMySQL = false;
+};
+
 // Maps an ODBC type to a column. `typeName` is the database's own name for the type.
 QEColumnInfo QEODBCColumn(std::u16string_view name, SQLSMALLINT type, std::size_t size, std::u16string_view typeName);
 
@@ -54,7 +77,8 @@ QEColumnInfo QEODBCColumn(std::u16string_view name, SQLSMALLINT type, std::size_
 class QEODBCConnection {
 public:
     explicit QEODBCConnection(SQLHENV environment)
-        : m_handle(environment)
+        : m_environment(environment)
+        , m_handle(environment)
     {
     }
     QEODBCConnection(QEODBCConnection&&) = default;
@@ -62,8 +86,11 @@ public:
 
     QECode open(std::u16string_view connectionText);
     SQLHDBC get() const { return m_handle.get(); }
+    QEResult<QEODBCConnection> openAnother() const; // to the same database
 
 private:
+    SQLHENV m_environment;
+    KTString m_text;
     QEODBCHandle<SQL_HANDLE_DBC> m_handle;
     bool m_isOpen = false;
 };
@@ -74,7 +101,8 @@ public:
 
     const QEDialect& getDialect() const override { return m_dialect; }
     bool isAlive() override;
-    QEResult<std::vector<QETableInfo>> getTables() override;
+    QEResult<std::vector<QETableInfo>> getTables() override { return findTables({}); }
+    QEResult<std::vector<QETableInfo>> findTables(const KTString& name) override; // all for an empty name
     QEResult<std::vector<QEColumnInfo>> getColumns(const QETableInfo&) override;
     QEResult<std::vector<QEIndexInfo>> getIndexes(const QETableInfo&) override;
     QEResult<std::vector<QEParameterInfo>> getParameters(const QETableInfo&) override;
@@ -84,20 +112,27 @@ public:
     // Whether the values of any row of a block can be requested again, including bound ones.
     bool readsLongValuesInBlocks() const { return m_readsLongValuesInBlocks; }
 
-    // Some drivers read a whole result into memory before they return its first row. If the database has server-side
-    // cursors, the result is read through one instead, which needs a transaction.
-    bool hasCursors() const { return m_hasCursors; }
-    QEResult<KTString> beginCursor(); // returns the new cursor's name
-    void endCursor(const KTString& name);
+    const QEODBCServer& getServer() const { return m_server; }
+    // Texts go to MariaDB and MySQL unconverted, so their connections must use UTF-8.
+    bool hasWrongCharacterSet() const { return m_hasWrongCharacterSet; }
+    // Runs a statement and returns the first value of its result, if it has one.
+    QEResult<KTString> ask(const KTString& sql) const;
+    void cancel(SQLHSTMT running) const; // from any thread
+
+    // For cursors. The transaction lasts until its last holder releases it; that call returns false.
+    void holdTransaction();
+    bool releaseTransaction();
+    std::uint32_t takeCursorNumber() { return ++m_lastCursor; }
 
 private:
+    void adaptToMySQL();
     bool getFlag(SQLUSMALLINT question, SQLUINTEGER bits) const;
     KTString getText(SQLUSMALLINT question) const;
     // The first columns of all rows that a call finds, as texts.
     QEResult<std::vector<std::vector<KTString>>> list(
         SQLUSMALLINT columnCount, const std::function<SQLRETURN(SQLHSTMT)>& call) const;
     template <typename Call, typename... More>
-    QEResult<std::vector<std::vector<KTString>>> ask(
+    QEResult<std::vector<std::vector<KTString>>> askCatalogue(
         const QETableInfo&, bool takesPatterns, SQLUSMALLINT columnCount, Call, More...) const;
     QETableInfo makeInfo(QETableKind, const std::vector<KTString>& row) const; // of tables or procedures
 
@@ -106,8 +141,10 @@ private:
     KTString m_catalogue; // the current one
     bool m_hasSchemas = false;
     bool m_readsLongValuesInBlocks = false;
-    bool m_hasCursors = false;
-    int m_openCursors = 0;
+    QEODBCServer m_server;
+    KTString m_connectionId; // by which another connection can stop our statement; empty if SQLCancel does that
+    bool m_hasWrongCharacterSet = false;
+    int m_transactionHolders = 0;
     std::uint32_t m_lastCursor = 0;
 };
 
@@ -127,17 +164,20 @@ public:
 private:
     struct Column;
     struct Parameter;
-    struct Cursor;
+    struct Pieces;
 
     // For calls that may take long, so that cancel() finds them.
     template <typename Call>
     SQLRETURN run(SQLHSTMT, Call);
 
+    SQLRETURN executeDirectly(SQLHSTMT, const KTString& sql);
+
     QECode describeColumns();
     QECode bindParameters(SQLHSTMT);
     void layOut(std::span<const QEType>);
     QECode bindColumns();
-    QECode openCursor();
+    QEResult<bool> openCursor();
+    QECode executePlainly();
     QECode fetchFromCursor(std::size_t rowCount);
     QECode readRows();
     QECode readUnbound(std::size_t column);
@@ -149,12 +189,13 @@ private:
     KTString m_sql;
     std::vector<QEColumnInfo> m_columnInfos;
     std::vector<SQLSMALLINT> m_sqlTypes;
+    bool m_isDescribedLate = false; // its columns are known only once it has run
     std::vector<Parameter> m_parameters;
     std::mutex m_runningMutex; // held while a handle is cancelled, so that it isn't freed meanwhile
     SQLHSTMT m_running = nullptr;
 
     // --- The rows
-    std::unique_ptr<Cursor> m_cursor; // null if the rows come straight from the statement
+    std::unique_ptr<Pieces> m_pieces; // null if the rows come straight from the statement
     SQLHSTMT m_reader = nullptr; // the handle that delivers the rows; null before a run and after the last row
     std::vector<Column> m_columns;
     std::vector<QEType> m_types; // for which the columns were laid out

@@ -77,19 +77,23 @@ QEColumnInfo QEODBCColumn(std::u16string_view name, SQLSMALLINT type, std::size_
 
 // --- What the driver says of the database
 
-// Features that no driver reports, by server name. A server that isn't listed has none of them.
-static constexpr struct Server {
-    std::u16string_view name;
-    bool takesNullsFirst = false;
-    bool takesLimit = false;
-    bool comparesTextsExactly = false;
-    bool hasCursors = false;
-} servers[] = {
-    {u"PostgreSQL", true, true, true, true},
-    {u"SQLite", true, true, true},
-    {u"Oracle", true, false, true},
-    {u"MySQL", false, true},
-    {u"MariaDB", false, true},
+static constexpr QEODBCServer servers[] = {
+    {.name = u"PostgreSQL",
+        .takesNullsFirst = true,
+        .takesLimit = true,
+        .comparesTextsExactly = true,
+        .hasOverloads = true,
+        .hasIntervalType = true,
+        .dateTimeType = u"TIMESTAMP",
+        .cursors = QEODBCServer::Cursors::declared},
+    {.name = u"SQLite", .takesNullsFirst = true, .takesLimit = true, .comparesTextsExactly = true},
+    {.name = u"Oracle", .takesNullsFirst = true, .comparesTextsExactly = true},
+    {.name = u"MySQL", .takesLimit = true, .dateTimeType = u"DATETIME", .isLikeMySQL = true},
+    {.name = u"MariaDB",
+        .takesLimit = true,
+        .dateTimeType = u"DATETIME",
+        .cursors = QEODBCServer::Cursors::temporaryTable,
+        .isLikeMySQL = true},
 };
 
 QEODBCDatabase::QEODBCDatabase(QEODBCConnection connection)
@@ -108,20 +112,41 @@ QEODBCDatabase::QEODBCDatabase(QEODBCConnection connection)
     m_dialect.sortsNullsFirst = nulls == SQL_NC_LOW;
 
     KTString name = getText(SQL_DBMS_NAME);
-    for (const Server& server : servers) {
-        if (!name.startsWith(server.name, KTCase::ignore))
-            continue;
-        m_dialect.takesNullsFirst = server.takesNullsFirst;
-        m_dialect.takesLimit = server.takesLimit;
-        m_dialect.comparesTextsExactly = server.comparesTextsExactly;
-        m_hasCursors = server.hasCursors;
+    for (const QEODBCServer& server : servers) {
+        if (name.startsWith(server.name, KTCase::ignore))
+            m_server = server;
     }
+    m_dialect.takesNullsFirst = m_server.takesNullsFirst;
+    m_dialect.takesLimit = m_server.takesLimit;
+    m_dialect.comparesTextsExactly = m_server.comparesTextsExactly;
+    m_dialect.hasOverloads = m_server.hasOverloads;
+    m_dialect.hasIntervalType = m_server.hasIntervalType;
+    m_dialect.dateTimeType = m_server.dateTimeType;
     m_readsLongValuesInBlocks = getFlag(SQL_GETDATA_EXTENSIONS, SQL_GD_BLOCK)
         && getFlag(SQL_GETDATA_EXTENSIONS, SQL_GD_BOUND) && getFlag(SQL_GETDATA_EXTENSIONS, SQL_GD_ANY_COLUMN);
     m_hasSchemas = getFlag(SQL_SCHEMA_USAGE, SQL_SU_DML_STATEMENTS);
     char16_t catalogue[256] = u"";
     SQLGetConnectAttrW(m_connection.get(), SQL_ATTR_CURRENT_CATALOG, catalogue, sizeof catalogue, nullptr);
     m_catalogue = catalogue;
+    if (m_server.isLikeMySQL)
+        adaptToMySQL();
+}
+
+void QEODBCDatabase::adaptToMySQL()
+{
+    auto valueOf = [this](const KTString& sql) {
+        QEResult<KTString> value = ask(sql);
+        return value.failed() ? KTString() : value.take();
+    };
+    m_hasWrongCharacterSet = valueOf(u"SELECT @@character_set_client") != u"utf8mb4";
+    m_connectionId = valueOf(u"SELECT CONNECTION_ID()");
+    KTString modes = valueOf(u"SELECT @@sql_mode");
+    m_dialect.hasBackslashEscapes = modes.find(u"NO_BACKSLASH_ESCAPES") == KTString::notFound;
+    m_dialect.hasDoubleQuotedTexts = modes.find(u"ANSI_QUOTES") == KTString::notFound;
+    m_dialect.hasHashComments = true;
+    m_dialect.isBlockedByCalls = true;
+    m_dialect.textBytesFunction = u"HEX";
+    m_readsLongValuesInBlocks = false;
 }
 
 bool QEODBCDatabase::getFlag(SQLUSMALLINT question, SQLUINTEGER bits) const
@@ -162,31 +187,49 @@ QEResult<std::unique_ptr<QEStatement>> QEODBCDatabase::prepare(std::u16string_vi
     return statement;
 }
 
-static SQLRETURN setAutocommit(SQLHDBC connection, SQLULEN value)
+static QEResult<KTString> askOn(SQLHDBC connection, const KTString& sql)
 {
-    return SQLSetConnectAttrW(connection, SQL_ATTR_AUTOCOMMIT, reinterpret_cast<SQLPOINTER>(value), 0);
+    QEODBCStatementHandle handle(connection);
+    if (!handle)
+        return QEODBCFail(SQL_HANDLE_DBC, connection);
+    SQLRETURN result = SQLExecDirectW(handle.get(), QEToODBC(sql.c_str()), SQL_NTS);
+    if (!SQL_SUCCEEDED(result) && result != SQL_NO_DATA)
+        return QEODBCFail(SQL_HANDLE_STMT, handle.get());
+    SQLSMALLINT columnCount = 0;
+    SQLNumResultCols(handle.get(), &columnCount);
+    char text[1024] = "";
+    SQLLEN length = 0;
+    if (columnCount > 0 && SQL_SUCCEEDED(SQLFetch(handle.get())))
+        SQLGetData(handle.get(), 1, SQL_C_CHAR, text, sizeof text, &length);
+    return KTString::fromUtf8(text);
 }
 
-QEResult<KTString> QEODBCDatabase::beginCursor()
+QEResult<KTString> QEODBCDatabase::ask(const KTString& sql) const { return askOn(m_connection.get(), sql); }
+
+void QEODBCDatabase::cancel(SQLHSTMT running) const
 {
-    if (m_openCursors == 0 && !SQL_SUCCEEDED(setAutocommit(m_connection.get(), SQL_AUTOCOMMIT_OFF)))
-        return QEODBCFail(SQL_HANDLE_DBC, m_connection.get());
-    ++m_openCursors;
-    KTString number;
-    number.formatInt32u(++m_lastCursor);
-    return KTString(u"kt_rows_") + number;
+    if (m_connectionId.isEmpty())
+        SQLCancel(running);
+    else if (QEResult<QEODBCConnection> other = m_connection.openAnother(); other.succeeded())
+        (void)askOn(other->get(), KTString(u"KILL QUERY ") + m_connectionId);
 }
 
-void QEODBCDatabase::endCursor(const KTString& name)
+static void setAutocommit(SQLHDBC connection, SQLULEN value)
 {
-    if (--m_openCursors == 0) {
-        setAutocommit(m_connection.get(), SQL_AUTOCOMMIT_ON); // ends the transaction and the cursor with it
-        return;
-    }
-    KTString sql = KTString(u"CLOSE ") + name;
-    QEODBCStatementHandle handle(m_connection.get());
-    if (handle)
-        SQLExecDirectW(handle.get(), QEToODBC(sql.c_str()), SQL_NTS);
+    SQLSetConnectAttrW(connection, SQL_ATTR_AUTOCOMMIT, reinterpret_cast<SQLPOINTER>(value), 0);
+}
+
+void QEODBCDatabase::holdTransaction()
+{
+    if (m_transactionHolders++ == 0)
+        setAutocommit(m_connection.get(), SQL_AUTOCOMMIT_OFF);
+}
+
+bool QEODBCDatabase::releaseTransaction()
+{
+    if (--m_transactionHolders == 0)
+        setAutocommit(m_connection.get(), SQL_AUTOCOMMIT_ON);
+    return m_transactionHolders > 0;
 }
 
 // --- The catalogue
@@ -203,8 +246,14 @@ QEResult<std::vector<std::vector<KTString>>> QEODBCDatabase::list(
             return rows;
         std::vector<KTString>& row = rows.emplace_back();
         for (SQLUSMALLINT column = 1; column <= columnCount; ++column) {
-            char16_t text[1024] = u"";
             SQLLEN length = 0;
+            if (m_server.isLikeMySQL) {
+                char bytes[4096] = "";
+                SQLGetData(handle.get(), column, SQL_C_CHAR, bytes, sizeof bytes, &length);
+                row.push_back(KTString::fromUtf8(length == SQL_NULL_DATA ? "" : bytes));
+                continue;
+            }
+            char16_t text[1024] = u"";
             SQLGetData(handle.get(), column, SQL_C_WCHAR, text, sizeof text, &length);
             row.emplace_back(length == SQL_NULL_DATA ? u"" : text);
         }
@@ -242,11 +291,14 @@ QETableInfo QEODBCDatabase::makeInfo(QETableKind kind, const std::vector<KTStrin
     return info;
 }
 
-QEResult<std::vector<QETableInfo>> QEODBCDatabase::getTables()
+QEResult<std::vector<QETableInfo>> QEODBCDatabase::findTables(const KTString& name)
 {
+    // The name is taken as a pattern, which may find more than was asked for.
+    SQLWCHAR* pattern = name.isEmpty() ? nullptr : QEToODBC(name.c_str());
+    auto size = static_cast<SQLSMALLINT>(name.getCharCount());
     std::vector<QETableInfo> tables;
-    auto rows = TRY(
-        list(5, [](SQLHSTMT handle) { return SQLTablesW(handle, nullptr, 0, nullptr, 0, nullptr, 0, nullptr, 0); }));
+    auto rows = TRY(list(
+        5, [&](SQLHSTMT handle) { return SQLTablesW(handle, nullptr, 0, nullptr, 0, pattern, size, nullptr, 0); }));
     for (const auto& row : rows) {
         auto kind = kindOf(row[3]);
         if (!kind || isOfSystem(row[1]))
@@ -257,20 +309,21 @@ QEResult<std::vector<QETableInfo>> QEODBCDatabase::getTables()
 
     // Not every database has procedures.
     auto procedures =
-        list(3, [](SQLHSTMT handle) { return SQLProceduresW(handle, nullptr, 0, nullptr, 0, nullptr, 0); });
+        list(3, [&](SQLHSTMT handle) { return SQLProceduresW(handle, nullptr, 0, nullptr, 0, pattern, size); });
     if (procedures.failed())
         return tables;
     for (auto& row : *procedures) {
         row[2] = row[2].left(row[2].find(u";") == KTString::notFound ? INT32_MAX : row[2].find(u";")); // a version
-        if (!isOfSystem(row[1]))
-            tables.push_back(makeInfo(QETableKind::procedure, row));
+        QETableInfo info = makeInfo(QETableKind::procedure, row);
+        if (!isOfSystem(row[1]) && (tables.empty() || tables.back() != info)) // Overloads follow each other.
+            tables.push_back(std::move(info));
     }
     return tables;
 }
 
 // Runs a catalogue function for a table. Some of them take names as patterns.
 template <typename Call, typename... More>
-QEResult<std::vector<std::vector<KTString>>> QEODBCDatabase::ask(
+QEResult<std::vector<std::vector<KTString>>> QEODBCDatabase::askCatalogue(
     const QETableInfo& table, bool takesPatterns, SQLUSMALLINT columnCount, Call call, More... more) const
 {
     KTString catalogue;
@@ -302,7 +355,7 @@ QEResult<std::vector<std::vector<KTString>>> QEODBCDatabase::ask(
 
 QEResult<std::vector<QEColumnInfo>> QEODBCDatabase::getColumns(const QETableInfo& table)
 {
-    auto rows = TRY(ask(table, true, 12, SQLColumnsW, nullptr, 0));
+    auto rows = TRY(askCatalogue(table, true, 12, SQLColumnsW, nullptr, 0));
     std::vector<QEColumnInfo> columns;
     for (const auto& row : rows) {
         // The same name in two schemas: the first one is meant.
@@ -316,7 +369,7 @@ QEResult<std::vector<QEColumnInfo>> QEODBCDatabase::getColumns(const QETableInfo
 
 QEResult<std::vector<QEIndexInfo>> QEODBCDatabase::getIndexes(const QETableInfo& table)
 {
-    auto rows = TRY(ask(table, false, 9, SQLStatisticsW, SQL_INDEX_ALL, SQL_QUICK));
+    auto rows = TRY(askCatalogue(table, false, 9, SQLStatisticsW, SQL_INDEX_ALL, SQL_QUICK));
     std::vector<QEIndexInfo> indexes;
     for (auto& row : rows) {
         if (row[5].isEmpty() || row[8].isEmpty())
@@ -334,10 +387,15 @@ QEResult<std::vector<QEParameterInfo>> QEODBCDatabase::getParameters(const QETab
         QEDirection::unknown, QEDirection::output, QEDirection::returned};
 
     std::vector<QEParameterInfo> parameters;
-    for (const auto& row : TRY(ask(procedure, true, 8, SQLProcedureColumnsW, nullptr, 0))) {
+    int lastPosition = -1;
+    for (const auto& row : TRY(askCatalogue(procedure, true, 18, SQLProcedureColumnsW, nullptr, 0))) {
         std::int16_t kind = StrToInt(row[4]);
         if (kind == SQL_RESULT_COL || kind < 0 || kind >= std::ssize(directions))
             continue;
+        // Of several procedures with one name, the first is meant. The next one counts its parameters anew.
+        int position = StrToInt(row[17]);
+        if (m_server.hasOverloads && position <= std::exchange(lastPosition, position))
+            break;
         QEColumnInfo column =
             QEODBCColumn(row[3], StrToInt(row[5]), static_cast<std::size_t>(StrToFloat(row[7])), row[6]);
         parameters.push_back(

@@ -4,14 +4,17 @@
 #include "query/drivers/QELogonPage.h"
 #include "query/drivers/QEODBC.h"
 
-#include <fstream>
-
 static constexpr SQLULEN logonSeconds = 30;
 
 // --- Failures
 
-static plat::HResult codeOf(std::u16string_view state, std::u16string_view text)
+static plat::HResult codeOf(std::u16string_view state, std::u16string_view text, SQLINTEGER vendorCode)
 {
+    // The client library of MariaDB and MySQL has no states for these: no socket, no answer, unknown host, lost.
+    static constexpr SQLINTEGER notReached[] = {2002, 2003, 2005, 2013};
+    if (state == u"HY000" && std::ranges::count(notReached, vendorCode) > 0)
+        return qe::sourceNotReached;
+
     static constexpr struct {
         std::u16string_view state; // or the class that it begins with
         plat::HResult code;
@@ -20,6 +23,7 @@ static plat::HResult codeOf(std::u16string_view state, std::u16string_view text)
         {u"08", qe::sourceNotReached},
         {u"IM", qe::cannotOpen},
         {u"HY008", qe::cancelled},
+        {u"HY018", qe::cancelled}, // from MariaDB
         {u"57014", qe::cancelled}, // this and the next one are what PostgreSQL says
         {u"42703", qe::columnMissing},
         {u"42S22", qe::columnMissing},
@@ -45,12 +49,12 @@ QECode QEODBCFail(SQLSMALLINT kind, SQLHANDLE handle)
         if (!SQL_SUCCEEDED(SQLGetDiagRecW(
                 kind, handle, number, QEToODBC(state), &vendorCode, QEToODBC(text), std::size(text), nullptr)))
             break;
-        records.push_back({codeOf(state, text), text, vendorCode});
+        records.push_back({codeOf(state, text, vendorCode), text, vendorCode});
     }
     return records.empty() ? QEFail(qe::databaseError) : QEFail(std::move(records));
 }
 
-// --- Connection texts
+// --- Connections
 
 QEODBCConnection::~QEODBCConnection()
 {
@@ -68,120 +72,15 @@ QECode QEODBCConnection::open(std::u16string_view connectionText)
     if (!SQL_SUCCEEDED(result))
         return QEODBCFail(SQL_HANDLE_DBC, m_handle.get());
     m_isOpen = true;
+    m_text = connectionText;
     return {};
 }
 
-// Lists the driver manager's drivers or data sources, each with its attributes or its driver.
-using KnownNames = std::vector<std::pair<KTString, KTString>>;
-static KnownNames listKnown(SQLHENV environment, decltype(&SQLDriversW) list)
+QEResult<QEODBCConnection> QEODBCConnection::openAnother() const
 {
-    KnownNames names;
-    char16_t name[256];
-    char16_t more[4096];
-    SQLUSMALLINT direction = SQL_FETCH_FIRST;
-    while (SQL_SUCCEEDED(list(
-        environment, direction, QEToODBC(name), std::size(name), nullptr, QEToODBC(more), std::size(more), nullptr))) {
-        names.emplace_back(name, more);
-        direction = SQL_FETCH_NEXT;
-    }
-    return names;
-}
-
-static bool contains(const KnownNames& names, std::u16string_view name)
-{
-    return std::ranges::any_of(names, [name](const auto& known) { return known.first.equalsNoCase(name); });
-}
-
-// A connection text in the making. The first value for a keyword holds.
-class ConnectionText {
-public:
-    void add(std::u16string_view keyword, std::u16string_view value)
-    {
-        if (value.empty() || keyword.find_first_of(u";={}") != keyword.npos || has(keyword))
-            return;
-        KTString text = value;
-        // Some drivers take quotes for a part of the value, so they are written only where needed.
-        if (value.find_first_of(u";{}") != value.npos || value.front() == u' ' || value.back() == u' ') {
-            text.replace(u"}", u"}}");
-            text = KTString(u"{") + text + u"}";
-        }
-        m_parts.emplace_back(keyword, std::move(text));
-    }
-
-    bool has(std::u16string_view keyword) const { return contains(m_parts, keyword); }
-
-    KTString get() const
-    {
-        KTString text;
-        for (const auto& [keyword, value] : m_parts)
-            text += keyword + u"=" + value + u";";
-        return text;
-    }
-
-private:
-    KnownNames m_parts;
-};
-
-// The keywords of a file data source. The driver manager isn't given the file itself: it would load whatever library
-// the file names.
-static QECode readFileSource(const KTString& path, std::vector<std::pair<KTString, KTString>>& options)
-{
-    std::ifstream file(path.toUtf8());
-    if (!file)
-        return QEFail(qe::sourceNotReached, path);
-    for (std::string line; std::getline(file, line);) {
-        std::size_t sign = line.find('=');
-        if (sign == line.npos || line.starts_with(';'))
-            continue;
-        if (line.ends_with('\r'))
-            line.pop_back();
-        KTString keyword = KTString::fromUtf8(line.substr(0, sign));
-        KTString value = KTString::fromUtf8(line.substr(sign + 1));
-        keyword.trim();
-        value.trim();
-        options.emplace_back(std::move(keyword), std::move(value));
-    }
-    return {};
-}
-
-static QEResult<KTString> writeConnectionText(SQLHENV environment, const QELogon& logon)
-{
-    std::vector<std::pair<KTString, KTString>> options = logon.options;
-    KTString serverKeyword = logon.serverKeyword;
-    KTString server = logon.server;
-    if (serverKeyword.equalsNoCase(u"FILEDSN")) {
-        TRY(readFileSource(server, options));
-        server.clear();
-    }
-    const KTString* driver = nullptr;
-    for (const auto& [keyword, value] : options) {
-        if (!driver && keyword.equalsNoCase(u"DRIVER"))
-            driver = &value;
-    }
-    // Only drivers that are installed: the driver manager would load any library whose path it gets.
-    if (driver && !contains(listKnown(environment, SQLDriversW), *driver))
-        return QEFail(qe::cannotOpen, *driver);
-    if (serverKeyword.isEmpty())
-        serverKeyword = driver ? u"SERVER" : u"DSN";
-
-    ConnectionText text;
-    text.add(serverKeyword, server);
-    text.add(logon.databaseKeyword.isEmpty() ? KTString(u"DATABASE") : logon.databaseKeyword, logon.database);
-    text.add(u"UID", logon.user);
-    text.add(u"PWD", logon.password);
-    text.add(u"Debug", u"0"); // These two would have PostgreSQL's driver write down what it is told.
-    text.add(u"CommLog", u"0");
-    for (const auto& [keyword, value] : options) {
-        if (!keyword.equalsNoCase(u"SAVEFILE") && !keyword.equalsNoCase(u"FILEDSN")) // which write and read files
-            text.add(keyword, value);
-    }
-    // How the driver of PostgreSQL gives every type as what it is, texts of any length, and keeps a transaction alive
-    // when one of its statements fails. Other drivers pass over words that they don't know.
-    text.add(u"BoolsAsChar", u"0");
-    text.add(u"TextAsLongVarchar", u"0");
-    text.add(u"MaxVarcharSize", u"65534");
-    text.add(u"Protocol", u"7.4-2");
-    return text.get();
+    QEODBCConnection other(m_environment);
+    TRY(other.open(m_text));
+    return other;
 }
 
 // --- The driver
@@ -207,7 +106,7 @@ private:
     {
         QELogonPage page(properties);
         std::vector<plat::Variant> sources;
-        for (const auto& source : listKnown(m_environment.get(), SQLDataSourcesW))
+        for (const auto& source : QEODBCListKnown(m_environment.get(), SQLDataSourcesW))
             sources.emplace_back(source.first.view());
         QEProperty& source = page.add(u"DSN", codes::logonDataSource, QEControl::choiceOrText);
         source.getChildren().set(u"PropInfo_ListValues", plat::SafeArray(std::move(sources))).setType(QEType::string);
@@ -218,8 +117,17 @@ private:
 
     QEResult<std::unique_ptr<QEDatabase>> open(const QELogon& logon) const override
     {
+        KTString text = TRY(QEODBCWriteConnectionText(m_environment.get(), logon));
+        std::unique_ptr<QEODBCDatabase> database = TRY(connect(text));
+        if (database->hasWrongCharacterSet()) // Other drivers have this keyword too, with other values.
+            database = TRY(connect(text + u"CHARSET=utf8mb4;"));
+        return database;
+    }
+
+    QEResult<std::unique_ptr<QEODBCDatabase>> connect(const KTString& text) const
+    {
         QEODBCConnection connection(m_environment.get());
-        TRY(connection.open(TRY(writeConnectionText(m_environment.get(), logon))));
+        TRY(connection.open(text));
         return std::make_unique<QEODBCDatabase>(std::move(connection));
     }
 

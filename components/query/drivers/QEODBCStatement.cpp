@@ -1,4 +1,6 @@
-#include "query/drivers/QEODBC.h"
+#include "platform/files/Text.h"
+#include "platform/system/Log.h"
+#include "query/drivers/QEODBCCursor.h"
 
 static constexpr std::size_t blockMemory = 256 * 1024;
 static constexpr std::size_t largestBlock = 500; // rows
@@ -6,6 +8,9 @@ static constexpr std::size_t firstBlock = 20; // so that it comes soon
 static constexpr std::size_t longValueMemory = 4 * 1024 * 1024; // of one block
 static constexpr std::size_t longValuePiece = 64 * 1024; // where the driver doesn't tell the length
 static constexpr std::size_t longestPlace = 514; // bytes for a text in a block
+static constexpr std::size_t numberPlace = 72; // bytes for the digits of a decimal, where the server has at most 65
+static constexpr std::size_t longestNumberPlace = 320; // which holds all that has a nearest double
+static constexpr std::size_t momentPlace = 48;
 static constexpr std::size_t firstCursorRows = 100;
 static constexpr std::size_t cursorRows = 1000;
 
@@ -21,7 +26,7 @@ struct QEODBCStatement::Parameter {
     }
 
     QEPlainValue value; // owns texts and bytes
-    std::string digits; // of a decimal
+    std::string narrowText; // the digits of a decimal, or a text in UTF-8
     union {
         std::int64_t integer;
         double real;
@@ -37,6 +42,8 @@ struct QEODBCStatement::Parameter {
     SQLSMALLINT sqlType;
     SQLULEN size = 1;
     SQLSMALLINT scale = 0;
+
+    void useUtf8(); // for a text
 
 private:
     static SQLSMALLINT typeOfNull(QEType);
@@ -97,9 +104,9 @@ void QEODBCStatement::Parameter::set(double number, QEType)
 
 void QEODBCStatement::Parameter::set(const plat::Decimal& decimal, QEType)
 {
-    digits = QEWriteDecimal(decimal);
+    narrowText = QEWriteDecimal(decimal);
     scale = decimal.scale;
-    describe(SQL_C_CHAR, SQL_DECIMAL, digits.size(), digits.size());
+    describe(SQL_C_CHAR, SQL_DECIMAL, narrowText.size(), narrowText.size());
 }
 
 void QEODBCStatement::Parameter::set(const QEMoment& moment, QEType)
@@ -140,13 +147,21 @@ void QEODBCStatement::Parameter::set(std::span<const std::byte> bytes, QEType)
     describe(SQL_C_BINARY, bytes.size() > 8000 ? SQL_LONGVARBINARY : SQL_VARBINARY, bytes.size(), bytes.size());
 }
 
+void QEODBCStatement::Parameter::useUtf8()
+{
+    if (const auto* text = std::get_if<std::u16string_view>(&value.getContent())) {
+        narrowText = plat::toUtf8(*text);
+        describe(SQL_C_CHAR, SQL_VARCHAR, narrowText.size(), narrowText.size());
+    }
+}
+
 QECode QEODBCStatement::bindParameters(SQLHSTMT handle)
 {
     SQLUSMALLINT number = 0;
     for (Parameter& parameter : m_parameters) {
         const void* data = parameter.data ? parameter.data : &parameter.place;
-        if (!parameter.digits.empty())
-            data = parameter.digits.data();
+        if (!parameter.narrowText.empty())
+            data = parameter.narrowText.data();
         SQLRETURN result =
             SQLBindParameter(handle, ++number, SQL_PARAM_INPUT, parameter.cType, parameter.sqlType, parameter.size,
                 parameter.scale, const_cast<void*>(data), std::max<SQLLEN>(parameter.length, 0), &parameter.length);
@@ -159,6 +174,7 @@ QECode QEODBCStatement::bindParameters(SQLHSTMT handle)
 // --- Columns
 
 struct QEODBCStatement::Column {
+    KTString name;
     QEType type = QEType::unknown;
     SQLSMALLINT cType = SQL_C_WCHAR;
     QEStorage storage = QEStorage::text;
@@ -174,14 +190,17 @@ struct QEODBCStatement::Column {
     std::size_t valueSize = 0;
     std::vector<std::byte> values;
     std::vector<std::uint8_t> nulls;
+    std::vector<double> largeNumbers; // of decimals
+    std::vector<std::byte> longValue; // of the only row, if the column isn't bound
 
-    Column(QEType declared, SQLSMALLINT sqlType, std::uint32_t length, QEType wanted);
+    Column(const QEColumnInfo&, SQLSMALLINT sqlType, QEType wanted, const QEODBCServer&);
 
     std::size_t endSize() const { return cType == SQL_C_WCHAR ? sizeof(char16_t) : cType == SQL_C_CHAR ? 1 : 0; }
     bool isCut(std::size_t row) const
     {
         return lengths[row] == SQL_NO_TOTAL || lengths[row] > static_cast<SQLLEN>(width - endSize());
     }
+    bool hasLongValue(std::size_t row) const { return canBeLong && !nulls[row] && isCut(row); }
     template <typename T>
     const T& at(std::size_t row) const
     {
@@ -204,10 +223,16 @@ struct QEODBCStatement::Column {
 private:
     template <typename Value, typename Read>
     void convertAs(std::size_t rowCount, Read read);
+    std::optional<plat::Decimal> decimalAt(std::size_t row);
+
+    bool m_hasLostValue = false;
 };
 
-QEODBCStatement::Column::Column(QEType declared, SQLSMALLINT sqlType, std::uint32_t length, QEType wanted)
+QEODBCStatement::Column::Column(
+    const QEColumnInfo& info, SQLSMALLINT sqlType, QEType wanted, const QEODBCServer& server)
+    : name(info.name)
 {
+    QEType declared = info.type;
     type = QETypeToRead(declared, wanted);
     storage = QEStorageOf(type);
     // Drivers convert some types into others, but give up the whole block when a single value doesn't fit.
@@ -225,15 +250,16 @@ QEODBCStatement::Column::Column(QEType declared, SQLSMALLINT sqlType, std::uint3
     case QEStorage::decimal: {
         bool isFloating = sqlType == SQL_FLOAT || sqlType == SQL_REAL || sqlType == SQL_DOUBLE;
         cType = isFloating ? SQL_C_DOUBLE : SQL_C_CHAR;
-        width = isFloating ? sizeof(double) : 64;
+        width = isFloating ? sizeof(double) : server.isLikeMySQL ? numberPlace : longestNumberPlace;
         valueSize = sizeof(plat::Decimal);
         break;
     }
     case QEStorage::moment:
         // Places of a fixed type follow each other without gaps, whatever width is given.
-        if (!isAsDeclared) {
+        // The drivers that we know make up a value, or fail, where the database has one like 30:00 or "infinity".
+        if (!isAsDeclared || !server.dateTimeType.empty()) {
             cType = SQL_C_CHAR;
-            width = 64;
+            width = momentPlace;
         } else if (type == QEType::date) {
             cType = SQL_C_TYPE_DATE;
             width = sizeof(SQL_DATE_STRUCT);
@@ -248,9 +274,13 @@ QEODBCStatement::Column::Column(QEType declared, SQLSMALLINT sqlType, std::uint3
         break;
     case QEStorage::text:
     case QEStorage::utf8:
-        // Databases count characters, some of which take two units here.
-        canBeLong = length == 0 || length > longestPlace;
-        width = canBeLong ? longestPlace : std::min(2 * std::size_t {length}, longestPlace);
+        // Databases count characters, which take up to four bytes in either encoding.
+        canBeLong = info.length == 0 || info.length > longestPlace;
+        width = canBeLong ? longestPlace : 2 * std::size_t {info.length};
+        if (server.isLikeMySQL) {
+            cType = SQL_C_CHAR;
+            storage = QEStorage::utf8;
+        }
         valueSize = sizeof(std::u16string_view);
         break;
     case QEStorage::bytes:
@@ -266,6 +296,9 @@ void QEODBCStatement::Column::put(std::size_t row, std::span<const std::byte> by
 {
     if (storage == QEStorage::bytes)
         reinterpret_cast<std::span<const std::byte>*>(values.data())[row] = bytes;
+    else if (storage == QEStorage::utf8)
+        reinterpret_cast<std::string_view*>(values.data())[row] = {
+            reinterpret_cast<const char*>(bytes.data()), bytes.size()};
     else
         reinterpret_cast<std::u16string_view*>(values.data())[row] = {
             reinterpret_cast<const char16_t*>(bytes.data()), bytes.size() / sizeof(char16_t)};
@@ -283,7 +316,23 @@ void QEODBCStatement::Column::convertAs(std::size_t rowCount, Read read)
         nulls[row] = !value;
         if (value)
             target[row] = *value;
+        else if (!std::exchange(m_hasLostValue, true))
+            plat::writeSystemLog(plat::LogLevel::warning,
+                KTString(u"A value that is out of range is read as null in the column ") + name);
     }
+}
+
+std::optional<plat::Decimal> QEODBCStatement::Column::decimalAt(std::size_t row)
+{
+    bool isText = cType == SQL_C_CHAR;
+    largeNumbers[row] = 0;
+    if (auto decimal = isText ? QEReadDecimal(textAt(row)) : QEDecimalOf(at<double>(row)))
+        return decimal;
+    std::optional<double> number = isText ? QEReadNumber(textAt(row)) : at<double>(row);
+    if (!number || !std::isfinite(*number))
+        return {};
+    largeNumbers[row] = *number;
+    return plat::Decimal();
 }
 
 static std::optional<QEMoment> momentOf(const SQL_DATE_STRUCT& date)
@@ -316,10 +365,7 @@ void QEODBCStatement::Column::convert(std::size_t rowCount)
     case QEStorage::real:
         break;
     case QEStorage::decimal:
-        if (cType == SQL_C_DOUBLE)
-            convertAs<plat::Decimal>(rowCount, [this](std::size_t row) { return QEDecimalOf(at<double>(row)); });
-        else
-            convertAs<plat::Decimal>(rowCount, [this](std::size_t row) { return QEReadDecimal(textAt(row)); });
+        convertAs<plat::Decimal>(rowCount, [this](std::size_t row) { return decimalAt(row); });
         break;
     case QEStorage::moment:
         if (cType == SQL_C_TYPE_DATE)
@@ -353,7 +399,7 @@ void QEODBCStatement::layOut(std::span<const QEType> types)
     for (std::size_t i = 0; i < m_columnInfos.size(); ++i) {
         const QEColumnInfo& info = m_columnInfos[i];
         Column& column = m_columns.emplace_back(
-            info.type, m_sqlTypes[i], info.length, i < types.size() ? types[i] : QEType::unknown);
+            info, m_sqlTypes[i], i < types.size() ? types[i] : QEType::unknown, m_database.getServer());
         hasLongColumns = hasLongColumns || column.canBeLong;
         column.isBound = !hasLongColumns || m_database.readsLongValuesInBlocks();
         rowMemory += column.width;
@@ -366,6 +412,8 @@ void QEODBCStatement::layOut(std::span<const QEType> types)
         column.places.resize(m_blockSize * column.width);
         column.lengths.resize(m_blockSize);
         column.nulls.resize(m_blockSize);
+        if (column.storage == QEStorage::decimal)
+            column.largeNumbers.resize(m_blockSize);
         if (column.storage != QEStorage::integer && column.storage != QEStorage::real)
             column.values.resize(m_blockSize * column.valueSize);
     }
@@ -392,14 +440,11 @@ QECode QEODBCStatement::bindColumns()
 
 // --- Running
 
-// A cursor of the database. Its rows are fetched in pieces.
-struct QEODBCStatement::Cursor {
-    QEODBCDatabase& database;
-    KTString name;
+// The rows of a cursor, which are fetched in pieces.
+struct QEODBCStatement::Pieces {
+    std::unique_ptr<QEODBCCursor> cursor;
     QEODBCStatementHandle rows;
     std::size_t awaited = 0; // rows that the current piece still lacks
-
-    ~Cursor() { database.endCursor(name); }
 };
 
 QEODBCStatement::QEODBCStatement(QEODBCDatabase& database, QEODBCStatementHandle handle, std::u16string_view sql)
@@ -428,14 +473,23 @@ void QEODBCStatement::cancel()
 {
     std::scoped_lock lock(m_runningMutex);
     if (m_running)
-        SQLCancel(m_running);
+        m_database.cancel(m_running);
 }
 
 QECode QEODBCStatement::prepare()
 {
     if (!SQL_SUCCEEDED(SQLPrepareW(m_handle.get(), QEToODBC(m_sql.c_str()), SQL_NTS)))
         return QEODBCFail(SQL_HANDLE_STMT, m_handle.get());
-    return describeColumns();
+    TRY(describeColumns());
+    m_isDescribedLate = m_columnInfos.empty();
+    return {};
+}
+
+static bool isComputed(SQLHSTMT handle, SQLUSMALLINT column)
+{
+    char16_t catalogue[256] = u"";
+    SQLColAttributeW(handle, column, SQL_DESC_CATALOG_NAME, catalogue, sizeof catalogue, nullptr, nullptr);
+    return catalogue[0] == u'\0';
 }
 
 QECode QEODBCStatement::describeColumns()
@@ -444,6 +498,9 @@ QECode QEODBCStatement::describeColumns()
     SQLSMALLINT count = 0;
     if (!SQL_SUCCEEDED(SQLNumResultCols(handle, &count)))
         return QEODBCFail(SQL_HANDLE_STMT, handle);
+    m_columnInfos.clear();
+    m_sqlTypes.clear();
+    m_columns.clear();
     for (SQLUSMALLINT number = 1; number <= count; ++number) {
         char16_t name[256] = u"";
         char16_t typeName[128] = u"";
@@ -454,7 +511,12 @@ QECode QEODBCStatement::describeColumns()
         if (!SQL_SUCCEEDED(result))
             return QEODBCFail(SQL_HANDLE_STMT, handle);
         SQLColAttributeW(handle, number, SQL_DESC_TYPE_NAME, typeName, sizeof typeName, nullptr, nullptr);
-        m_columnInfos.push_back(QEODBCColumn(name, type, size, typeName));
+        if (m_database.getServer().isLikeMySQL && m_sql.find(u"?") != KTString::notFound && isComputed(handle, number))
+            size = 0; // It describes parameters as if they were empty.
+        SQLLEN isUnsigned = SQL_FALSE; // The type's name says so only in the catalogue.
+        if (type == SQL_SMALLINT || type == SQL_INTEGER || type == SQL_BIGINT)
+            SQLColAttributeW(handle, number, SQL_DESC_UNSIGNED, nullptr, 0, nullptr, &isUnsigned);
+        m_columnInfos.push_back(QEODBCColumn(name, type, size, KTString(typeName) + (isUnsigned ? u" unsigned" : u"")));
         m_sqlTypes.push_back(type);
     }
     return {};
@@ -467,19 +529,16 @@ QECode QEODBCStatement::execute(std::span<const QEBoundValue> parameters, std::s
     m_parameters.reserve(parameters.size()); // the driver keeps the places
     for (const QEBoundValue& parameter : parameters)
         m_parameters.emplace_back(TRY(QEPlainValue::read(parameter)), parameter.type);
+    if (m_database.getServer().isLikeMySQL)
+        std::ranges::for_each(m_parameters, &Parameter::useUtf8);
 
     m_givenRows = 0;
     // A cursor costs some calls, which a statement that gives a few rows again and again does without.
-    if (m_database.hasCursors() && !m_columnInfos.empty() && !m_wasShort && openCursor().succeeded()) {
+    if (!m_isDescribedLate && !m_wasShort && TRY(openCursor())) {
         TRY(fetchFromCursor(firstCursorRows));
-        m_reader = m_cursor->rows.get();
+        m_reader = m_pieces->rows.get();
     } else {
-        TRY(bindParameters(m_handle.get()));
-        SQLRETURN result = run(m_handle.get(), SQLExecute);
-        if (!SQL_SUCCEEDED(result) && result != SQL_NO_DATA)
-            return QEODBCFail(SQL_HANDLE_STMT, m_handle.get());
-        if (m_columnInfos.empty()) // procedures may tell what they give only now
-            TRY(describeColumns());
+        TRY(executePlainly());
         if (m_columnInfos.empty())
             return {};
         m_reader = m_handle.get();
@@ -488,42 +547,66 @@ QECode QEODBCStatement::execute(std::span<const QEBoundValue> parameters, std::s
     return bindColumns();
 }
 
+// Of a procedure or several statements, the first result that has columns counts.
+QECode QEODBCStatement::executePlainly()
+{
+    SQLHSTMT handle = m_handle.get();
+    TRY(bindParameters(handle));
+    SQLRETURN result = run(handle, SQLExecute);
+    if (result == SQL_NO_DATA) // No row was changed.
+        result = SQL_SUCCESS;
+    while (m_isDescribedLate && SQL_SUCCEEDED(result)) {
+        TRY(describeColumns());
+        if (!m_columnInfos.empty())
+            break;
+        result = run(handle, SQLMoreResults);
+    }
+    return SQL_SUCCEEDED(result) || result == SQL_NO_DATA ? QECode() : QEODBCFail(SQL_HANDLE_STMT, handle);
+}
+
 void QEODBCStatement::close()
 {
     if (m_reader)
         SQLFreeStmt(m_reader, SQL_CLOSE);
     m_reader = nullptr;
-    m_cursor.reset();
+    m_pieces.reset();
     m_rowCount = 0;
     m_nextRow = 0;
 }
 
-// Fails for statements that can't have one, such as calls of procedures.
-QECode QEODBCStatement::openCursor()
+// Returns false if the statement can't have one. If it is simply wrong, running it without a cursor tells why.
+QEResult<bool> QEODBCStatement::openCursor()
 {
-    QEODBCStatementHandle declaration = TRY(m_database.makeHandle());
+    std::unique_ptr<QEODBCCursor> cursor = QEODBCCursor::create(m_database, m_sql, m_columnInfos.size());
+    if (!cursor)
+        return false;
+    for (const QEODBCCursor::Step& step : cursor->writeOpening()) {
+        QEODBCStatementHandle handle = TRY(m_database.makeHandle());
+        if (step.takesParameters)
+            TRY(bindParameters(handle.get()));
+        SQLRETURN result = executeDirectly(handle.get(), step.sql);
+        if (SQL_SUCCEEDED(result) || result == SQL_NO_DATA)
+            continue;
+        if (QECode code = QEODBCFail(SQL_HANDLE_STMT, handle.get()); code == qe::cancelled)
+            return code;
+        return false;
+    }
     QEODBCStatementHandle rows = TRY(m_database.makeHandle());
-    std::unique_ptr<Cursor> cursor(new Cursor {m_database, TRY(m_database.beginCursor()), std::move(rows)});
-    KTString sql = KTString(u"DECLARE ") + cursor->name + u" NO SCROLL CURSOR FOR " + m_sql;
-    TRY(bindParameters(declaration.get()));
-    SQLRETURN result = run(
-        declaration.get(), [&sql](SQLHSTMT handle) { return SQLExecDirectW(handle, QEToODBC(sql.c_str()), SQL_NTS); });
-    if (!SQL_SUCCEEDED(result))
-        return QEODBCFail(SQL_HANDLE_STMT, declaration.get());
-    m_cursor = std::move(cursor);
-    return {};
+    m_pieces.reset(new Pieces {std::move(cursor), std::move(rows)});
+    return true;
+}
+
+SQLRETURN QEODBCStatement::executeDirectly(SQLHSTMT handle, const KTString& sql)
+{
+    return run(handle, [&sql](SQLHSTMT its) { return SQLExecDirectW(its, QEToODBC(sql.c_str()), SQL_NTS); });
 }
 
 QECode QEODBCStatement::fetchFromCursor(std::size_t rowCount)
 {
-    SQLHSTMT rows = m_cursor->rows.get();
+    SQLHSTMT rows = m_pieces->rows.get();
     SQLFreeStmt(rows, SQL_CLOSE);
-    KTString sql;
-    sql.formatInt32u(static_cast<std::uint32_t>(rowCount));
-    sql = KTString(u"FETCH ") + sql + u" FROM " + m_cursor->name;
-    m_cursor->awaited = rowCount;
-    SQLRETURN result =
-        run(rows, [&sql](SQLHSTMT handle) { return SQLExecDirectW(handle, QEToODBC(sql.c_str()), SQL_NTS); });
+    m_pieces->awaited = rowCount;
+    SQLRETURN result = executeDirectly(rows, m_pieces->cursor->writeFetch(m_givenRows, rowCount));
     return SQL_SUCCEEDED(result) ? QECode() : QEODBCFail(SQL_HANDLE_STMT, rows);
 }
 
@@ -538,7 +621,7 @@ QECode QEODBCStatement::readRows()
     m_longValues.clear();
 
     SQLRETURN result = run(m_reader, SQLFetch);
-    if (result == SQL_NO_DATA && m_cursor && m_cursor->awaited == 0) {
+    if (result == SQL_NO_DATA && m_pieces && m_pieces->awaited == 0) {
         TRY(fetchFromCursor(cursorRows));
         result = run(m_reader, SQLFetch);
     }
@@ -556,12 +639,13 @@ QECode QEODBCStatement::readRows()
         return QEODBCFail(SQL_HANDLE_STMT, m_reader);
 
     m_givenRows += m_rowCount;
-    if (m_cursor)
-        m_cursor->awaited -= m_rowCount;
+    if (m_pieces)
+        m_pieces->awaited -= m_rowCount;
     for (std::size_t i = 0; i < m_columns.size(); ++i) {
-        if (!m_columns[i].isBound)
+        if (m_columns[i].isBound)
+            m_columns[i].convert(m_rowCount);
+        else
             TRY(readUnbound(i));
-        m_columns[i].convert(m_rowCount);
     }
     return {};
 }
@@ -571,7 +655,14 @@ QECode QEODBCStatement::readUnbound(std::size_t index)
     Column& column = m_columns[index];
     SQLRETURN result = SQLGetData(m_reader, static_cast<SQLUSMALLINT>(index + 1), column.cType, column.places.data(),
         static_cast<SQLLEN>(column.width), column.lengths.data());
-    return SQL_SUCCEEDED(result) ? QECode() : QEODBCFail(SQL_HANDLE_STMT, m_reader);
+    if (!SQL_SUCCEEDED(result))
+        return QEODBCFail(SQL_HANDLE_STMT, m_reader);
+    column.convert(1);
+    if (column.hasLongValue(0)) { // Its rest can't be read any more after the next column.
+        column.longValue = TRY(readLongValue(index, 0));
+        column.put(0, column.longValue);
+    }
+    return {};
 }
 
 QECode QEODBCStatement::fetch(QEBlock& block)
@@ -587,7 +678,8 @@ QECode QEODBCStatement::fetch(QEBlock& block)
         const std::vector<std::byte>& values = column.values.empty() ? column.places : column.values;
         block.columns.push_back({.storage = column.storage,
             .values = values.data() + first * column.valueSize,
-            .nulls = column.nulls.data() + first});
+            .nulls = column.nulls.data() + first,
+            .largeNumbers = column.largeNumbers.empty() ? nullptr : column.largeNumbers.data() + first});
     }
     return {};
 }
@@ -605,7 +697,7 @@ QECode QEODBCStatement::readLongValues()
         }
         for (std::size_t i = 0; i < m_columns.size(); ++i) {
             Column& column = m_columns[i];
-            if (!column.canBeLong || column.nulls[m_nextRow] || !column.isCut(m_nextRow))
+            if (!column.isBound || !column.hasLongValue(m_nextRow))
                 continue;
             m_longValues.push_back(TRY(readLongValue(i, m_nextRow)));
             memory += m_longValues.back().size();
@@ -633,10 +725,13 @@ QEResult<std::vector<std::byte>> QEODBCStatement::readLongValue(std::size_t inde
     }
     while (left != 0) {
         std::size_t before = value.size();
-        std::size_t room = left == SQL_NO_TOTAL ? longValuePiece : static_cast<std::size_t>(left);
+        bool isPromised = left != SQL_NO_TOTAL;
+        std::size_t room = isPromised ? static_cast<std::size_t>(left) : longValuePiece;
         value.resize(before + room + column.endSize());
         SQLRETURN result = SQLGetData(m_reader, static_cast<SQLUSMALLINT>(index + 1), column.cType,
             value.data() + before, static_cast<SQLLEN>(room + column.endSize()), &left);
+        if (result == SQL_NO_DATA && isPromised)
+            return QEFail(qe::cannotRead, KTString(u"The driver has lost a value of the column ") + column.name + u".");
         if (!SQL_SUCCEEDED(result) && result != SQL_NO_DATA)
             return QEODBCFail(SQL_HANDLE_STMT, m_reader);
         std::size_t got = result == SQL_NO_DATA ? 0 : left == SQL_NO_TOTAL ? room : std::min<std::size_t>(left, room);

@@ -24,7 +24,8 @@ public:
 
     const QEDialect& getDialect() const override { return m_dialect; }
     bool isAlive() override { return true; }
-    QEResult<std::vector<QETableInfo>> getTables() override;
+    QEResult<std::vector<QETableInfo>> getTables() override { return findTables({}); }
+    QEResult<std::vector<QETableInfo>> findTables(const KTString& name) override; // all for an empty name
     QEResult<std::vector<QEColumnInfo>> getColumns(const QETableInfo&) override;
     QEResult<std::vector<QEIndexInfo>> getIndexes(const QETableInfo&) override;
     QEResult<std::vector<QEParameterInfo>> getParameters(const QETableInfo&) override;

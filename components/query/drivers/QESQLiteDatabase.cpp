@@ -130,10 +130,11 @@ QEResult<std::vector<std::vector<KTString>>> QESQLiteDatabase::list(std::u16stri
     return rows;
 }
 
-QEResult<std::vector<QETableInfo>> QESQLiteDatabase::getTables()
+QEResult<std::vector<QETableInfo>> QESQLiteDatabase::findTables(const KTString& name)
 {
     auto rows = TRY(list(u"SELECT name, type FROM pragma_table_list WHERE schema = 'main' AND type <> 'shadow'"
-                         u" AND name NOT LIKE 'sqlite\\_%' ESCAPE '\\' ORDER BY name"));
+                         u" AND name NOT LIKE 'sqlite\\_%' ESCAPE '\\' AND ?1 IN ('', name) ORDER BY name",
+        name));
     std::vector<QETableInfo> tables;
     for (auto& row : rows)
         tables.push_back(
@@ -201,7 +202,7 @@ static int bindCell(const QESQLiteBinder& binder, const QEBlockColumn& column, s
     case QEStorage::real:
         return binder(column.at<double>(row));
     case QEStorage::decimal:
-        return binder(column.at<plat::Decimal>(row));
+        return column.isLarge(row) ? binder(column.largeNumbers[row]) : binder(column.at<plat::Decimal>(row));
     case QEStorage::moment:
         return binder(column.at<QEMoment>(row));
     case QEStorage::text:
@@ -260,6 +261,10 @@ QECode QESQLiteDatabase::insertAll(sqlite3_stmt* insert, std::size_t columnCount
 
 static QEResult<std::unique_ptr<QESQLiteDatabase>> openFile(const std::string& path, int flags)
 {
+    // SQLite counts its memory under one lock, for which reports on several threads would wait at every allocation. The
+    // call has no effect if the host has already used SQLite.
+    [[maybe_unused]] static const int configured = sqlite3_config(SQLITE_CONFIG_MEMSTATUS, 0);
+
     sqlite3* made = nullptr;
     int result = sqlite3_open_v2(path.c_str(), &made, flags | SQLITE_OPEN_NOMUTEX, nullptr);
     QESQLiteHandle<sqlite3> handle(made);

@@ -4,6 +4,8 @@
 #include "platform/files/Text.h"
 #include "query/drivers/QEValues.h"
 
+#include <cstring>
+
 // --- Texts
 
 // SQLite's text in UTF-16, without allocation when it is short and plain.
@@ -41,14 +43,21 @@ private:
     std::u16string_view m_text;
 };
 
-static int compareExactly(void*, int sizeA, const void* a, int sizeB, const void* b)
+// A sort mostly compares texts that are the same or begin alike, so only what differs is converted.
+template <auto compare>
+static int collate(void*, int sizeA, const void* bytesA, int sizeB, const void* bytesB)
 {
-    return StrCmp(WideText(a, sizeA).view(), WideText(b, sizeB).view());
-}
-
-static int compareIgnoringCase(void*, int sizeA, const void* a, int sizeB, const void* b)
-{
-    return StrCmpI(WideText(a, sizeA).view(), WideText(b, sizeB).view());
+    const auto* a = static_cast<const unsigned char*>(bytesA);
+    const auto* b = static_cast<const unsigned char*>(bytesB);
+    if (sizeA == sizeB && (sizeA == 0 || std::memcmp(a, b, static_cast<std::size_t>(sizeA)) == 0))
+        return 0;
+    // The last common character stays, since a mark may follow it.
+    int start = 0;
+    for (int i = 0; i < std::min(sizeA, sizeB) && a[i] == b[i] && a[i] < 0x80; ++i) {
+        if (a[i] > ' ')
+            start = i;
+    }
+    return compare(WideText(a + start, sizeA - start).view(), WideText(b + start, sizeB - start).view(), 0);
 }
 
 // --- Dates and times
@@ -173,8 +182,8 @@ int QESQLiteAddFunctions(sqlite3* database)
         const char* name;
         int (*compare)(void*, int, const void*, int, const void*);
     } collations[] = {
-        {QESQLiteExactCollation, compareExactly},
-        {QESQLiteCaselessCollation, compareIgnoringCase},
+        {QESQLiteExactCollation, collate<StrCmp>},
+        {QESQLiteCaselessCollation, collate<StrCmpI>},
     };
     static constexpr struct {
         const char* name;

@@ -2,8 +2,6 @@
 
 #include "query/drivers/QEValues.h"
 
-#include <charconv>
-
 static std::string_view textAt(sqlite3_stmt* row, int column)
 {
     const auto* text = reinterpret_cast<const char*>(sqlite3_column_text(row, column));
@@ -19,10 +17,7 @@ struct QESQLiteStatement::Readers {
             return sqlite3_column_double(row, column);
         if (type != SQLITE_TEXT)
             return {};
-        std::string_view text = textAt(row, column);
-        double number = 0;
-        auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
-        return error == std::errc() && end == text.data() + text.size() ? std::optional(number) : std::nullopt;
+        return QEReadNumber(textAt(row, column));
     }
 
     static void integer(sqlite3_stmt* row, int column, QECell& cell)
@@ -56,6 +51,8 @@ struct QESQLiteStatement::Readers {
             value = QEReadDecimal(textAt(row, column));
         if (value)
             cell.put(*value);
+        else if (auto number = numberAt(row, column); number && std::isfinite(*number))
+            cell.putLarge(*number);
     }
 
     template <QEType type>

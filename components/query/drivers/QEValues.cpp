@@ -100,6 +100,14 @@ std::optional<plat::Decimal> QEDecimalOf(double number)
     return QEReadDecimal({text, end});
 }
 
+std::optional<double> QEReadNumber(std::string_view text)
+{
+    double number = 0;
+    auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
+    bool isWhole = error == std::errc() && end == text.data() + text.size();
+    return isWhole && std::isfinite(number) ? std::optional(number) : std::nullopt;
+}
+
 std::string QEWriteDecimal(const plat::Decimal& decimal)
 {
     char digits[48];
@@ -174,6 +182,8 @@ std::optional<QEMoment> QEReadMoment(std::string_view text, QEType type)
 {
     while (skip(text, " "))
         ;
+    if (text.ends_with(" BC"))
+        return {};
     QEMoment moment;
     moment.date = readDate(text);
     bool hasTime = moment.date == noDate || skip(text, "T ");

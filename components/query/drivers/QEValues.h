@@ -13,6 +13,7 @@
 // point. Excess digits after the point are rounded.
 std::optional<plat::Decimal> QEReadDecimal(std::string_view text);
 std::optional<plat::Decimal> QEDecimalOf(double); // the shortest one that reads as this number
+std::optional<double> QEReadNumber(std::string_view text); // nothing unless it is finite
 std::string QEWriteDecimal(const plat::Decimal&);
 
 // Reads "2024-01-31 13:05:59.25": a date, a time or both. The result has the parts that the type has; a date without a
@@ -36,12 +37,22 @@ public:
         new (m_value) T(value);
         m_isNull = false;
     }
-    void clear() { m_isNull = true; }
+    void putLarge(double number) // in a column of decimals
+    {
+        put(plat::Decimal());
+        m_largeNumber = number;
+    }
+    void clear()
+    {
+        m_isNull = true;
+        m_largeNumber = 0;
+    }
     // Valid while the cell isn't moved.
-    QEBlockColumn asColumn(QEStorage storage) const { return {storage, m_value, &m_isNull}; }
+    QEBlockColumn asColumn(QEStorage storage) const { return {storage, m_value, &m_isNull, &m_largeNumber}; }
 
 private:
     alignas(8) std::byte m_value[16];
+    double m_largeNumber = 0;
     std::uint8_t m_isNull = true;
 };
 

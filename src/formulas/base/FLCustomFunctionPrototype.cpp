@@ -82,15 +82,3 @@ std::optional<bool> parseBooleanText(std::u16string_view text)
 }
 
 KTString formatBooleanText(bool value) { return value ? u"true" : u"false"; }
-
-KTCode refreshRepositoryFunctions(std::size_t customFunctionCount, bool& changed)
-{
-    if (customFunctionCount == 0)
-        return success;
-    changed = false;
-    return KTRStoreError(codes::repositoryMissing);
-}
-
-KTCode loadRepositoryFunction(std::u16string_view name) { return KTRStoreError(codes::notImplemented, {}, name); }
-
-KTString resolveRepositoryIdentifier(std::u16string_view) { return {}; }

@@ -40,11 +40,3 @@ FLType parseValueTypeName(std::u16string_view); // without regard to case; none 
 KTString formatValueTypeName(FLType); // empty for none
 std::optional<bool> parseBooleanText(std::u16string_view);
 KTString formatBooleanText(bool);
-
-// --- Custom functions can be linked to a repository that many reports share. This engine has no repository, so every
-// operation that needs one is refused.
-
-// Brings the linked functions of a report up to date; `changed` is touched only when the report has custom functions.
-KTCode refreshRepositoryFunctions(std::size_t customFunctionCount, bool& changed);
-KTCode loadRepositoryFunction(std::u16string_view name);
-KTString resolveRepositoryIdentifier(std::u16string_view); // always empty

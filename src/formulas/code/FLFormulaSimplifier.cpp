@@ -208,7 +208,7 @@ constexpr LiteralKind literalKinds[] = {
     {FLNodeKind::timeLiteral, FLNodeKind::timeRangeLiteral, FLType::time},
     {FLNodeKind::dateTimeLiteral, FLNodeKind::dateTimeRangeLiteral, FLType::dateTime},
     {FLNodeKind::stringLiteral, FLNodeKind::stringRangeLiteral, FLType::string},
-    {}, // ranges go by the kind of their ends
+    {}, // ranges have the kind of their ends
     {FLNodeKind::arrayLiteral},
 };
 

@@ -50,8 +50,8 @@ bool FLMachine::calculate(const Instruction& instruction)
         result = flTimes100(a) / b;
         if (instruction.opcode == PercentNumber || instruction.opcode == PercentCurrency)
             result = flTimes100(result);
-        else if (ModNumber <= instruction.opcode && isWhole)
-            result = std::fmod(a, b);
+        else if (ModNumber <= instruction.opcode && isWhole) // in units, since hundredths are inexact from 2^53 on
+            result = flTimes100(std::fmod(std::round(a / 100), std::round(b / 100)));
         else if (isWhole)
             result = flTruncateAt(result, 0);
         break;

@@ -176,6 +176,18 @@ static double guessYield(double years, double rate, double price, double redempt
     return (100 * rate * years + gain) / (100 * years - (years * 0.5 + 0.25) * gain);
 }
 
+// Where a year counts 360 or 365 days, a whole period can seem to have elapsed shortly before maturity. The days to
+// maturity are then counted: by the basis, or by the calendar if the basis finds none, as from the 30th to the 31st.
+static double getRestOfLastPeriod(const FLFinancialCall& call, const FLBondPriceFunction& bond)
+{
+    if (bond.elapsed < 1)
+        return 1 - bond.elapsed;
+    FLDayCount rest = countDays(call, 1, 2);
+    if (rest.days <= 0)
+        rest.days = call.getDate(2) - call.getDate(1);
+    return rest.years() * bond.frequency;
+}
+
 static bool yield(FLFinancialCall& call)
 {
     FLBondPriceFunction bond;
@@ -185,7 +197,7 @@ static bool yield(FLFinancialCall& call)
         || !call.requireFrequency(6) || !call.requireBasis(7) || !readBond(call, bond))
         return false;
     if (bond.couponCount == 1)
-        return call.answer(bond.yieldOfLastPeriod(price));
+        return call.answer(bond.yieldOfLastPeriod(price, getRestOfLastPeriod(call, bond)));
     double guess = guessYield((call.getDate(2) - call.getDate(1)) / 365.0, bond.rate, price, bond.redemption);
     return call.answer(FLTargetFunction(price, bond).findRoot(guess), codes::numericMethodFailed);
 }

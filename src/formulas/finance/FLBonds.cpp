@@ -19,11 +19,11 @@ double FLBondPriceFunction::valueAt(double yield) const
         + coupon * (std::pow(growth, elapsed) * discountPayments(periodYield, couponCount) - elapsed);
 }
 
-double FLBondPriceFunction::yieldOfLastPeriod(double price) const
+double FLBondPriceFunction::yieldOfLastPeriod(double price, double remaining) const
 {
     double coupon = 100 * rate / frequency;
     double paid = price + elapsed * coupon;
-    return (redemption + coupon - paid) / paid * frequency / (1 - elapsed);
+    return (redemption + coupon - paid) / paid * frequency / remaining;
 }
 
 double FLBondPriceFunction::duration(double yield) const

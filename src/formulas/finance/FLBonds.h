@@ -16,7 +16,8 @@ class FLBondPriceFunction final : public FLPriceFunction {
 public:
     double valueAt(double yield) const override;
     double duration(double yield) const; // the mean time until its payments, in years; redeemed at 100
-    double yieldOfLastPeriod(double price) const; // when a single coupon is left, yields simple interest
+    // Simple interest, for when a single coupon is left. `remaining` is the part of the period until maturity.
+    double yieldOfLastPeriod(double price, double remaining) const;
 
     double elapsed = 0; // the part of the current coupon period
     double redemption = 100;

@@ -101,7 +101,7 @@ static std::optional<KTDate> moveCoupon(KTDate date, std::int32_t months, KTDate
 
 std::optional<KTDate> flNextCouponDate(KTDate settlement, KTDate maturity, std::int32_t monthsPerPeriod)
 {
-    // The coupon in the month of the settlement or in the first one behind it that has one.
+    // The coupon in the month of the settlement or in the first later one that has one.
     std::int32_t months = Day(settlement).monthNumber() - Day(maturity).monthNumber();
     std::int32_t behind = months % monthsPerPeriod;
     months += behind > 0 ? monthsPerPeriod - behind : -behind;

@@ -22,6 +22,9 @@ static bool remainder(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
     double divisor = evaluator.getNumber(0);
     if (divisor == 0)
         return evaluator.raiseError(codes::divisionByZero);
+    constexpr double firstInexact = 0x1p53; // larger numbers of hundredths are rounded, and count as whole numbers
+    if (std::fabs(number) >= firstInexact && std::fmod(divisor, 100) == 0)
+        return answerInKind(evaluator, call, flTimes100(std::fmod(std::round(number / 100), divisor / 100)));
     return answerInKind(evaluator, call, number - std::trunc(number / divisor) * divisor);
 }
 

@@ -11,7 +11,7 @@ public:
     Node parse();
 
 private:
-    // Whether statements end with their line, as behind "If x Then" on the same line.
+    // Whether statements end with their line, as after "If x Then" on the same line.
     enum class Extent { lines, oneLine };
 
     Node parsePrimary() override;
@@ -28,7 +28,7 @@ private:
     Node parseReDim();
     Node parseIf();
     Node parseDo();
-    Node parseLoopCondition(); // of While or Until, as a condition to go on
+    Node parseLoopCondition(); // of While or Until, as a condition for continuing
     Node parseWhile();
     Node parseFor();
     Node parseExit();

@@ -24,7 +24,7 @@ std::vector<KTErrorChain>& chains()
     return kept;
 }
 
-// Stands in when there is no memory left for an entry.
+// This entry is used when there is no memory left for an entry.
 const std::shared_ptr<const KTErrorInfo>& memoryFullEntry()
 {
     static const std::shared_ptr<const KTErrorInfo> entry =

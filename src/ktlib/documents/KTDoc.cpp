@@ -285,8 +285,11 @@ void KTDoc::SetPathName(const KTString& path, bool)
     SetTitle(parts.name + parts.extension);
 }
 
+// The summary information may be loaded or changed after the path was set.
 KTString KTDoc::getDocumentTitle() const
 {
+    if (KTString title = m_summInfo ? m_summInfo->GetTitle() : KTString(); !title.isEmpty())
+        return title;
     plat::PathParts parts = plat::splitPath(m_path);
     return m_title.isEmpty() ? KTString(parts.name + parts.extension) : m_title;
 }
@@ -316,8 +319,6 @@ bool KTDoc::recordError(KTCode, bool& handled)
     handled = false;
     return embedded; // the container gets the code
 }
-
-void KTDoc::notify(KTObject*, std::uint32_t, KTObject*) { }
 
 void KTDoc::updateOleLinks()
 {

@@ -79,6 +79,7 @@ public:
     // --- Storage
     // The root storage; during a save the one that is being written. A document without a file has a temporary one.
     const plat::Ref<plat::IStorage>& getStorage();
+    plat::IStorage* getStorageBeforeSave() const { return m_beforeSave ? m_beforeSave->storage.get() : m_storage.get(); }
     void setStorage(plat::Ref<plat::IStorage> storage) { m_storage = std::move(storage); }
     KTCode commitStorage(); // fails when the file was changed by others
 
@@ -108,7 +109,7 @@ public:
     KTDoc* childFromID(std::uint32_t id) const;
 
     KTDoc* createChild(); // null when its storage can't be made
-    KTCode removeChild(KTDoc&); // detaches and destroys it, and its storage
+    virtual KTCode removeChild(KTDoc&); // detaches and destroys it, and its storage
     void deleteChild(KTDoc& child) { (void)removeChild(child); }
     // Takes the child out of the tree and hands it to the caller, who may enlist it again.
     std::unique_ptr<KTDoc> delistChild(KTDoc&);
@@ -147,11 +148,6 @@ public:
     // --- Around the document
     void updateOleLinks(); // makes linked objects reread their sources
     virtual bool recordError(KTCode, bool& handled); // true when the error needn't be shown elsewhere
-    // Notifies the document's views of a change. The hint is valid during the call only.
-    virtual void notify(KTObject* sender, std::uint32_t code, KTObject* hint);
-    void notifyChildViews(KTObject* sender, std::uint32_t code, KTObject* hint) { notify(sender, code, hint); }
-    void purgeUndoStack() { } // Documents without views keep nothing for undoing.
-    void purgeRedoStack() { }
 
 protected:
     virtual std::unique_ptr<KTDoc> makeChild(std::uint32_t id) = 0;
@@ -206,6 +202,8 @@ public:
     void setDocument(KTDoc*); // null: none
 
     virtual bool updateLink() { return false; } // rereads the source; true when the object changed
+    // Called after every save. With `isOwnFile` it succeeded, and the document continues with the new storage.
+    virtual void onSaveEnded([[maybe_unused]] bool isOwnFile) { }
 
 private:
     friend class KTDoc;

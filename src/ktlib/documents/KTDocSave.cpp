@@ -117,6 +117,8 @@ void KTDoc::takeOver(bool newStorage)
         timeStampTime = m_beforeSave->time;
     }
     m_beforeSave.reset();
+    for (KTDocItem* item : m_items)
+        item->onSaveEnded(newStorage);
 }
 
 KTCode KTDoc::SaveToStorage(plat::Ref<plat::IStorage> target, std::uint32_t options)

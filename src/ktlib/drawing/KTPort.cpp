@@ -6,6 +6,11 @@ namespace {
 constexpr std::int32_t farthestUnit = 1 << 22;
 
 std::int32_t limited(std::int32_t unit) { return std::clamp(unit, -farthestUnit, farthestUnit); }
+plat::Point limited(plat::Point point) { return {limited(point.x), limited(point.y)}; }
+plat::Rect limited(const plat::Rect& rect)
+{
+    return {limited(rect.left), limited(rect.top), limited(rect.right), limited(rect.bottom)};
+}
 
 } // namespace
 
@@ -41,7 +46,8 @@ void KTPort::detach() { attach(*m_none); }
 
 bool KTPort::isMeasuringDevice() const
 {
-    return m_transform.getHorizontalRatio() == KTTransform(LogicalFont::measuringDpi, 1, {}).getHorizontalRatio();
+    static const KTRatio measuring = KTTransform(LogicalFont::measuringDpi, 1, {}).getHorizontalRatio();
+    return m_transform.getHorizontalRatio() == measuring;
 }
 
 plat::Point KTPort::docPtToViewPt(TwipPoint point) const
@@ -99,7 +105,7 @@ TwipRect KTPort::getVisibleRect() const
     return {first.x, first.y, last.x, last.y};
 }
 
-void KTPort::intersectClipRect(const TwipRect& rect) { m_surface->intersectClip(docRectToViewRect(limitRect(rect))); }
+void KTPort::intersectClipRect(const TwipRect& rect) { m_surface->intersectClip(limited(docRectToViewRect(rect))); }
 void KTPort::intersectClipRect(Twips left, Twips top, Twips right, Twips bottom)
 {
     intersectClipRect({left, top, right, bottom});
@@ -107,7 +113,7 @@ void KTPort::intersectClipRect(Twips left, Twips top, Twips right, Twips bottom)
 
 void KTPort::fillRect(const TwipRect& rect, const plat::Brush& brush)
 {
-    m_surface->fillRectangle(docRectToViewRect(limitRect(rect)), brush);
+    m_surface->fillRectangle(limited(docRectToViewRect(rect)), brush);
 }
 
 plat::Pen KTPort::selectPen(const plat::Pen& pen)
@@ -117,8 +123,8 @@ plat::Pen KTPort::selectPen(const plat::Pen& pen)
     return previous;
 }
 
-void KTPort::moveTo(TwipPoint point) { m_surface->moveTo(docPtToViewPt(limitPoint(point))); }
-void KTPort::lineTo(TwipPoint point) { m_surface->lineTo(docPtToViewPt(limitPoint(point))); }
+void KTPort::moveTo(TwipPoint point) { m_surface->moveTo(limited(docPtToViewPt(point))); }
+void KTPort::lineTo(TwipPoint point) { m_surface->lineTo(limited(docPtToViewPt(point))); }
 
 std::int16_t KTPort::selectFont(LogicalFont* font, std::int32_t angle)
 {
@@ -134,7 +140,8 @@ void KTPort::drawText(TwipPoint point, std::u16string_view text, const TwipRect*
 {
     if (!m_font)
         return;
-    plat::GlyphLine line = m_font->getMeasuringFont().shapeLine(text);
+    thread_local plat::GlyphLine line;
+    m_font->getMeasuringFont().shapeLine(text, line);
     if (!isMeasuringDevice()) {
         // Each glyph goes to the place where it was measured, so that rounding doesn't add up.
         KTRatio ratio = m_transform.getHorizontalRatio();
@@ -146,16 +153,17 @@ void KTPort::drawText(TwipPoint point, std::u16string_view text, const TwipRect*
             auto end = static_cast<std::int32_t>(std::lround(measured * scale));
             line.advances[i] = end - drawn;
             drawn = end;
-            line.offsets[i] = {static_cast<std::int32_t>(std::lround(line.offsets[i].x * scale)),
-                static_cast<std::int32_t>(std::lround(line.offsets[i].y * scale))};
+        }
+        for (plat::GlyphOffset& offset : line.offsets) {
+            offset = {static_cast<std::int32_t>(std::lround(offset.x * scale)),
+                static_cast<std::int32_t>(std::lround(offset.y * scale))};
         }
     }
     plat::Rect limit;
     if (clip)
-        limit = docRectToViewRect(limitRect(*clip));
+        limit = limited(docRectToViewRect(*clip));
     m_surface->setTextAlign(align);
-    m_surface->drawGlyphs(
-        docPtToViewPt(limitPoint(point)), {line.glyphs, line.advances, line.offsets}, clip ? &limit : nullptr);
+    m_surface->drawGlyphs(limited(docPtToViewPt(point)), line.asRun(text), clip ? &limit : nullptr);
 }
 
 TwipSize KTPort::getTextExtent(std::u16string_view text) const

@@ -23,6 +23,8 @@ KTRotation::KTRotation(TwipPoint centre, std::int32_t angle)
     : m_centre(centre)
 {
     std::int32_t turn = (angle % 360 + 360) % 360;
+    if (turn == 0)
+        return;
     double radians = turn * std::numbers::pi / 180;
     m_sine = turn % 180 == 0 ? 0 : std::sin(radians);
     m_cosine = turn % 180 == 90 ? 0 : std::cos(radians);
@@ -31,6 +33,8 @@ KTRotation::KTRotation(TwipPoint centre, std::int32_t angle)
 // The y axis points downwards, so the sine's sign is the other way round.
 TwipPoint KTRotation::turn(TwipPoint point, double sine) const
 {
+    if (m_cosine == 1)
+        return point;
     double x = static_cast<double>(point.x) - m_centre.x;
     double y = static_cast<double>(point.y) - m_centre.y;
     return {rounded(m_centre.x + x * m_cosine + y * sine), rounded(m_centre.y - x * sine + y * m_cosine)};

@@ -17,6 +17,6 @@ private:
     TwipPoint turn(TwipPoint, double sine) const;
 
     TwipPoint m_centre;
-    double m_sine;
-    double m_cosine;
+    double m_sine = 0;
+    double m_cosine = 1;
 };

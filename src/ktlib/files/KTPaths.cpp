@@ -14,11 +14,6 @@ void FNSplit(const KTString& path, KTString& drive, KTString& folder, KTString& 
     extension = std::move(parts.extension);
 }
 
-KTString FNMerge(const KTString& drive, const KTString& folder, const KTString& name, const KTString& extension)
-{
-    return plat::PathParts {drive.string(), folder.string(), name.string(), extension.string()}.join();
-}
-
 KTString GetUNCPathName(const KTString& path) { return plat::networkPath(path); }
 
 bool EquivalentFilePaths(const KTString& a, const KTString& b) { return plat::sameFile(a, b); }

@@ -3,9 +3,8 @@
 #include "ktlib/base/KTString.h"
 
 // Splits a path of this system or another at "/" and "\": drive ("C:" or none), folder with its last separator,
-// name, extension with its point. FNMerge puts them together again.
+// name, extension with its point.
 void FNSplit(const KTString& path, KTString& drive, KTString& folder, KTString& name, KTString& extension);
-KTString FNMerge(const KTString& drive, const KTString& folder, const KTString& name, const KTString& extension);
 
 KTString GetUNCPathName(const KTString& path); // absolute
 bool EquivalentFilePaths(const KTString& a, const KTString& b); // both name one file, which may be missing

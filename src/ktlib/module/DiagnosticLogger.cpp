@@ -17,6 +17,8 @@ bool DiagnosticLogger::isLoggingEnabled() { return isEnabled; }
 
 void DiagnosticLogger::InitDiagnosticLogger(std::u16string_view title)
 {
+    if (!isEnabled)
+        return;
     if (!m_hasTitle) {
         m_hasTitle = true;
         m_outer = innermost;

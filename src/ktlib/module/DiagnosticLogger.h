@@ -19,6 +19,11 @@
 class DiagnosticLogger {
 public:
     DiagnosticLogger() = default;
+    explicit DiagnosticLogger(std::u16string_view title) // takes the title if logging is enabled
+    {
+        if (isLoggingEnabled())
+            InitDiagnosticLogger(title);
+    }
     DiagnosticLogger(const DiagnosticLogger&) = delete;
     DiagnosticLogger& operator=(const DiagnosticLogger&) = delete;
     ~DiagnosticLogger();

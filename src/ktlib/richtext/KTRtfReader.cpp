@@ -181,6 +181,9 @@ void colourPart(Reader& reader, Argument argument)
 
 void endParagraph(Reader& reader, Argument) { reader.endParagraph(); }
 
+// Writers repeat the formats of a style wherever they use it. The word must be known because it may follow "\*".
+void selectStyle(Reader&, Argument) { }
+
 void addTab(Reader& reader, Argument argument)
 {
     GroupState& group = reader.group();
@@ -211,7 +214,8 @@ struct Word {
     Action action;
 };
 
-// By name. Words that aren't here change nothing, and their group is read on.
+// Sorted by name. Other words change nothing and the text of their group is read: that is how the bullets and numbers
+// in \pntext and \listtext become ordinary text.
 constexpr Word words[] = {
     {"ansi", documentPage<1252>},
     {"ansicpg", [](Reader& r, Argument a) { r.setDocumentPage(a.value); }},
@@ -223,7 +227,9 @@ constexpr Word words[] = {
     {"cf", [](Reader& r, Argument a) { r.changeCharacters().colour = a.value; }},
     {"colortbl", destination<Destination::colourTable>},
     {"cpg", [](Reader& r, Argument a) { r.setFontPage(static_cast<plat::CodePage>(a.value)); }},
+    {"cs", selectStyle},
     {"deff", [](Reader& r, Argument a) { r.setDefaultFont(a.value); }},
+    {"ds", selectStyle},
     {"emdash", character<u'\u2014'>},
     {"emspace", character<u'\u2003'>},
     {"endash", character<u'\u2013'>},
@@ -250,7 +256,6 @@ constexpr Word words[] = {
     {"ldblquote", character<u'\u201C'>},
     {"li", length<&KTParagraphFormat::leftIndent>},
     {"line", character<u'\v'>},
-    {"listtext", destination<Destination::skipped>},
     {"lquote", character<u'\u2018'>},
     {"ltrmark", character<u'\u200E'>},
     {"ltrpar", [](Reader& r, Argument) { r.group().paragraph.rightToLeft = false; }},
@@ -264,7 +269,8 @@ constexpr Word words[] = {
     {"pca", documentPage<850>},
     {"pict", destination<Destination::skipped>},
     {"plain", [](Reader& r, Argument) { r.changeCharacters().resetCharacters(); }},
-    {"pntext", destination<Destination::skipped>},
+    {"pntxta", destination<Destination::skipped>},
+    {"pntxtb", destination<Destination::skipped>},
     {"qc", align<KTTextAlignment::centre>},
     {"qj", align<KTTextAlignment::justified>},
     {"ql", align<KTTextAlignment::left>},
@@ -287,6 +293,7 @@ constexpr Word words[] = {
     {"tqc", alignTab<KTTextAlignment::centre>},
     {"tqdec", alignTab<KTTextAlignment::decimal>},
     {"tqr", alignTab<KTTextAlignment::right>},
+    {"ts", selectStyle},
     {"tx", addTab},
     {"u", [](Reader& r, Argument a) { r.addUnicode(a.value); }},
     {"uc", [](Reader& r, Argument a) { r.group().fallbackLength = std::clamp(a.valueOr(1), 0, 100); }},
@@ -353,7 +360,7 @@ void Reader::read()
     finish();
 }
 
-// Behind a backslash: a word, a byte in hexadecimal, or a sign.
+// Reads what follows a backslash: a word, a byte in hexadecimal, or a sign.
 void Reader::readControl()
 {
     if (m_position == m_rtf.size())

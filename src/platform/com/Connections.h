@@ -66,6 +66,7 @@ public:
         {
         }
         Ref<IUnknown> next(); // returns the sink's event interface or IDispatch, or null at the end
+        std::uint32_t getCookie() const { return m_cookie; } // of the sink that next() returned
 
     private:
         const ConnectionPoint& m_point;

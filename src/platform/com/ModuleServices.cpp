@@ -19,6 +19,7 @@ class ModuleServices final : public IModuleServices {
     std::uint32_t tokenOf(void* pointer, tokens::Kind kind) override { return tokens::of(pointer, kind); }
     void* findToken(std::uint32_t number, tokens::Kind kind) override { return tokens::find(number, kind); }
     void forgetToken(void* pointer, tokens::Kind kind) override { tokens::forget(pointer, kind); }
+    HResult changeType(Variant& value, VariantType type) override { return plat::changeType(value, type); }
 };
 
 } // namespace

@@ -2,6 +2,7 @@
 
 #include "platform/com/ErrorInfo.h"
 #include "platform/com/Tokens.h"
+#include "platform/com/Variant.h"
 
 namespace plat {
 
@@ -17,6 +18,8 @@ struct IModuleServices : IUnknown {
     virtual std::uint32_t tokenOf(void* pointer, tokens::Kind kind) = 0;
     virtual void* findToken(std::uint32_t number, tokens::Kind kind) = 0;
     virtual void forgetToken(void* pointer, tokens::Kind kind) = 0;
+
+    virtual HResult changeType(Variant& value, VariantType) = 0; // see Variant.h; it needs the engine's locale data
 
 protected:
     ~IModuleServices() = default;

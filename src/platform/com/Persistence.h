@@ -42,6 +42,7 @@ struct IPersistStreamInit : IPersist {
     virtual HResult initNew() = 0;
     virtual HResult load(IStream* stream) = 0;
     virtual HResult save(IStream* stream, bool clearDirty) = 0;
+    virtual HResult getSizeMax(std::uint64_t& size) = 0; // a save writes no more bytes than this
 
 protected:
     ~IPersistStreamInit() = default;

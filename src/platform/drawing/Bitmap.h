@@ -2,6 +2,7 @@
 
 #include "platform/drawing/Geometry.h"
 
+#include <atomic>
 #include <cstddef>
 #include <cstdint>
 #include <memory>
@@ -19,9 +20,21 @@ struct Bitmap {
     double verticalDpi = 96;
     bool hasOpacity = false; // colours are not multiplied by it
     std::vector<std::uint32_t> pixels; // 0xAARRGGBB
-    // The file that the pixels came from, for documents that can embed it unchanged. Code that changes the pixels must
-    // reset it.
-    std::shared_ptr<const std::vector<std::byte>> jpeg;
+
+    // Code that changes the pixels of a bitmap that it didn't create must call pixelsChanged(), which resets these two.
+    std::shared_ptr<const std::vector<std::byte>> jpeg; // the source file, for documents that can embed it unchanged
+    std::uint64_t identity = 0; // bitmaps with the same identity, other than 0, have the same pixels
+
+    void giveIdentity() // for a bitmap that is finished, so that documents recognise it without reading its pixels
+    {
+        static std::atomic<std::uint64_t> last;
+        identity = ++last;
+    }
+    void pixelsChanged()
+    {
+        jpeg = nullptr;
+        identity = 0;
+    }
 
     bool isEmpty() const { return pixels.empty(); }
     std::span<std::uint32_t> row(std::int32_t y)

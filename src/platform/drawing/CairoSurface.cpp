@@ -1,18 +1,15 @@
 #include "platform/drawing/CairoSurface.h"
 
+#include "platform/drawing/Painting.h"
 #include "platform/drawing/Typeface.h"
 
-#include <numbers>
 #include <numeric>
 
 namespace plat {
 
 namespace {
 
-using Image = std::unique_ptr<cairo_surface_t, decltype([](cairo_surface_t* image) {
-    cairo_surface_finish(image); // a page that shows the picture copies it now
-    cairo_surface_destroy(image);
-})>;
+using Image = std::unique_ptr<cairo_surface_t, decltype([](cairo_surface_t* image) { cairo_surface_destroy(image); })>;
 
 // Everything between is undone at the end of the scope.
 class Kept {
@@ -52,29 +49,6 @@ cairo_operator_t operatorOf(Mix mix)
     return CAIRO_OPERATOR_OVER;
 }
 
-// Lengths of strokes and gaps in parts of 1/96 inch, or of the pen's width when that is more.
-std::span<const double> dashesOf(PenStyle style)
-{
-    static constexpr double dash[] = {6, 3};
-    static constexpr double dot[] = {2, 2};
-    static constexpr double dashDot[] = {6, 2, 2, 2};
-    static constexpr double dashDotDot[] = {6, 2, 2, 2, 2, 2};
-    switch (style) {
-    case PenStyle::dash:
-        return dash;
-    case PenStyle::dot:
-        return dot;
-    case PenStyle::dashDot:
-        return dashDot;
-    case PenStyle::dashDotDot:
-        return dashDotDot;
-    case PenStyle::solid:
-    case PenStyle::none:
-        break;
-    }
-    return {};
-}
-
 // A part of the bitmap as a source for drawing. Cairo's pixels are multiplied by their opacity; when that is needed
 // they are kept in `multiplied`, which must live as long as the image.
 Image imageOf(const Bitmap& bitmap, const Rect& part, std::vector<std::uint32_t>& multiplied)
@@ -91,30 +65,16 @@ Image imageOf(const Bitmap& bitmap, const Rect& part, std::vector<std::uint32_t>
     }
     // The image is only read.
     auto* first = const_cast<std::uint32_t*>(&(*pixels)[static_cast<std::size_t>(part.top) * bitmap.width + part.left]);
-    Image image(cairo_image_surface_create_for_data(reinterpret_cast<unsigned char*>(first),
+    return Image(cairo_image_surface_create_for_data(reinterpret_cast<unsigned char*>(first),
         bitmap.hasOpacity ? CAIRO_FORMAT_ARGB32 : CAIRO_FORMAT_RGB24, part.width(), part.height(), bitmap.width * 4));
-
-    if (bitmap.jpeg && !bitmap.hasOpacity && part == Rect {0, 0, bitmap.width, bitmap.height}) {
-        using File = std::shared_ptr<const std::vector<std::byte>>;
-        auto kept = std::make_unique<File>(bitmap.jpeg);
-        cairo_status_t status = cairo_surface_set_mime_data(
-            image.get(), CAIRO_MIME_TYPE_JPEG, reinterpret_cast<const unsigned char*>(bitmap.jpeg->data()),
-            bitmap.jpeg->size(), [](void* file) { delete static_cast<File*>(file); }, kept.get());
-        if (status == CAIRO_STATUS_SUCCESS)
-            static_cast<void>(kept.release());
-    }
-    return image;
 }
 
 class CairoSurface final : public Surface {
 public:
-    CairoSurface(cairo_surface_t* target, const SurfaceInfo& info, double unit)
+    CairoSurface(cairo_surface_t* target, const SurfaceInfo& info)
         : Surface(info)
         , m_cairo(cairo_create(target))
     {
-        cairo_scale(m_cairo, unit, unit);
-        cairo_translate(m_cairo, info.printableOffset.x, info.printableOffset.y);
-
         cairo_font_options_t* options = cairo_font_options_create();
         cairo_font_options_set_hint_style(options, CAIRO_HINT_STYLE_NONE);
         cairo_font_options_set_hint_metrics(options, CAIRO_HINT_METRICS_OFF);
@@ -133,7 +93,7 @@ private:
     void addPath(const Path&, const Transform&);
     void fill(const Path&, const Transform&, const Brush&);
     void fillWithHatch(Hatch, Colour);
-    void stroke(const Pen&, const Transform&);
+    void stroke(const Stroke&, Colour);
     void showGlyphs(const Font&, std::span<const std::uint16_t> glyphs, std::span<const cairo_glyph_t> places);
 
     cairo_t* m_cairo;
@@ -205,7 +165,7 @@ void CairoSurface::drawPath(const Path& path, const Pen* pen, const Brush* brush
         fill(path, transform, *brush);
     if (pen && pen->style != PenStyle::none) {
         addPath(path, transform);
-        stroke(*pen, transform);
+        stroke(describeStroke(*pen, transform, getInfo()), pen->colour);
     }
 }
 
@@ -231,92 +191,42 @@ void CairoSurface::fill(const Path& path, const Transform& transform, const Brus
     }
 }
 
-// Lines at fixed places of the surface, so that hatches of neighbours meet.
 void CairoSurface::fillWithHatch(Hatch hatch, Colour colour)
 {
     if (m_state.opaque) {
         setColour(m_cairo, m_state.background);
         cairo_paint(m_cairo);
     }
-    double left = 0;
-    double top = 0;
-    double right = 0;
-    double bottom = 0;
-    cairo_clip_extents(m_cairo, &left, &top, &right, &bottom);
-    double unit = std::max(getInfo().horizontalDpi / 96.0, 1.0);
-    double distance = 8 * unit;
-    auto firstFrom = [&](double place) { return std::floor(place / distance) * distance; };
-    left -= unit; // slanting ends stay out of sight
-    top -= unit;
-    right += unit;
-    bottom += unit;
-
-    cairo_new_path(m_cairo);
-    if (hatch == Hatch::horizontal || hatch == Hatch::cross) {
-        for (double y = firstFrom(top) + unit / 2; y < bottom; y += distance) {
-            cairo_move_to(m_cairo, left, y);
-            cairo_line_to(m_cairo, right, y);
-        }
-    }
-    if (hatch == Hatch::vertical || hatch == Hatch::cross) {
-        for (double x = firstFrom(left) + unit / 2; x < right; x += distance) {
-            cairo_move_to(m_cairo, x, top);
-            cairo_line_to(m_cairo, x, bottom);
-        }
-    }
-    if (hatch == Hatch::falling || hatch == Hatch::diagonalCross) {
-        for (double shift = firstFrom(left - bottom); shift < right - top; shift += distance) {
-            cairo_move_to(m_cairo, shift + top, top);
-            cairo_line_to(m_cairo, shift + bottom, bottom);
-        }
-    }
-    if (hatch == Hatch::rising || hatch == Hatch::diagonalCross) {
-        for (double shift = firstFrom(left + top); shift < right + bottom; shift += distance) {
-            cairo_move_to(m_cairo, shift - top, top);
-            cairo_line_to(m_cairo, shift - bottom, bottom);
-        }
-    }
-    setColour(m_cairo, colour);
-    cairo_set_line_width(m_cairo, unit);
-    cairo_stroke(m_cairo);
+    Bounds bounds;
+    cairo_clip_extents(m_cairo, &bounds.left, &bounds.top, &bounds.right, &bounds.bottom);
+    HatchLines hatched = describeHatch(hatch, bounds, getInfo());
+    addPath(hatched.lines, {.dx = -0.5, .dy = -0.5});
+    stroke(hatched.stroke, colour);
 }
 
-void CairoSurface::stroke(const Pen& pen, const Transform& transform)
+void CairoSurface::stroke(const Stroke& stroke, Colour colour)
 {
-    double scale = std::sqrt(std::abs(transform.xx * transform.yy - transform.xy * transform.yx));
-    double width = std::max(1.0, pen.width * scale);
-    cairo_set_line_width(m_cairo, width);
-    bool thin = width <= 1;
     static constexpr cairo_line_cap_t caps[] = {CAIRO_LINE_CAP_ROUND, CAIRO_LINE_CAP_SQUARE, CAIRO_LINE_CAP_BUTT};
     static constexpr cairo_line_join_t joins[] = {CAIRO_LINE_JOIN_ROUND, CAIRO_LINE_JOIN_BEVEL, CAIRO_LINE_JOIN_MITER};
-    bool dashed = pen.style != PenStyle::solid;
-    cairo_set_line_cap(m_cairo, thin || dashed ? CAIRO_LINE_CAP_BUTT : caps[static_cast<int>(pen.end)]);
-    cairo_set_line_join(m_cairo, thin ? CAIRO_LINE_JOIN_MITER : joins[static_cast<int>(pen.corner)]);
-
-    if (dashed) {
-        if (m_state.opaque) {
-            setColour(m_cairo, m_state.background);
-            cairo_stroke_preserve(m_cairo);
-        }
-        double part = std::max(width, getInfo().horizontalDpi / 96.0);
-        double dashes[6] = {};
-        std::span<const double> parts = dashesOf(pen.style);
-        std::ranges::transform(parts, dashes, [&](double length) { return length * part; });
-        cairo_set_dash(m_cairo, dashes, static_cast<int>(parts.size()), 0);
+    cairo_set_line_width(m_cairo, stroke.width);
+    cairo_set_line_cap(m_cairo, caps[static_cast<int>(stroke.end)]);
+    cairo_set_line_join(m_cairo, joins[static_cast<int>(stroke.corner)]);
+    if (stroke.dashCount > 0 && m_state.opaque) {
+        setColour(m_cairo, m_state.background);
+        cairo_stroke_preserve(m_cairo);
     }
-    setColour(m_cairo, pen.colour);
+    cairo_set_dash(m_cairo, stroke.dashes.data(), static_cast<int>(stroke.dashCount), 0);
+    setColour(m_cairo, colour);
     cairo_stroke(m_cairo);
     cairo_set_dash(m_cairo, nullptr, 0, 0);
 }
 
 void CairoSurface::drawBitmap(const Bitmap& bitmap, const Rect& source, const Rect& target, Smooth smooth)
 {
-    Rect part {std::max(source.left, 0), std::max(source.top, 0), std::min(source.right, bitmap.width),
-        std::min(source.bottom, bitmap.height)};
-    Transform transform = getDeviceTransform();
-    double area = transform.xx * transform.yy - transform.xy * transform.yx;
-    if (part.isEmpty() || target.width() == 0 || target.height() == 0 || area == 0 || !std::isfinite(area))
+    std::optional<BitmapPlace> place = placeBitmap(bitmap, source, target, getDeviceTransform());
+    if (!place)
         return;
+    const Rect& part = place->part;
     // Images end at this many pixels a side.
     constexpr std::int32_t longestSide = 32'000;
     if (part.width() > longestSide) {
@@ -338,12 +248,8 @@ void CairoSurface::drawBitmap(const Bitmap& bitmap, const Rect& source, const Re
 
     prepare();
     Kept kept(m_cairo);
-    cairo_matrix_t matrix = matrixOf(transform);
+    cairo_matrix_t matrix = matrixOf(place->toDevice);
     cairo_transform(m_cairo, &matrix);
-    cairo_translate(m_cairo, target.left, target.top);
-    cairo_scale(m_cairo, static_cast<double>(target.width()) / source.width(),
-        static_cast<double>(target.height()) / source.height());
-    cairo_translate(m_cairo, part.left - source.left, part.top - source.top);
 
     // Only the part that is shown, so that its surroundings don't shine through at the edges.
     std::vector<std::uint32_t> multiplied;
@@ -351,9 +257,7 @@ void CairoSurface::drawBitmap(const Bitmap& bitmap, const Rect& source, const Re
     cairo_set_source_surface(m_cairo, image.get(), 0, 0);
     cairo_pattern_set_filter(
         cairo_get_source(m_cairo), smooth == Smooth::yes ? CAIRO_FILTER_GOOD : CAIRO_FILTER_NEAREST);
-    // Pixels at the edges must not fade. Documents keep the edges themselves, and only then the file of a photo.
-    bool isDocument = cairo_surface_get_type(cairo_get_target(m_cairo)) == CAIRO_SURFACE_TYPE_PDF;
-    cairo_pattern_set_extend(cairo_get_source(m_cairo), isDocument ? CAIRO_EXTEND_NONE : CAIRO_EXTEND_PAD);
+    cairo_pattern_set_extend(cairo_get_source(m_cairo), CAIRO_EXTEND_PAD); // pixels at the edges must not fade
     cairo_rectangle(m_cairo, 0, 0, part.width(), part.height());
     cairo_fill(m_cairo);
 }
@@ -376,27 +280,14 @@ void CairoSurface::drawGlyphs(Point position, const GlyphRun& run, const Rect* c
         cairo_clip(m_cairo);
     }
 
-    // From here on the text runs along the x axis and the baseline is at 0. An axis that is turned over moves text
-    // but doesn't mirror it.
-    Transform scale =
-        m_state.world.then({std::abs(static_cast<double>(m_state.viewportExtent.width) / m_state.windowExtent.width), 0,
-            0, std::abs(static_cast<double>(m_state.viewportExtent.height) / m_state.windowExtent.height), 0, 0});
-    PathPoint start = getDeviceTransform().apply({static_cast<double>(position.x), static_cast<double>(position.y)});
-    scale.dx = start.x;
-    scale.dy = start.y;
-    cairo_matrix_t matrix = matrixOf(scale);
-    cairo_transform(m_cairo, &matrix);
-    cairo_rotate(m_cairo, -font.getDescription().escapement * std::numbers::pi / 1800);
     double width = std::accumulate(run.advances.begin(), run.advances.end(), 0.0);
-    cairo_translate(m_cairo, m_state.textAlign == TextAlign::right ? -width : 0, metrics.ascent);
+    cairo_matrix_t frame = matrixOf(getTextFrame(*this, position, width));
+    cairo_transform(m_cairo, &frame);
 
-    auto fillStroke = [&](double top, double height) {
-        cairo_rectangle(m_cairo, 0, top, width, height);
-        cairo_fill(m_cairo);
-    };
     if (m_state.opaque) {
         setColour(m_cairo, m_state.background);
-        fillStroke(-metrics.ascent, metrics.height);
+        cairo_rectangle(m_cairo, 0, -metrics.ascent, width, metrics.height);
+        cairo_fill(m_cairo);
     }
 
     std::vector<std::uint16_t> glyphs(run.glyphs.begin(), run.glyphs.end());
@@ -412,12 +303,11 @@ void CairoSurface::drawGlyphs(Point position, const GlyphRun& run, const Rect* c
     setColour(m_cairo, m_state.textColour);
     showGlyphs(font, glyphs, places);
 
-    const Typeface::Metrics& design = font.getTypeface().getMetrics();
-    double thickness = std::max(1, font.toDeviceHeight(design.strokeHeight));
-    if (font.getDescription().underline)
-        fillStroke(-font.toDeviceHeight(design.underlineOffset), thickness);
-    if (font.getDescription().strikeOut)
-        fillStroke(-font.toDeviceHeight(design.strikeOutOffset), thickness);
+    TextBars bars = getTextBars(font, width);
+    for (const Bounds& bar : std::span(bars.bars).first(bars.count)) {
+        cairo_rectangle(m_cairo, bar.left, bar.top, bar.right - bar.left, bar.bottom - bar.top);
+        cairo_fill(m_cairo);
+    }
 }
 
 void CairoSurface::showGlyphs(
@@ -425,15 +315,9 @@ void CairoSurface::showGlyphs(
 {
     const Typeface& typeface = font.getTypeface();
     const FontStyle& style = typeface.getStyle();
-    // Documents state the widths of glyphs in rounded numbers, which add up along a line. A word that stands a hair
-    // higher or lower than the one before it is placed anew.
-    bool isDocument = cairo_surface_get_type(cairo_get_target(m_cairo)) == CAIRO_SURFACE_TYPE_PDF;
-    std::uint16_t blank = font.getTypeface().getCharacter(u' ').glyph;
-    double hair = font.getEmHeight() * 0.002;
-    double lift = 0;
     // Very large or long drawn letters can't be had as pixels, and the attempt would end all drawing.
     auto [smaller, larger] = std::minmax({font.getEmWidth(), font.getEmHeight()});
-    bool areShapes = !isDocument && (larger > 2000 || larger > 50 * smaller);
+    bool areShapes = larger > 2000 || larger > 50 * smaller;
 
     std::vector<cairo_glyph_t> shown;
     for (std::size_t start = 0, end = 0; start < glyphs.size(); start = end) {
@@ -443,10 +327,7 @@ void CairoSurface::showGlyphs(
             Typeface::Glyph glyph = typeface.getGlyph(glyphs[end]);
             if (glyph.face != first.face || glyph.turned != first.turned)
                 break;
-            if (isDocument && end > 0 && glyphs[end - 1] == blank)
-                lift = hair - lift;
             cairo_glyph_t place = places[end];
-            place.y -= lift;
             place.index = glyph.index;
             if (glyph.turned) {
                 PathPoint turned = font.getTurnedPlace(glyphs[end]);
@@ -456,9 +337,9 @@ void CairoSurface::showGlyphs(
             shown.push_back(place);
         }
 
-        cairo_font_face_t* face = first.face ? first.face->getDrawingFace(style.bold && first.face->getWeight() <= 550,
-                                      style.italic && !first.face->isItalic())
-                                             : nullptr;
+        cairo_font_face_t* face = first.face
+            ? first.face->getDrawingFace(first.face->needsEmboldening(style), first.face->needsSlanting(style))
+            : nullptr;
         if (!face || areShapes) {
             for (std::size_t i = start; i < end; ++i) {
                 Transform place {1, 0, 0, 1, places[i].x - 0.5, places[i].y - 0.5};
@@ -478,15 +359,15 @@ void CairoSurface::showGlyphs(
 
 } // namespace
 
-std::unique_ptr<Surface> createCairoSurface(cairo_surface_t* target, const SurfaceInfo& info, double unit)
+std::unique_ptr<Surface> createCairoSurface(cairo_surface_t* target, const SurfaceInfo& info)
 {
-    return std::make_unique<CairoSurface>(target, info, unit);
+    return std::make_unique<CairoSurface>(target, info);
 }
 
 std::unique_ptr<Surface> createBitmapSurface(Bitmap& bitmap)
 {
     bitmap.hasOpacity = false;
-    bitmap.jpeg = nullptr;
+    bitmap.pixelsChanged();
     cairo_surface_t* target =
         cairo_image_surface_create_for_data(reinterpret_cast<unsigned char*>(bitmap.pixels.data()), CAIRO_FORMAT_RGB24,
             bitmap.width, bitmap.height, bitmap.width * 4);
@@ -494,7 +375,7 @@ std::unique_ptr<Surface> createBitmapSurface(Bitmap& bitmap)
         .verticalDpi = static_cast<std::int32_t>(std::lround(bitmap.verticalDpi)),
         .size = {bitmap.width, bitmap.height},
         .physicalSize = {bitmap.width, bitmap.height}};
-    std::unique_ptr<Surface> surface = createCairoSurface(target, info, 1);
+    std::unique_ptr<Surface> surface = createCairoSurface(target, info);
     cairo_surface_destroy(target);
     return surface;
 }

@@ -17,7 +17,15 @@ constexpr double largestEm = 16384;
 
 bool allStandAlone(std::u16string_view text) { return std::ranges::all_of(text, standsAlone); }
 
-// Shapes one item of a line and hands on its runs, each with its start, in reading order.
+// The items are valid until the thread's next call.
+const std::vector<ScriptItem>& itemiseLine(std::u16string_view text)
+{
+    thread_local std::vector<ScriptItem> items;
+    itemise(text, 0, {}, items);
+    return items;
+}
+
+// Shapes one item of a line and visits its runs, each with its start, in reading order.
 template <typename Visitor>
 void visitRuns(
     const Font& font, std::u16string_view text, const std::vector<ScriptItem>& items, std::size_t item, Visitor visit)
@@ -112,7 +120,7 @@ void Font::visitClusters(std::u16string_view text, Visitor visit) const
         return;
     }
     bool more = true;
-    std::vector<ScriptItem> items = itemise(text, 0, {});
+    const std::vector<ScriptItem>& items = itemiseLine(text);
     for (std::size_t item = 0; item < items.size() && more; ++item) {
         visitRuns(
             *this, text, items, item, [&](std::size_t runStart, std::u16string_view run, const ShapedText& shaped) {
@@ -167,39 +175,58 @@ std::size_t Font::getFittingCount(std::u16string_view text, std::int32_t width) 
     return count;
 }
 
-GlyphLine Font::shapeLine(std::u16string_view text) const
+void GlyphLine::clear()
 {
-    GlyphLine line;
+    glyphs.clear();
+    advances.clear();
+    offsets.clear();
+    clusters.clear();
+}
+
+void GlyphLine::reverseFrom(std::size_t first)
+{
+    auto reverse = [first](auto& values) { std::ranges::reverse(std::span(values).subspan(first)); };
+    reverse(glyphs);
+    reverse(advances);
+    reverse(offsets);
+    reverse(clusters);
+}
+
+void Font::shapeLine(std::u16string_view text, GlyphLine& line) const
+{
     if (allStandAlone(text)) {
-        for (char16_t unit : text) {
-            Typeface::Character character = m_typeface.getCharacter(unit);
-            line.glyphs.push_back(character.glyph);
-            line.advances.push_back(toDeviceWidth(character.advance));
+        line.glyphs.resize(text.size());
+        line.advances.resize(text.size());
+        line.offsets.clear();
+        line.clusters.clear();
+        for (std::size_t i = 0; i < text.size(); ++i) {
+            Typeface::Character character = m_typeface.getCharacter(text[i]);
+            line.glyphs[i] = character.glyph;
+            line.advances[i] = toDeviceWidth(character.advance);
         }
-        line.offsets.resize(text.size());
-        return line;
+        return;
     }
 
-    std::vector<ScriptItem> items = itemise(text, 0, {});
-    std::vector<std::uint8_t> levels;
+    line.clear();
+    const std::vector<ScriptItem>& items = itemiseLine(text);
+    thread_local std::vector<std::uint8_t> levels;
+    thread_local VisualOrder order;
+    levels.clear();
     for (const ScriptItem& item : items)
         levels.push_back(item.analysis.level);
-    for (std::int32_t logical : layoutRuns(levels).visualToLogical) {
+    layoutRuns(levels, order);
+    for (std::int32_t logical : order.visualToLogical) {
         auto item = static_cast<std::size_t>(logical);
-        auto itemStart = static_cast<std::ptrdiff_t>(line.glyphs.size());
-        auto add = [&](auto& all, const auto& its) {
-            if (items[item].analysis.rightToLeft)
-                all.insert(all.begin() + itemStart, its.rbegin(), its.rend());
-            else
-                all.insert(all.end(), its.begin(), its.end());
-        };
-        visitRuns(*this, text, items, item, [&](std::size_t, std::u16string_view, const ShapedText& shaped) {
-            add(line.glyphs, shaped.glyphs);
-            add(line.advances, shaped.advances);
-            add(line.offsets, shaped.offsets);
+        std::size_t itemStart = line.glyphs.size();
+        visitRuns(*this, text, items, item, [&](std::size_t start, std::u16string_view, const ShapedText& shaped) {
+            line.glyphs.insert(line.glyphs.end(), shaped.glyphs.begin(), shaped.glyphs.end());
+            line.advances.insert(line.advances.end(), shaped.advances.begin(), shaped.advances.end());
+            line.offsets.insert(line.offsets.end(), shaped.offsets.begin(), shaped.offsets.end());
+            appendClusterStarts(shaped.clusters, shaped.glyphs.size(), start, line.clusters);
         });
+        if (items[item].analysis.rightToLeft)
+            line.reverseFrom(itemStart);
     }
-    return line;
 }
 
 char32_t Font::getCharacter(std::uint16_t glyph) const

@@ -57,11 +57,30 @@ struct GlyphOffset {
     std::int32_t y = 0; // upwards
 };
 
-// Glyphs in visual order, from left to right.
+// Glyphs of one font in visual order, from left to right, each with its advance.
+struct GlyphRun {
+    std::span<const std::uint16_t> glyphs;
+    std::span<const std::int32_t> advances;
+    std::span<const GlyphOffset> offsets; // empty: none
+    bool glyphsAreCharacters = false; // for symbol fonts and when nothing was shaped
+
+    // What the glyphs say, in reading order, so that a document can be searched. Without it each glyph counts as the
+    // character that it shows by itself.
+    std::u16string_view text;
+    // For each glyph, the position in `text` at which its cluster starts. Empty: glyph i shows code unit i.
+    std::span<const std::uint32_t> clusters;
+};
+
+// The storage behind a GlyphRun. Reusing one line avoids allocations.
 struct GlyphLine {
     std::vector<std::uint16_t> glyphs;
     std::vector<std::int32_t> advances;
     std::vector<GlyphOffset> offsets;
+    std::vector<std::uint32_t> clusters;
+
+    void clear();
+    void reverseFrom(std::size_t first);
+    GlyphRun asRun(std::u16string_view text) const { return {glyphs, advances, offsets, false, text, clusters}; }
 };
 
 // A font at one size in device units. Every advance is a whole device unit, in measuring and in drawing alike, and
@@ -81,7 +100,7 @@ public:
     void getExtents(std::u16string_view text, std::span<std::int32_t> ends) const;
     // Returns how many code units fit into the width, without splitting a cluster.
     std::size_t getFittingCount(std::u16string_view text, std::int32_t width) const;
-    GlyphLine shapeLine(std::u16string_view text) const;
+    void shapeLine(std::u16string_view text, GlyphLine& out) const;
 
     // Glyph numbers are the same in all sizes of a face, but are valid only within this process: stored data must hold
     // the character that the glyph shows by itself (0: there is none) or its outline.

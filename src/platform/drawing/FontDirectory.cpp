@@ -4,6 +4,7 @@
 
 #include <cairo-ft.h>
 #include <hb-ot.h>
+#include <unicode/uscript.h>
 
 namespace plat {
 
@@ -72,6 +73,12 @@ constexpr std::u16string_view hanFamilies[][4] = {
     {u"noto sans mono cjk jp", u"noto sans mono cjk sc", u"noto sans mono cjk tc", u"noto sans mono cjk kr"},
 };
 
+// For scripts that several installed families have, of which the largest may be a decorative one.
+constexpr std::pair<UScriptCode, std::u16string_view> preferredFamilies[] = {
+    {USCRIPT_THAI, u"noto sans thai"},
+    {USCRIPT_DEVANAGARI, u"noto sans devanagari"},
+};
+
 int getInteger(FcPattern* pattern, const char* property, int otherwise)
 {
     int value = otherwise;
@@ -133,6 +140,14 @@ InstalledFace::InstalledFace(FcPattern* pattern)
     m_characters = FcCharSetCopy(m_characters);
     m_characterCount = FcCharSetCount(m_characters);
 }
+
+bool InstalledFace::needsEmboldening(const FontStyle& style) const
+{
+    constexpr std::int32_t heaviestPlainWeight = 550;
+    return style.bold && m_weight <= heaviestPlainWeight;
+}
+
+bool InstalledFace::needsSlanting(const FontStyle& style) const { return style.italic && !m_italic; }
 
 hb_font_t* InstalledFace::getShapingFont() const
 {
@@ -264,16 +279,23 @@ FontDirectory::FontDirectory()
     for (const auto& face : m_faces) {
         for (const std::u16string& family : face->getFamilies())
             m_families[toLower(family)].push_back(face.get());
-        m_names.emplace(face->getFamilies()[0], nullptr);
+        m_names.emplace(face->getFamilies()[0]);
     }
     for (const Substitute& substitute : substitutes) {
         auto installed = m_families.find(substitute.installed);
         if (installed != m_families.end() && m_families.emplace(toLower(substitute.name), installed->second).second)
-            m_names.emplace(substitute.name, nullptr);
+            m_names.emplace(substitute.name);
     }
-    for (auto& [name, face] : m_names)
-        face = findFamily(toLower(name), {});
-    std::erase_if(m_names, [](const auto& entry) { return !entry.second; });
+}
+
+std::map<std::u16string, const InstalledFace*> FontDirectory::getNames() const
+{
+    std::map<std::u16string, const InstalledFace*> faces;
+    for (const std::u16string& name : m_names) {
+        if (const InstalledFace* face = findFamily(toLower(name), {}))
+            faces.emplace(name, face);
+    }
+    return faces;
 }
 
 const InstalledFace* FontDirectory::findFamily(std::u16string_view name, const FontStyle& style, char32_t needed) const
@@ -310,6 +332,8 @@ const InstalledFace* FontDirectory::find(std::u16string_view name, const FontSty
     return findFor(U'a', style);
 }
 
+bool FontDirectory::hasFamily(std::u16string_view name) const { return m_families.contains(toLower(name)); }
+
 const InstalledFace* FontDirectory::findFor(char32_t character, const FontStyle& style) const
 {
     auto genus = static_cast<int>(style.genus);
@@ -317,6 +341,12 @@ const InstalledFace* FontDirectory::findFor(char32_t character, const FontStyle&
         return face;
     if (const InstalledFace* face = findFamily(hanFamilies[genus][static_cast<int>(style.region)], style, character))
         return face;
+    for (auto [script, family] : preferredFamilies) {
+        if (!uscript_hasScript(static_cast<UChar32>(character), script))
+            continue;
+        if (const InstalledFace* face = findFamily(family, style, character))
+            return face;
+    }
     for (const auto& face : m_faces) {
         if (face->has(character) && !face->isSymbol()) {
             if (const InstalledFace* nearest = findFamily(toLower(face->getFamilies()[0]), style, character))

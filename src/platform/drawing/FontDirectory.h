@@ -8,6 +8,7 @@
 #include <map>
 #include <memory>
 #include <mutex>
+#include <set>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -22,6 +23,8 @@ namespace plat {
 // All faces are shaped at this size, whatever the units of their files, so that one text may mix them.
 inline constexpr std::int32_t designUnits = 2'048'000;
 
+struct FontStyle;
+
 // One face of a font file. The file is opened on first use; after that nothing changes, so threads share it.
 class InstalledFace {
 public:
@@ -35,6 +38,9 @@ public:
     std::int32_t getStretch() const { return m_stretch; } // per cent
     std::size_t getCharacterCount() const { return m_characterCount; }
     bool has(char32_t character) const { return FcCharSetHasChar(m_characters, character); }
+    // Whether the face lacks the style's boldness or slant, so that it must be imitated.
+    bool needsEmboldening(const FontStyle&) const;
+    bool needsSlanting(const FontStyle&) const;
 
     // Null when the file can't be used.
     hb_font_t* getShapingFont() const;
@@ -91,11 +97,13 @@ public:
     // The face of that name or its metric-compatible substitute, else the plain one of the style's genus. Null only
     // when no font is installed.
     const InstalledFace* find(std::u16string_view name, const FontStyle&) const;
+    bool hasFamily(std::u16string_view name) const; // installed, or with a metric-compatible substitute
     // Another face that has the character, or null.
     const InstalledFace* findFor(char32_t character, const FontStyle&) const;
 
     // All names that resolve to a specific face: installed families and those with a metric-compatible substitute.
-    const std::map<std::u16string, const InstalledFace*>& getNames() const { return m_names; }
+    // This opens a file for each of them.
+    std::map<std::u16string, const InstalledFace*> getNames() const;
 
 private:
     using Family = std::vector<const InstalledFace*>;
@@ -106,7 +114,7 @@ private:
 
     std::vector<std::unique_ptr<InstalledFace>> m_faces; // those that know most characters first
     std::map<std::u16string, Family, std::less<>> m_families; // by the name in small letters
-    std::map<std::u16string, const InstalledFace*> m_names;
+    std::set<std::u16string> m_names;
 };
 
 } // namespace plat

@@ -41,10 +41,11 @@ UScriptCode scriptOf(UChar32 c)
 
 bool isLatinDigit(UChar32 c) { return c >= u'0' && c <= u'9'; }
 
-// The level of each code unit.
-std::vector<UBiDiLevel> findLevels(std::u16string_view text, std::uint8_t baseLevel)
+// Returns the level of each code unit. They are valid until the thread's next call.
+std::span<const UBiDiLevel> findLevels(std::u16string_view text, std::uint8_t baseLevel)
 {
-    std::vector<UBiDiLevel> levels(text.size(), baseLevel);
+    thread_local std::vector<UBiDiLevel> levels;
+    levels.assign(text.size(), baseLevel);
     if (baseLevel == 0 && std::ranges::all_of(text, [](char16_t c) { return c < 0x0590; }))
         return levels;
 
@@ -144,8 +145,16 @@ const DigitSubstitution& getDigitSubstitution()
 
 std::vector<ScriptItem> itemise(std::u16string_view paragraph, std::uint8_t baseLevel, const DigitSubstitution& digits)
 {
-    std::vector<UBiDiLevel> levels = findLevels(paragraph, baseLevel);
     std::vector<ScriptItem> items;
+    itemise(paragraph, baseLevel, digits, items);
+    return items;
+}
+
+void itemise(std::u16string_view paragraph, std::uint8_t baseLevel, const DigitSubstitution& digits,
+    std::vector<ScriptItem>& items)
+{
+    std::span<const UBiDiLevel> levels = findLevels(paragraph, baseLevel);
+    items.clear();
     bool afterControl = false;
     bool onlyDigits = false;
     std::uint16_t scriptBefore = USCRIPT_COMMON; // of the last letter
@@ -184,7 +193,6 @@ std::vector<ScriptItem> itemise(std::u16string_view paragraph, std::uint8_t base
         afterControl = control;
     }
     finishItem();
-    return items;
 }
 
 ScriptProperties getScriptProperties(std::uint16_t script)
@@ -318,11 +326,18 @@ std::vector<std::int32_t> getLogicalWidths(
 
 VisualOrder layoutRuns(std::span<const std::uint8_t> levels)
 {
+    VisualOrder order;
+    layoutRuns(levels, order);
+    return order;
+}
+
+void layoutRuns(std::span<const std::uint8_t> levels, VisualOrder& order)
+{
     auto count = static_cast<std::int32_t>(levels.size());
-    VisualOrder order {std::vector<std::int32_t>(levels.size()), std::vector<std::int32_t>(levels.size())};
+    order.visualToLogical.resize(levels.size());
+    order.logicalToVisual.resize(levels.size());
     ubidi_reorderVisual(levels.data(), count, order.visualToLogical.data());
     ubidi_reorderLogical(levels.data(), count, order.logicalToVisual.data());
-    return order;
 }
 
 std::vector<std::int32_t> justify(
@@ -335,7 +350,7 @@ std::vector<std::int32_t> justify(
             places.push_back(i);
     }
     if (places.empty()) {
-        // Room after the last character would only move the text from its edge.
+        // Space after the last character would only move the text from its edge.
         for (std::size_t i = 0; i + 1 < glyphs.size(); ++i) {
             if (glyphs[i + 1].clusterStart)
                 places.push_back(i);
@@ -347,52 +362,71 @@ std::vector<std::int32_t> justify(
     return result;
 }
 
-void drawScriptText(Surface& surface, Point position, const Rect* clip, const ScriptAnalysis& analysis,
-    std::span<const std::uint16_t> glyphs, std::span<const std::int32_t> advances,
-    std::span<const std::int32_t> justified, std::span<const GlyphOffset> offsets)
+void appendClusterStarts(std::span<const std::uint16_t> clusters, std::size_t glyphCount, std::size_t textStart,
+    std::vector<std::uint32_t>& out)
+{
+    std::size_t first = out.size();
+    std::size_t start = 0;
+    for (std::size_t end = 1; end < clusters.size(); ++end) {
+        if (clusters[end] <= clusters[start])
+            continue;
+        std::size_t glyphEnd = std::min<std::size_t>(clusters[end] - clusters[0], glyphCount);
+        out.resize(first + glyphEnd, static_cast<std::uint32_t>(textStart + start));
+        start = end;
+    }
+    out.resize(first + glyphCount, static_cast<std::uint32_t>(textStart + start));
+}
+
+void drawScriptText(
+    Surface& surface, Point position, const Rect* clip, const ScriptAnalysis& analysis, const ScriptRun& run)
 {
     const Font* font = surface.getState().font.get();
     if (!font)
         return;
-    std::vector<std::uint16_t> shownGlyphs;
-    std::vector<std::int32_t> shownAdvances;
-    std::vector<GlyphOffset> shownOffsets;
+    thread_local std::vector<std::uint32_t> starts;
+    thread_local GlyphLine shown;
+    starts.clear();
+    shown.clear();
+    appendClusterStarts(run.clusters, run.glyphs.size(), 0, starts);
+    auto show = [&](std::size_t i, std::int32_t width, GlyphOffset offset) {
+        shown.glyphs.push_back(run.glyphs[i]);
+        shown.advances.push_back(width);
+        shown.offsets.push_back(offset);
+        shown.clusters.push_back(starts[i]);
+    };
+
     std::int32_t shift = 0; // of a letter and its marks
-    for (std::size_t i = 0; i < glyphs.size(); ++i) {
-        std::int32_t width = justified.empty() ? advances[i] : justified[i];
-        std::int32_t extra = width - advances[i];
-        GlyphOffset offset = offsets.empty() ? GlyphOffset() : offsets[i];
-        if (extra > 0 && advances[i] > 0 && !analysis.noGlyphIndices && font->getCharacter(glyphs[i]) == kashida) {
+    for (std::size_t i = 0; i < run.glyphs.size(); ++i) {
+        std::int32_t advance = run.advances[i];
+        std::int32_t width = run.justified.empty() ? advance : run.justified[i];
+        GlyphOffset offset = run.offsets.empty() ? GlyphOffset() : run.offsets[i];
+        if (width > advance && advance > 0 && !analysis.noGlyphIndices
+            && font->getCharacter(run.glyphs[i]) == kashida) {
             // Strokes beside each other make one long stroke.
-            std::int32_t count = (width + advances[i] - 1) / advances[i];
-            for (std::int32_t k = 0; k < count; ++k) {
-                shownGlyphs.push_back(glyphs[i]);
-                shownAdvances.push_back(mulDiv(width, k + 1, count) - mulDiv(width, k, count));
-                shownOffsets.push_back(offset);
-            }
+            std::int32_t count = (width + advance - 1) / advance;
+            for (std::int32_t k = 0; k < count; ++k)
+                show(i, mulDiv(width, k + 1, count) - mulDiv(width, k, count), offset);
             continue;
         }
-        if (advances[i] != 0)
+        if (advance != 0)
             shift = 0;
-        shift += extra;
+        shift += width - advance;
         if (analysis.rightToLeft)
-            offset.x += shift; // the added space lies behind the letter as it is read
-        shownGlyphs.push_back(glyphs[i]);
-        shownAdvances.push_back(width);
-        shownOffsets.push_back(offset);
+            offset.x += shift; // the added space follows the letter in reading order
+        show(i, width, offset);
     }
     if (analysis.rightToLeft) {
-        std::ranges::reverse(shownGlyphs);
-        std::ranges::reverse(shownAdvances);
-        std::ranges::reverse(shownOffsets);
-        for (std::size_t i = 0; analysis.noGlyphIndices && i + 1 < shownGlyphs.size(); ++i) {
-            if (U16_IS_TRAIL(shownGlyphs[i]) && U16_IS_LEAD(shownGlyphs[i + 1])) {
-                std::swap(shownGlyphs[i], shownGlyphs[i + 1]);
-                std::swap(shownAdvances[i], shownAdvances[i + 1]);
+        shown.reverseFrom(0);
+        for (std::size_t i = 0; analysis.noGlyphIndices && i + 1 < shown.glyphs.size(); ++i) {
+            if (U16_IS_TRAIL(shown.glyphs[i]) && U16_IS_LEAD(shown.glyphs[i + 1])) {
+                std::swap(shown.glyphs[i], shown.glyphs[i + 1]);
+                std::swap(shown.advances[i], shown.advances[i + 1]);
             }
         }
     }
-    surface.drawGlyphs(position, {shownGlyphs, shownAdvances, shownOffsets, analysis.noGlyphIndices}, clip);
+    GlyphRun glyphs = shown.asRun(run.text);
+    glyphs.glyphsAreCharacters = analysis.noGlyphIndices;
+    surface.drawGlyphs(position, glyphs, clip);
 }
 
 } // namespace plat

@@ -15,6 +15,16 @@ namespace plat {
 // Shape again with the script set to 0; that succeeds, if need be with boxes in place of glyphs.
 inline constexpr HResult scriptNotInFont {0x80040200};
 
+// Whether the character is drawn the same regardless of its neighbours, from left to right: no marks, no joining.
+constexpr bool standsAlone(char16_t c)
+{
+    return c < 0x0300 || (c >= 0x0370 && c < 0x0483) || (c >= 0x048A && c < 0x0590) || (c >= 0x10A0 && c < 0x1100)
+        || (c >= 0x1E00 && c < 0x200B) || (c >= 0x2010 && c < 0x2028) || (c >= 0x202F && c < 0x2060)
+        || (c >= 0x2070 && c < 0x20D0) || (c >= 0x2100 && c < 0x2C00) || (c >= 0x2E80 && c < 0x302A)
+        || (c >= 0x3030 && c < 0x3099) || (c >= 0x309B && c < 0xA4D0) || (c >= 0xAC00 && c < 0xD7A4)
+        || (c >= 0xE000 && c < 0xFB00) || (c >= 0xFE30 && c < 0xFE70) || (c >= 0xFF00 && c < 0xFFF0);
+}
+
 // What is known of a run of one script and one direction.
 struct ScriptAnalysis {
     std::uint16_t script = 0; // 0: undefined
@@ -41,6 +51,8 @@ struct ScriptItem {
 
 // Splits a paragraph where script or direction change. Each tab and control character is an item of its own.
 std::vector<ScriptItem> itemise(std::u16string_view paragraph, std::uint8_t baseLevel, const DigitSubstitution&);
+void itemise(
+    std::u16string_view paragraph, std::uint8_t baseLevel, const DigitSubstitution&, std::vector<ScriptItem>& out);
 
 struct ScriptProperties {
     bool complex = false; // letters join, reorder or stack
@@ -89,14 +101,28 @@ struct VisualOrder {
     std::vector<std::int32_t> logicalToVisual;
 };
 VisualOrder layoutRuns(std::span<const std::uint8_t> levels);
+void layoutRuns(std::span<const std::uint8_t> levels, VisualOrder& out);
 
 // Returns advances that are wider by `extra` altogether: at blanks and kashidas, else between characters.
 std::vector<std::int32_t> justify(
     std::span<const GlyphAttributes>, std::span<const std::int32_t> advances, std::int32_t extra);
 
-// Draws with the surface's font. Justified advances may be empty.
-void drawScriptText(Surface&, Point, const Rect* clip, const ScriptAnalysis&, std::span<const std::uint16_t> glyphs,
-    std::span<const std::int32_t> advances, std::span<const std::int32_t> justified,
-    std::span<const GlyphOffset> offsets);
+// Inverts ShapedText::clusters: appends, for each of `glyphCount` glyphs, the position of its cluster's first
+// character, counted from `textStart`. The first glyph is the one that clusters[0] names.
+void appendClusterStarts(std::span<const std::uint16_t> clusters, std::size_t glyphCount, std::size_t textStart,
+    std::vector<std::uint32_t>& out);
+
+// Whole clusters of a ShapedText, in logical order.
+struct ScriptRun {
+    std::u16string_view text;
+    std::span<const std::uint16_t> clusters; // for each character of `text`; clusters[0] names the first of `glyphs`
+    std::span<const std::uint16_t> glyphs;
+    std::span<const std::int32_t> advances;
+    std::span<const std::int32_t> justified; // replace the advances; may be empty
+    std::span<const GlyphOffset> offsets; // may be empty
+};
+
+// Draws with the surface's font.
+void drawScriptText(Surface&, Point, const Rect* clip, const ScriptAnalysis&, const ScriptRun&);
 
 } // namespace plat

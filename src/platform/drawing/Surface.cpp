@@ -17,7 +17,7 @@ std::int32_t toPixel(double value) { return static_cast<std::int32_t>(std::clamp
 
 PathPoint toPathPoint(Point point) { return {static_cast<double>(point.x), static_cast<double>(point.y)}; }
 
-// Returns a surface that only measures text and draws nothing.
+// A surface that only measures text and draws nothing.
 class Information final : public Surface {
 public:
     using Surface::Surface;
@@ -44,19 +44,39 @@ Transform Transform::inverse() const
         (xy * dx - xx * dy) / determinant};
 }
 
+void Region::intersect(const Rect& limit)
+{
+    if (std::exchange(unlimited, false))
+        rectangles = {limit};
+    for (Rect& rectangle : rectangles)
+        rectangle = intersection(rectangle, limit);
+    std::erase_if(rectangles, [](const Rect& rectangle) { return rectangle.isEmpty(); });
+}
+
 Surface::Surface(const SurfaceInfo& info)
     : m_info(info)
 {
 }
 Surface::~Surface() = default;
 
-void Surface::save() { m_saved.push_back(m_state); }
+void Surface::save()
+{
+    if (m_savedCount == m_saved.size())
+        m_saved.emplace_back();
+    m_saved[m_savedCount++] = m_state;
+}
+
 void Surface::restore()
 {
-    if (m_saved.empty())
-        return;
-    m_state = std::move(m_saved.back());
-    m_saved.pop_back();
+    if (m_savedCount > 0)
+        m_state = m_saved[--m_savedCount];
+}
+
+Path& Surface::startPath()
+{
+    m_path.steps.clear();
+    m_path.points.clear();
+    return m_path;
 }
 
 void Surface::setTransform(const Transform& world) { m_state.world = world; }
@@ -72,6 +92,12 @@ void Surface::setExtents(Size window, Size viewport)
 
 Transform Surface::getDeviceTransform() const
 {
+    if (m_state.windowExtent == m_state.viewportExtent) { // the usual case, which needs no scaling
+        Transform moved = m_state.world;
+        moved.dx += static_cast<double>(m_state.viewportOrigin.x) - m_state.windowOrigin.x;
+        moved.dy += static_cast<double>(m_state.viewportOrigin.y) - m_state.windowOrigin.y;
+        return moved;
+    }
     double x = static_cast<double>(m_state.viewportExtent.width) / m_state.windowExtent.width;
     double y = static_cast<double>(m_state.viewportExtent.height) / m_state.windowExtent.height;
     return m_state.world.then({x, 0, 0, y, m_state.viewportOrigin.x - m_state.windowOrigin.x * x,
@@ -114,13 +140,7 @@ void Surface::intersectClip(const Rect& rect)
     }
     Point a = toDevice({rect.left, rect.top});
     Point b = toDevice({rect.right, rect.bottom});
-    Rect limit {std::min(a.x, b.x), std::min(a.y, b.y), std::max(a.x, b.x), std::max(a.y, b.y)};
-    if (clip.unlimited)
-        clip.rectangles = {limit};
-    for (Rect& rectangle : clip.rectangles)
-        rectangle = intersection(rectangle, limit);
-    std::erase_if(clip.rectangles, [](const Rect& rectangle) { return rectangle.isEmpty(); });
-    clip.unlimited = false;
+    clip.intersect({std::min(a.x, b.x), std::min(a.y, b.y), std::max(a.x, b.x), std::max(a.y, b.y)});
 }
 
 void Surface::intersectClip(const Path& path)
@@ -184,7 +204,7 @@ void Surface::drawLine(std::span<const PathPoint> points)
         double length = std::max(std::hypot(b.x - a.x, b.y - a.y), 1e-9);
         return transform.inverse().apply({moved.x - (b.x - a.x) / length / 2, moved.y - (b.y - a.y) / length / 2});
     };
-    Path path;
+    Path& path = startPath();
     path.moveTo(moveBack(points[0], points[1], points[0]));
     for (PathPoint point : points.subspan(1, points.size() - 2))
         path.lineTo(point);
@@ -196,7 +216,7 @@ void Surface::drawPolygon(std::span<const Point> points)
 {
     if (points.empty())
         return;
-    Path path;
+    Path& path = startPath();
     path.moveTo(toPathPoint(points[0]));
     for (Point point : points.subspan(1))
         path.lineTo(toPathPoint(point));
@@ -227,7 +247,7 @@ Surface::Edges Surface::findEdges(const Rect& rect, bool outlined) const
 void Surface::drawRectangle(const Rect& rect)
 {
     Edges edges = findEdges(rect, m_state.pen.style != PenStyle::none);
-    Path path;
+    Path& path = startPath();
     path.addRectangle(edges.left, edges.top, edges.right, edges.bottom);
     drawPath(path, &m_state.pen, &m_state.brush);
 }
@@ -235,7 +255,7 @@ void Surface::drawRectangle(const Rect& rect)
 void Surface::drawRoundedRectangle(const Rect& rect, Size corner)
 {
     Edges edges = findEdges(rect, m_state.pen.style != PenStyle::none);
-    Path path;
+    Path& path = startPath();
     path.addRoundedRectangle(
         edges.left, edges.top, edges.right, edges.bottom, {corner.width / 2.0, corner.height / 2.0});
     drawPath(path, &m_state.pen, &m_state.brush);
@@ -249,7 +269,7 @@ void Surface::drawEllipse(const Rect& rect)
 void Surface::fillRectangle(const Rect& rect, const Brush& brush)
 {
     Edges edges = findEdges(rect, false);
-    Path path;
+    Path& path = startPath();
     path.addRectangle(edges.left, edges.top, edges.right, edges.bottom);
     drawPath(path, nullptr, &brush);
 }
@@ -258,8 +278,9 @@ void Surface::drawText(Point position, std::u16string_view text, const Rect* cli
 {
     if (!m_state.font)
         return;
-    GlyphLine line = m_state.font->shapeLine(text);
-    drawGlyphs(position, {line.glyphs, line.advances, line.offsets, false}, clip);
+    thread_local GlyphLine line;
+    m_state.font->shapeLine(text, line);
+    drawGlyphs(position, line.asRun(text), clip);
 }
 
 std::int32_t drawWrappedText(Surface& surface, const Rect& rect, std::u16string_view text)

@@ -41,20 +41,13 @@ enum class Smooth : bool { no, yes };
 // How new drawing combines with what is already on the surface. Black-and-white masks use darken and lighten.
 enum class Mix : std::uint8_t { replace, darken, lighten, difference };
 
-// Glyphs of one font in visual order, from left to right, each with its advance.
-struct GlyphRun {
-    std::span<const std::uint16_t> glyphs;
-    std::span<const std::int32_t> advances;
-    std::span<const GlyphOffset> offsets; // empty: none
-    bool glyphsAreCharacters = false; // for symbol fonts and when nothing was shaped
-};
-
 // A set of device pixels. Without rectangles nothing is visible.
 struct Region {
     bool unlimited = true;
     std::vector<Rect> rectangles;
     std::vector<std::shared_ptr<const Path>> outlines; // device units; visible is only what lies inside all of them
 
+    void intersect(const Rect&);
     bool operator==(const Region&) const = default;
 };
 
@@ -164,6 +157,8 @@ public:
     virtual void drawText(Point, std::u16string_view, const Rect* clip = nullptr);
 
 protected:
+    Path& startPath(); // returns an empty path that is valid until the next call; it keeps its capacity
+
     DrawingState m_state;
 
 private:
@@ -177,7 +172,9 @@ private:
     void drawLine(std::span<const PathPoint>);
 
     SurfaceInfo m_info;
-    std::vector<DrawingState> m_saved;
+    std::vector<DrawingState> m_saved; // entries beyond the count are kept for the capacity of their clips
+    std::size_t m_savedCount = 0;
+    Path m_path;
 };
 
 // Draws a short notice in the selected font, centred in a rectangle and wrapped between words. Returns its height.

@@ -2,6 +2,7 @@
 
 #include "platform/drawing/Font.h"
 #include "platform/drawing/ScriptText.h"
+#include "platform/drawing/SymbolFonts.h"
 #include "platform/locale/Locale.h"
 
 #include <hb-ot.h>
@@ -136,15 +137,16 @@ Typeface::Metrics metricsOf(hb_font_t* font)
 
 std::optional<HanRegion> regionOf(std::uint8_t characterSet)
 {
+    enum : std::uint8_t { shiftJis = 128, hangul = 129, johab = 130, gb2312 = 134, big5 = 136 };
     switch (characterSet) {
-    case 128:
+    case shiftJis:
         return HanRegion::japan;
-    case 129:
-    case 130:
+    case hangul:
+    case johab:
         return HanRegion::korea;
-    case 134:
+    case gb2312:
         return HanRegion::china;
-    case 136:
+    case big5:
         return HanRegion::taiwan;
     default:
         return {};
@@ -154,14 +156,15 @@ std::optional<HanRegion> regionOf(std::uint8_t characterSet)
 HanRegion regionOfUser()
 {
     // The regions write some characters differently, but equally wide: pages stay the same for all users.
+    enum : LocaleId { japanese = 0x11, korean = 0x12, taiwan = 0x0404, hongKong = 0x0C04, macau = 0x1404 };
     LocaleId locale = getUserLocale();
     switch (primaryLanguage(locale)) {
-    case 0x11:
+    case japanese:
         return HanRegion::japan;
-    case 0x12:
+    case korean:
         return HanRegion::korea;
     default:
-        return locale == 0x0404 || locale == 0x0C04 || locale == 0x1404 ? HanRegion::taiwan : HanRegion::china;
+        return locale == taiwan || locale == hongKong || locale == macau ? HanRegion::taiwan : HanRegion::china;
     }
 }
 
@@ -217,23 +220,26 @@ Typeface& Typeface::find(const FontDescription& description)
     style.region = regionOf(description.characterSet).value_or(regionOfUser());
     style.eastAsian = regionOf(description.characterSet).has_value();
     style.genus = genusOf(description.pitchAndFamily, nullptr);
-    const InstalledFace* face = directory.find(name, style);
+    const SymbolFont* symbolFont = directory.hasFamily(name) ? nullptr : SymbolFont::find(name);
+    const InstalledFace* face = directory.find(symbolFont ? symbolFont->substitute : name, style);
     style.genus = genusOf(description.pitchAndFamily, face);
 
     static std::mutex mutex;
     static auto& typefaces = *new std::vector<std::unique_ptr<Typeface>>;
     std::scoped_lock lock(mutex);
     for (const auto& typeface : typefaces) {
-        if (typeface->m_face == face && typeface->m_style == style && typeface->m_vertical == vertical)
+        if (typeface->m_face == face && typeface->m_style == style && typeface->m_vertical == vertical
+            && typeface->m_symbolFont == symbolFont)
             return *typeface;
     }
-    return *typefaces.emplace_back(std::make_unique<Typeface>(face, style, vertical));
+    return *typefaces.emplace_back(std::make_unique<Typeface>(face, style, vertical, symbolFont));
 }
 
-Typeface::Typeface(const InstalledFace* face, const FontStyle& style, bool vertical)
+Typeface::Typeface(const InstalledFace* face, const FontStyle& style, bool vertical, const SymbolFont* symbolFont)
     : m_face(face)
     , m_style(style)
     , m_vertical(vertical)
+    , m_symbolFont(symbolFont)
 {
     m_glyphs.reserve(glyphLimit);
     if (face) {
@@ -314,7 +320,7 @@ Typeface::Character Typeface::addCharacter(char16_t unit)
 {
     std::vector<ShapedGlyph> glyphs = shapeAnew({std::u16string_view(&unit, 1), 0, false});
     if (unit >= 0xF020 && unit <= 0xF0FF && !glyphs.empty() && glyphs[0].glyph == 0) {
-        // The code of a symbol font that isn't there.
+        // The code of some other symbol font that isn't installed.
         char16_t low = unit & 0xFF;
         glyphs = shapeAnew({std::u16string_view(&low, 1), 0, false});
     }
@@ -351,6 +357,23 @@ std::shared_ptr<const ShapedWord> Typeface::shapeWord(const WordKey& key)
 }
 
 std::vector<ShapedGlyph> Typeface::shapeAnew(const WordKey& key)
+{
+    if (!m_symbolFont)
+        return shapeUnicode(key);
+    std::u16string text;
+    std::vector<std::uint16_t> origins; // the position in the key's text for each unit of `text`
+    for (std::size_t i = 0; i < key.text.size(); ++i) {
+        std::u16string symbol = m_symbolFont->toUnicode(key.text[i]);
+        text += symbol.empty() ? key.text.substr(i, 1) : symbol;
+        origins.resize(text.size(), static_cast<std::uint16_t>(i));
+    }
+    std::vector<ShapedGlyph> glyphs = shapeUnicode({text, key.script, key.rightToLeft});
+    for (ShapedGlyph& glyph : glyphs)
+        glyph.cluster = origins[glyph.cluster];
+    return glyphs;
+}
+
+std::vector<ShapedGlyph> Typeface::shapeUnicode(const WordKey& key)
 {
     std::scoped_lock lock(m_lock);
     std::vector<ShapedGlyph> result;

@@ -20,6 +20,7 @@
 namespace plat {
 
 struct FontDescription;
+struct SymbolFont;
 
 struct ShapedGlyph {
     std::uint16_t glyph = 0;
@@ -65,16 +66,6 @@ private:
     std::size_t m_youngUnits = 0;
 };
 
-// Whether the character is drawn the same regardless of its neighbours, from left to right: no marks, no joining.
-constexpr bool standsAlone(char16_t c)
-{
-    return c < 0x0300 || (c >= 0x0370 && c < 0x0483) || (c >= 0x048A && c < 0x0590) || (c >= 0x10A0 && c < 0x1100)
-        || (c >= 0x1E00 && c < 0x200B) || (c >= 0x2010 && c < 0x2028) || (c >= 0x202F && c < 0x2060)
-        || (c >= 0x2070 && c < 0x20D0) || (c >= 0x2100 && c < 0x2C00) || (c >= 0x2E80 && c < 0x302A)
-        || (c >= 0x3030 && c < 0x3099) || (c >= 0x309B && c < 0xA4D0) || (c >= 0xAC00 && c < 0xD7A4)
-        || (c >= 0xE000 && c < 0xFB00) || (c >= 0xFE30 && c < 0xFE70) || (c >= 0xFF00 && c < 0xFFF0);
-}
-
 // A face in one style together with the fallback faces for characters that it lacks. Its glyph numbers run over
 // all of them, in the order in which glyphs were first needed; fonts of every size share them.
 class Typeface {
@@ -102,10 +93,11 @@ public:
     // Typefaces live as long as the program. There is at most one for each face, style and region.
     static Typeface& find(const FontDescription&);
 
-    Typeface(const InstalledFace*, const FontStyle&, bool vertical);
+    Typeface(const InstalledFace*, const FontStyle&, bool vertical, const SymbolFont*);
 
     const Metrics& getMetrics() const { return m_metrics; }
     const FontStyle& getStyle() const { return m_style; }
+    const SymbolFont* getSymbolFont() const { return m_symbolFont; } // the missing font that is imitated, if any
 
     // Returns the glyph of an isolated character, or glyph 0 when no face has it.
     Character getCharacter(char16_t unit)
@@ -141,6 +133,7 @@ private:
 
     Character addCharacter(char16_t);
     std::vector<ShapedGlyph> shapeAnew(const WordKey&);
+    std::vector<ShapedGlyph> shapeUnicode(const WordKey&);
     void shapeStretch(
         const InstalledFace&, const WordKey&, std::size_t start, std::size_t end, std::vector<ShapedGlyph>& out);
     const InstalledFace* findFaceFor(char32_t);
@@ -150,6 +143,7 @@ private:
     const InstalledFace* m_face;
     FontStyle m_style;
     bool m_vertical;
+    const SymbolFont* m_symbolFont;
     Metrics m_metrics;
     std::int32_t m_boxAdvance = boxWidth;
     WordCache m_words;

@@ -57,7 +57,7 @@ FileError File::open(std::u16string_view path, std::uint32_t mode)
     return {};
 }
 
-// Draws letters between the two parts of a path until `create` finds the name free. Answers what `create` does.
+// Puts random letters between the two parts of a path until `create` finds the name free. Returns its result.
 template <typename Create>
 static int createUnique(const std::string& start, std::string_view end, std::string& path, Create create)
 {
@@ -99,7 +99,7 @@ FileError File::openScratch()
     return error.failed() ? error : removeFile(m_path);
 }
 
-// Goes on after interruptions and short transfers, until nothing more comes.
+// Continues after interruptions and short transfers, until a step transfers nothing.
 template <typename Step>
 static FileError transfer(std::size_t count, std::size_t& done, Step step)
 {
@@ -294,6 +294,67 @@ bool sameFile(std::u16string_view a, std::u16string_view b)
 // The name under which the system lets an open file be linked.
 static std::string getOpenName(const File& file) { return "/proc/self/fd/" + std::to_string(file.getDescriptor()); }
 
+// The replacements of a file use a few fixed hidden names, so that what a killed process left behind is found without
+// listing the folder. A replacement claims its file for as long as it lives.
+static constexpr int temporaryNameCount = 4;
+
+static std::string getTemporaryName(const std::string& target, int number)
+{
+    fs::path path = target;
+    std::size_t hash = std::hash<std::string>()(path.filename().native()); // the name itself may be too long
+    return path.replace_filename(".~" + std::to_string(hash) + '-' + std::to_string(number)).native();
+}
+
+static bool isFileAt(int descriptor, const char* path)
+{
+    struct stat opened { };
+    struct stat named { };
+    return fstat(descriptor, &opened) == 0 && lstat(path, &named) == 0 && opened.st_dev == named.st_dev
+        && opened.st_ino == named.st_ino;
+}
+
+static void removeAbandonedTemporaries(const std::string& target)
+{
+    for (int number = 0; number < temporaryNameCount; ++number) {
+        std::string name = getTemporaryName(target, number);
+        int descriptor = ::open(name.c_str(), O_RDWR | O_NOFOLLOW | O_NONBLOCK | O_NOCTTY | O_CLOEXEC);
+        if (descriptor < 0)
+            continue;
+        if (claimTemporary(descriptor) == Claim::taken && isFileAt(descriptor, name.c_str()))
+            unlink(name.c_str());
+        ::close(descriptor);
+    }
+}
+
+// Calls `create` with the first free name, or with a random one when all are taken. `path` is set only on success.
+template <typename Create>
+static int createTemporary(const std::string& target, std::string& path, Create create)
+{
+    std::string name;
+    int result = -1;
+    int number = 0;
+    do {
+        name = getTemporaryName(target, number);
+        result = number < temporaryNameCount ? create(name.c_str()) : createUnique(name + '-', "", name, create);
+    } while (result < 0 && errno == EEXIST && number++ < temporaryNameCount);
+    if (result >= 0)
+        path = std::move(name);
+    return result;
+}
+
+static int createClaimed(const char* name)
+{
+    int descriptor = ::open(name, O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0666);
+    if (descriptor < 0)
+        return descriptor;
+    Claim claim = claimTemporary(descriptor);
+    if (claim == Claim::notSupported || (claim == Claim::taken && isFileAt(descriptor, name)))
+        return descriptor;
+    ::close(descriptor); // another replacement took it for abandoned before it was claimed
+    errno = EEXIST;
+    return -1;
+}
+
 FileReplacement::~FileReplacement()
 {
     if (!m_temporary.empty())
@@ -316,14 +377,16 @@ FileError FileReplacement::begin(std::u16string_view path)
     m_folder = fs::path(m_target).parent_path().native();
     if (m_folder.empty())
         m_folder = ".";
+    removeAbandonedTemporaries(m_target);
 
     // Without a name the file vanishes with a process that dies. Not all file systems have such files.
     file.m_descriptor = ::open(m_folder.c_str(), O_TMPFILE | O_RDWR | O_CLOEXEC, 0666);
-    if (file.isOpen() && ::access(getOpenName(file).c_str(), F_OK) == 0)
+    if (file.isOpen() && ::access(getOpenName(file).c_str(), F_OK) == 0) {
+        claimTemporary(file.m_descriptor);
         return {};
+    }
     (void)file.close();
-    file.m_descriptor = createUnique(m_folder + "/.~", "", m_temporary,
-        [](const char* name) { return ::open(name, O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0666); });
+    file.m_descriptor = createTemporary(m_target, m_temporary, createClaimed);
     return file.isOpen() ? FileError() : lastSystemError();
 }
 
@@ -339,7 +402,7 @@ FileError FileReplacement::commit()
     if (FileError error = file.flush(); error.failed())
         return error;
     if (m_temporary.empty()) {
-        int result = createUnique(m_folder + "/.~", "", m_temporary, [&](const char* name) {
+        int result = createTemporary(m_target, m_temporary, [&](const char* name) {
             return linkat(AT_FDCWD, getOpenName(file).c_str(), AT_FDCWD, name, AT_SYMLINK_FOLLOW);
         });
         if (result < 0)

@@ -222,6 +222,7 @@ public:
     std::shared_ptr<const SettingsFile> get();
     template <typename Change>
     FileError change(Change);
+    const std::u16string& getPath() const { return m_path; }
 
 private:
     FileError read(SettingsFile& file) const; // a missing one is empty
@@ -342,6 +343,8 @@ static std::shared_ptr<Location> getLocation()
         currentLocation = locate(u"mobelux", u"settings");
     return currentLocation;
 }
+
+std::u16string getUserSettingsFolder() { return splitPath(getLocation()->user.getPath()).folder; }
 
 // The files that a root is read from, the first one first.
 static std::vector<std::shared_ptr<const SettingsFile>> filesOf(SettingsRoot root)

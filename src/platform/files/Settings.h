@@ -30,6 +30,8 @@ enum class SettingsRoot {
 // Call this once, at the start of the program. The names are "mobelux" and "settings" until then.
 void setSettingsLocation(std::u16string_view product, std::u16string_view profile);
 
+std::u16string getUserSettingsFolder(); // empty if the user has none
+
 // A key is a section; keys below it are named with "\" between. The text of a key itself has an empty name.
 std::optional<std::u16string> readSetting(SettingsRoot root, std::u16string_view key, std::u16string_view name);
 FileError writeSetting(SettingsRoot root, std::u16string_view key, std::u16string_view name, std::u16string_view text);

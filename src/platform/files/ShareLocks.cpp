@@ -4,9 +4,11 @@
 
 #include <fcntl.h>
 
+#include <cerrno>
+
 namespace plat {
 
-enum : off_t { reading = 0x4000000000000000, writing, denyingReading, denyingWriting };
+enum : off_t { reading = 0x4000000000000000, writing, denyingReading, denyingWriting, temporaryInUse };
 
 namespace {
 
@@ -80,6 +82,13 @@ FileError takeShareLocks(int descriptor, std::uint32_t mode)
             lockByte(descriptor, byte, F_UNLCK);
     }
     return {FileCause::sharingViolation};
+}
+
+Claim claimTemporary(int descriptor)
+{
+    if (lockByte(descriptor, temporaryInUse, F_WRLCK))
+        return Claim::taken;
+    return errno == EAGAIN || errno == EACCES ? Claim::heldByAnother : Claim::notSupported;
 }
 
 } // namespace plat

@@ -4,7 +4,7 @@
 
 #include <cstdint>
 
-// What a file is open for, and what it denies others, is recorded by locks on four single bytes far behind the end of
+// What a file is open for, and what it denies others, is recorded by locks on four single bytes far beyond the end of
 // the file. They belong to the open file description, so they also hold between two opens of one process, and are
 // released when its last descriptor is closed. On file systems without locks nothing is denied and nothing fails.
 namespace plat {
@@ -13,5 +13,9 @@ namespace plat {
 FileError takeShareLocks(int descriptor, std::uint32_t mode);
 // Tests for a conflict without taking locks. Locks of the same open file description don't count.
 bool conflictsWithOthers(int descriptor, std::uint32_t mode);
+
+// Marks a temporary file as in use until its descriptor, which must be open for writing, is closed.
+enum class Claim { taken, heldByAnother, notSupported };
+Claim claimTemporary(int descriptor);
 
 } // namespace plat

@@ -468,25 +468,20 @@ static LocaleId findUserLocale()
 }
 
 static std::mutex userLock;
-static std::atomic<std::shared_ptr<const User>> currentUser; // set under userLock; empty until it is asked for
+static std::shared_ptr<const User> currentUser; // guarded by userLock; empty until it is asked for
 
 static std::shared_ptr<const User> getUser()
 {
-    if (std::shared_ptr<const User> user = currentUser.load())
-        return user;
     std::scoped_lock lock(userLock);
-    std::shared_ptr<const User> user = currentUser.load();
-    if (!user) {
-        user = std::make_shared<User>(User {findUserLocale(), readOverrides()});
-        currentUser = user;
-    }
-    return user;
+    if (!currentUser)
+        currentUser = std::make_shared<User>(User {findUserLocale(), readOverrides()});
+    return currentUser;
 }
 
 void reloadLocales()
 {
     std::scoped_lock lock(userLock);
-    currentUser = std::shared_ptr<const User>();
+    currentUser.reset();
 }
 
 LocaleId getUserLocale() { return getUser()->locale; }

@@ -19,4 +19,6 @@ std::optional<Bitmap> decodePng(std::span<const std::byte>, Decode);
 std::optional<Bitmap> decodeTiff(std::span<const std::byte>, Decode);
 std::optional<Bitmap> decodeGif(std::span<const std::byte>, Decode); // the first frame
 
+std::vector<std::byte> encodePng(const Bitmap&); // empty when it can't be written
+
 } // namespace plat

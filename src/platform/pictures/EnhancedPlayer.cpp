@@ -503,34 +503,52 @@ void EnhancedPlayer::modifyTransform()
 
 static MetafileObject findStockObject(std::uint32_t handle)
 {
+    enum : std::uint32_t {
+        whiteBrush = 0,
+        lightGreyBrush = 1,
+        greyBrush = 2,
+        darkGreyBrush = 3,
+        blackBrush = 4,
+        noBrush = 5,
+        whitePen = 6,
+        blackPen = 7,
+        noPen = 8,
+        oemFixedFont = 10,
+        ansiFixedFont = 11,
+        ansiVariableFont = 12,
+        systemFont = 13,
+        deviceFont = 14,
+        systemFixedFont = 16,
+        interfaceFont = 17,
+    };
     auto font = [](const char16_t* face) { return FontDescription {.height = -13, .face = face}; };
     switch (handle & ~stockObject) {
-    case 0:
+    case whiteBrush:
         return Brush {.colour = 0xFFFFFF};
-    case 1:
+    case lightGreyBrush:
         return Brush {.colour = 0xC0C0C0};
-    case 2:
+    case greyBrush:
         return Brush {.colour = 0x808080};
-    case 3:
+    case darkGreyBrush:
         return Brush {.colour = 0x404040};
-    case 4:
+    case blackBrush:
         return Brush {.colour = 0};
-    case 5:
+    case noBrush:
         return Brush {.style = BrushStyle::hollow};
-    case 6:
+    case whitePen:
         return Pen {.colour = 0xFFFFFF};
-    case 7:
+    case blackPen:
         return Pen {};
-    case 8:
+    case noPen:
         return Pen {.style = PenStyle::none};
-    case 10:
-    case 11:
-    case 16:
+    case oemFixedFont:
+    case ansiFixedFont:
+    case systemFixedFont:
         return font(u"Courier New");
-    case 12:
-    case 13:
-    case 14:
-    case 17:
+    case ansiVariableFont:
+    case systemFont:
+    case deviceFont:
+    case interfaceFont:
         return font(u"Arial");
     default:
         return {};

@@ -586,6 +586,7 @@ void MetafilePlayer::blend(const MetafileRect& rect, RasterOperation operation)
 
 static Bitmap inverted(Bitmap bitmap)
 {
+    bitmap.pixelsChanged();
     for (std::uint32_t& pixel : bitmap.pixels)
         pixel ^= white;
     return bitmap;
@@ -736,8 +737,13 @@ void MetafilePlayer::drawText(const MetafileText& text)
     std::shared_ptr<Font> font = findDeviceFont();
     bool hasSteps = text.advances.size() == text.text.size() && !needsShaping(text.text);
     Transform edges = getEdgeTransform();
-    GlyphLine line = hasSteps ? scaleSteps(text, std::hypot(edges.xx, edges.xy), std::hypot(edges.yx, edges.yy))
-                              : font->shapeLine(text.text);
+    GlyphLine line;
+    if (hasSteps)
+        line = scaleSteps(text, std::hypot(edges.xx, edges.xy), std::hypot(edges.yx, edges.yy));
+    else
+        font->shapeLine(text.text, line);
+    GlyphRun run = line.asRun(text.text);
+    run.glyphsAreCharacters = hasSteps;
 
     double angle = font->getDescription().escapement * pi / 1800;
     Transform turn {std::cos(angle), -std::sin(angle), std::sin(angle), std::cos(angle)};
@@ -751,8 +757,7 @@ void MetafilePlayer::drawText(const MetafileText& text)
     m_surface.setTextColour(state.textColour);
     m_surface.setTextAlign(TextAlign::left);
     m_surface.setBackground(state.opaque, state.background);
-    m_surface.drawGlyphs(
-        {roundToUnit(corner.x), roundToUnit(corner.y)}, {line.glyphs, line.advances, line.offsets, hasSteps}, nullptr);
+    m_surface.drawGlyphs({roundToUnit(corner.x), roundToUnit(corner.y)}, run, nullptr);
     m_surface.restore();
 }
 

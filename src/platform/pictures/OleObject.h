@@ -38,6 +38,7 @@ public:
     const Guid& getClassId() const { return m_classId; }
     const std::u16string& getLinkSource() const { return m_linkSource; } // a path; empty unless linked
     const Picture& getPicture() const { return *m_picture; }
+    const std::shared_ptr<const Picture>& sharePicture() const { return m_picture; }
     Size getExtent() const { return m_extent; } // hundredths of a millimetre
 
     bool draw(Surface& surface, const Rect& target) const { return m_picture->draw(surface, target); }

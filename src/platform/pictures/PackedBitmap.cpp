@@ -382,7 +382,7 @@ static void encodeRow(std::span<const std::uint8_t> row, ByteWriter& out)
             x += run;
             continue;
         }
-        // Plain values go on to the next run that is worth its own pair.
+        // Plain values extend to the next run that is worth its own pair.
         std::size_t end = x;
         while (end < row.size() && end - x < 255 && runAt(end) <= 3)
             ++end;

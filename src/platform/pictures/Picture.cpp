@@ -201,6 +201,7 @@ const Bitmap* Picture::getBitmap() const
             bitmap = decode(m_content->format, *m_content->bytes, Decode::pixels).value_or(Bitmap());
         if (bitmap.jpeg)
             bitmap.jpeg = m_content->bytes; // the same, held once
+        bitmap.giveIdentity();
     });
     return m_content->bitmap.isEmpty() ? nullptr : &m_content->bitmap;
 }

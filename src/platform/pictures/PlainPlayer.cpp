@@ -453,7 +453,8 @@ std::optional<PlainMetafileInfo> readPlainHeader(std::span<const std::byte> byte
     reader.seek(info.headerSize);
     auto type = reader.read<std::uint16_t>();
     constexpr std::uint16_t headerWords = 9;
-    if ((type != 1 && type != 2) || reader.read<std::uint16_t>() != headerWords)
+    enum { inMemory = 1, onDisk = 2 };
+    if ((type != inMemory && type != onDisk) || reader.read<std::uint16_t>() != headerWords)
         return std::nullopt;
     info.headerSize += plainHeaderSize;
     reader.seek(info.headerSize);

@@ -17,7 +17,7 @@ static std::uint32_t readBigEndian(std::span<const std::byte> bytes, std::size_t
 static bool readChunks(std::span<const std::byte> bytes, Bitmap& result)
 {
     constexpr std::size_t signatureSize = 8;
-    constexpr std::size_t chunkOverhead = 12; // length and name before the content, check sum behind
+    constexpr std::size_t chunkOverhead = 12; // length and name before the content, checksum after it
     constexpr double inchesPerMetre = 1 / 0.0254;
 
     for (std::size_t start = signatureSize; bytes.size() >= start + chunkOverhead;) {
@@ -49,6 +49,76 @@ static bool readChunks(std::span<const std::byte> bytes, Bitmap& result)
     return false;
 }
 
+namespace {
+
+// libpng's simplified interface isn't used, since it takes 16-bit samples as linear and garbles them when interlaced.
+class PngReader {
+public:
+    explicit PngReader(std::span<const std::byte> bytes)
+        : m_remaining(bytes)
+    {
+    }
+    PngReader(const PngReader&) = delete;
+    ~PngReader() { png_destroy_read_struct(&m_png, &m_info, nullptr); }
+
+    // The bitmap already has its size and its pixels.
+    bool read(Bitmap& bitmap)
+    {
+        if (!m_info)
+            return false;
+        if (setjmp(png_jmpbuf(m_png)))
+            return false;
+        return readRows(bitmap);
+    }
+
+private:
+    static void fail(png_structp png, png_const_charp) { png_longjmp(png, 1); }
+    static void ignoreWarning(png_structp, png_const_charp) { }
+    static void readBytes(png_structp png, png_bytep target, std::size_t count)
+    {
+        std::span<const std::byte>& remaining = static_cast<PngReader*>(png_get_io_ptr(png))->m_remaining;
+        if (count > remaining.size())
+            png_error(png, "truncated");
+        std::memcpy(target, remaining.data(), count);
+        remaining = remaining.subspan(count);
+    }
+
+    bool readRows(Bitmap&); // is left by a long jump on errors, so it holds nothing that has a destructor
+
+    std::span<const std::byte> m_remaining;
+    png_structp m_png = png_create_read_struct(PNG_LIBPNG_VER_STRING, nullptr, fail, ignoreWarning);
+    png_infop m_info = png_create_info_struct(m_png);
+};
+
+bool PngReader::readRows(Bitmap& bitmap)
+{
+    png_set_read_fn(m_png, this, readBytes);
+    png_set_benign_errors(m_png, true);
+    png_read_info(m_png, m_info);
+    bitmap.hasOpacity =
+        (png_get_color_type(m_png, m_info) & PNG_COLOR_MASK_ALPHA) != 0 || png_get_valid(m_png, m_info, PNG_INFO_tRNS);
+
+    png_set_alpha_mode(m_png, PNG_ALPHA_PNG, PNG_DEFAULT_sRGB); // also the gamma of files that state none
+    png_set_expand(m_png);
+    png_set_scale_16(m_png);
+    png_set_gray_to_rgb(m_png);
+    png_set_bgr(m_png);
+    png_set_add_alpha(m_png, 0xFF, PNG_FILLER_AFTER);
+    int passes = png_set_interlace_handling(m_png);
+    png_read_update_info(m_png, m_info);
+    if (png_get_rowbytes(m_png, m_info) != bitmap.row(0).size_bytes()
+        || png_get_image_height(m_png, m_info) != static_cast<std::uint32_t>(bitmap.height))
+        return false;
+
+    for (int pass = 0; pass < passes; ++pass) {
+        for (std::int32_t y = 0; y < bitmap.height; ++y)
+            png_read_row(m_png, reinterpret_cast<png_bytep>(bitmap.row(y).data()), nullptr);
+    }
+    return true;
+}
+
+} // namespace
+
 std::optional<Bitmap> decodePng(std::span<const std::byte> bytes, Decode mode)
 {
     Bitmap result;
@@ -57,18 +127,31 @@ std::optional<Bitmap> decodePng(std::span<const std::byte> bytes, Decode mode)
     if (mode == Decode::sizeOnly)
         return result;
 
+    result.pixels.resize(static_cast<std::size_t>(result.width) * static_cast<std::size_t>(result.height));
+    if (!PngReader(bytes).read(result))
+        return std::nullopt;
+    return result;
+}
+
+std::vector<std::byte> encodePng(const Bitmap& bitmap)
+{
+    constexpr std::uint32_t opaque = 0xFF000000;
+    std::vector<std::uint32_t> pixels = bitmap.pixels;
+    if (!bitmap.hasOpacity) {
+        for (std::uint32_t& pixel : pixels)
+            pixel |= opaque;
+    }
     png_image image {};
     image.version = PNG_IMAGE_VERSION;
-    if (!png_image_begin_read_from_memory(&image, bytes.data(), bytes.size()))
-        return std::nullopt;
-    result.hasOpacity = (image.format & PNG_FORMAT_FLAG_ALPHA) != 0;
+    image.width = static_cast<png_uint_32>(bitmap.width);
+    image.height = static_cast<png_uint_32>(bitmap.height);
     image.format = PNG_FORMAT_BGRA;
-    result.pixels.resize(static_cast<std::size_t>(result.width) * static_cast<std::size_t>(result.height));
-    if (!png_image_finish_read(&image, nullptr, result.pixels.data(), 0, nullptr)) {
-        png_image_free(&image);
-        return std::nullopt;
-    }
-    return result;
+    png_alloc_size_t size = PNG_IMAGE_PNG_SIZE_MAX(image);
+    std::vector<std::byte> bytes(size);
+    if (bitmap.isEmpty() || !png_image_write_to_memory(&image, bytes.data(), &size, 0, pixels.data(), 0, nullptr))
+        return {};
+    bytes.resize(size);
+    return bytes;
 }
 
 } // namespace plat

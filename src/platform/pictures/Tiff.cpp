@@ -13,7 +13,7 @@ struct CloseTiff {
 };
 using TiffFile = std::unique_ptr<TIFF, CloseTiff>;
 
-// The package reads through these, as if the bytes were a file.
+// libtiff reads through these functions, as if the bytes were a file.
 struct TiffSource {
     std::span<const std::byte> bytes;
     std::size_t position = 0;
@@ -79,12 +79,28 @@ static bool isFax(TIFF* file)
     return compression >= COMPRESSION_CCITTRLE && compression <= COMPRESSION_CCITTFAX4;
 }
 
-// The package gives red in the lowest byte, and colours multiplied by their opacity.
+// libtiff returns red in the lowest byte, and colours multiplied by their opacity.
 static std::uint32_t convert(std::uint32_t pixel)
 {
     std::uint32_t opacity = TIFFGetA(pixel);
     auto plain = [opacity](std::uint32_t value) { return opacity ? std::min(value * 255 / opacity, 255U) : 0; };
     return opacity << 24 | plain(TIFFGetR(pixel)) << 16 | plain(TIFFGetG(pixel)) << 8 | plain(TIFFGetB(pixel));
+}
+
+// In these orientations each stored row is a column of the picture. libtiff mirrors, but can't transpose.
+static bool isTransposed(std::uint16_t orientation) { return orientation >= ORIENTATION_LEFTTOP; }
+
+// Takes the pixels in the order of the file and places them in the bitmap, which has the picture's size.
+static void transpose(Bitmap& bitmap, std::uint16_t orientation)
+{
+    bool startsAtRight = orientation == ORIENTATION_RIGHTTOP || orientation == ORIENTATION_RIGHTBOT;
+    bool startsAtBottom = orientation == ORIENTATION_LEFTBOT || orientation == ORIENTATION_RIGHTBOT;
+    const std::vector<std::uint32_t> stored = bitmap.pixels;
+    auto next = stored.begin();
+    for (std::int32_t x = 0; x < bitmap.width; ++x) {
+        for (std::int32_t y = 0; y < bitmap.height; ++y)
+            bitmap.row(startsAtBottom ? bitmap.height - 1 - y : y)[startsAtRight ? bitmap.width - 1 - x : x] = *next++;
+    }
 }
 
 std::optional<Bitmap> decodeTiff(std::span<const std::byte> bytes, Decode mode)
@@ -112,12 +128,21 @@ std::optional<Bitmap> decodeTiff(std::span<const std::byte> bytes, Decode mode)
         result.horizontalDpi = horizontal * perInch;
         result.verticalDpi = vertical * perInch;
     }
+    std::uint16_t orientation = ORIENTATION_TOPLEFT;
+    TIFFGetFieldDefaulted(file.get(), TIFFTAG_ORIENTATION, &orientation);
+    if (isTransposed(orientation)) {
+        std::swap(result.width, result.height);
+        std::swap(result.horizontalDpi, result.verticalDpi);
+    }
     if (mode == Decode::sizeOnly)
         return result;
 
     result.pixels.resize(static_cast<std::size_t>(width) * height);
-    if (!TIFFReadRGBAImageOriented(file.get(), width, height, result.pixels.data(), ORIENTATION_TOPLEFT, 1))
+    int wanted = isTransposed(orientation) ? orientation : ORIENTATION_TOPLEFT;
+    if (!TIFFReadRGBAImageOriented(file.get(), width, height, result.pixels.data(), wanted, 1))
         return std::nullopt;
+    if (isTransposed(orientation))
+        transpose(result, orientation);
     for (std::uint32_t& pixel : result.pixels) {
         pixel = convert(pixel);
         result.hasOpacity |= pixel >> 24 != 255;

@@ -8,7 +8,7 @@ namespace plat {
 
 static constexpr std::size_t smallestMode = 76; // up to the field bits
 
-// Calls `visit` with each value in its stored order: reading and writing go by this one list.
+// Calls `visit` with each value in its stored order: reading and writing use this one list.
 static void visitValues(auto& mode, auto& driverDataSize, auto visit)
 {
     visit(mode.deviceName);

@@ -1,15 +1,11 @@
-#include "platform/drawing/CairoSurface.h"
 #include "platform/files/File.h"
 #include "platform/files/Text.h"
+#include "platform/pdf/PdfWriter.h"
 #include "platform/printing/Printer.h"
-
-#include <cairo-pdf.h>
 
 namespace plat {
 
 namespace {
-
-constexpr double pointsPerInch = 72;
 
 // Paper sources by their stored numbers. Those without a name here are left to the printer.
 struct PaperSource {
@@ -28,16 +24,18 @@ constexpr PaperSource paperSources[] = {
     {14, {"main", "tray-1", nullptr}},
 };
 
-using CairoTarget =
-    std::unique_ptr<cairo_surface_t, decltype([](cairo_surface_t* target) { cairo_surface_destroy(target); })>;
+SurfaceInfo describePageOf(std::u16string_view device, const DeviceMode& mode)
+{
+    std::optional<SheetMargins> margins = device.empty() ? std::nullopt : getPrinterMargins(device, mode);
+    return describePage(mode, margins.value_or(SheetMargins()));
+}
 
 // The document is a PDF, written to a nameless file for the printer, or beside the file that it is to become.
 class PrinterPages final : public Pages {
 public:
     PrinterPages(std::u16string_view device, const DeviceMode&);
-    ~PrinterPages() override;
 
-    Surface& getSurface() override { return *m_surface; }
+    Surface& getSurface() override { return m_writer->getSurface(); }
     bool setCopies(std::int32_t copies, bool collate) override;
     bool startDocument(std::u16string_view name, std::u16string_view file) override;
     bool startPage() override;
@@ -47,7 +45,6 @@ public:
 private:
     enum class Stage { idle, betweenPages, onPage, ended };
 
-    static cairo_status_t receive(void* pages, const unsigned char* bytes, unsigned length);
     std::vector<PrintOption> getOptions() const;
     std::string findSource() const;
     void drop();
@@ -56,15 +53,12 @@ private:
     DeviceMode m_mode;
     std::int32_t m_copies = 1;
     bool m_collate = false;
-    CairoTarget m_target;
-    std::unique_ptr<Surface> m_surface;
+    std::unique_ptr<PdfWriter> m_writer;
 
     Stage m_stage = Stage::idle;
     std::u16string m_name;
-    std::vector<std::byte> m_early; // what is written before the document has a file
     File m_scratch;
     std::unique_ptr<FileReplacement> m_replacement;
-    bool m_failed = false;
 };
 
 PrinterPages::PrinterPages(std::u16string_view device, const DeviceMode& mode)
@@ -73,36 +67,10 @@ PrinterPages::PrinterPages(std::u16string_view device, const DeviceMode& mode)
     , m_copies(std::max<std::int32_t>(mode.copies, 1))
     , m_collate(mode.collate == 1)
 {
-    SheetMargins margins;
-    if (!device.empty())
-        margins = getPrinterMargins(device, mode).value_or(margins);
-    SurfaceInfo info = describePage(mode, margins);
-    double pointsPerUnit = pointsPerInch / info.horizontalDpi;
-    m_target.reset(cairo_pdf_surface_create_for_stream(
-        receive, this, info.physicalSize.width * pointsPerUnit, info.physicalSize.height * pointsPerUnit));
-    m_surface = createCairoSurface(m_target.get(), info, pointsPerUnit);
-}
-
-PrinterPages::~PrinterPages()
-{
-    drop();
-    m_surface = nullptr;
-    m_target = nullptr; // writes the rest of the document, which nobody wants any more
-}
-
-cairo_status_t PrinterPages::receive(void* pages, const unsigned char* bytes, unsigned length)
-{
-    auto& self = *static_cast<PrinterPages*>(pages);
-    if (self.m_stage == Stage::ended)
-        return CAIRO_STATUS_SUCCESS;
-    if (self.m_stage == Stage::idle) {
-        const auto* first = reinterpret_cast<const std::byte*>(bytes);
-        self.m_early.insert(self.m_early.end(), first, first + length);
-        return CAIRO_STATUS_SUCCESS;
-    }
-    File& file = self.m_replacement ? self.m_replacement->file : self.m_scratch;
-    self.m_failed |= file.write(bytes, length).failed();
-    return self.m_failed ? CAIRO_STATUS_WRITE_ERROR : CAIRO_STATUS_SUCCESS;
+    m_writer = PdfWriter::create(describePageOf(device, mode), [this](std::span<const std::byte> bytes) {
+        File& file = m_replacement ? m_replacement->file : m_scratch;
+        return !file.write(bytes.data(), bytes.size()).failed();
+    });
 }
 
 bool PrinterPages::setCopies(std::int32_t copies, bool collate)
@@ -125,23 +93,21 @@ bool PrinterPages::startDocument(std::u16string_view name, std::u16string_view p
         m_replacement = std::make_unique<FileReplacement>();
         error = m_replacement->begin(path);
     }
-    File& file = m_replacement ? m_replacement->file : m_scratch;
-    if (error.failed() || file.write(m_early.data(), m_early.size()).failed()) {
+    if (error.failed()) {
         drop();
         return false;
     }
     m_name = name;
-    m_early = {};
     m_stage = Stage::betweenPages;
-    cairo_pdf_surface_set_metadata(m_target.get(), CAIRO_PDF_METADATA_TITLE, toUtf8(name).c_str());
     return true;
 }
 
 bool PrinterPages::startPage()
 {
-    if (m_stage != Stage::betweenPages || m_failed)
+    if (m_stage != Stage::betweenPages)
         return false;
     m_stage = Stage::onPage;
+    m_writer->startPage();
     return true;
 }
 
@@ -150,8 +116,7 @@ bool PrinterPages::endPage()
     if (m_stage != Stage::onPage)
         return false;
     m_stage = Stage::betweenPages;
-    cairo_surface_show_page(m_target.get());
-    return !m_failed && cairo_surface_status(m_target.get()) == CAIRO_STATUS_SUCCESS;
+    return m_writer->endPage();
 }
 
 bool PrinterPages::endDocument(Ending ending)
@@ -161,13 +126,10 @@ bool PrinterPages::endDocument(Ending ending)
     if (m_stage != Stage::betweenPages)
         return false;
     bool succeeded = ending == Ending::abort;
-    if (ending == Ending::finish) {
-        cairo_surface_finish(m_target.get());
-        if (!m_failed && cairo_surface_status(m_target.get()) == CAIRO_STATUS_SUCCESS) {
-            succeeded = m_replacement ? !m_replacement->commit().failed()
-                                      : getPrintQueues().print(m_device,
-                                          {m_name, m_mode.getSheetSize(), findSource(), getOptions()}, m_scratch);
-        }
+    if (ending == Ending::finish && m_writer->finish({.title = m_name})) {
+        succeeded = m_replacement
+            ? !m_replacement->commit().failed()
+            : getPrintQueues().print(m_device, {m_name, m_mode.getSheetSize(), findSource(), getOptions()}, m_scratch);
     }
     drop();
     return succeeded;

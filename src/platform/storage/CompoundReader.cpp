@@ -93,7 +93,7 @@ private:
     std::vector<bool> m_seen; // by entry
 };
 
-// Joins sectors that lie behind one another.
+// Joins sectors that are adjacent in the file.
 void addSector(std::vector<FileBytes::Piece>& pieces, std::uint64_t start, std::uint64_t position)
 {
     if (pieces.empty() || pieces.back().position + start - pieces.back().start != position)
@@ -219,9 +219,12 @@ HResult CompoundReader::readFolder(std::uint32_t firstElement, int depth, Folder
         above.pop_back();
         index = entry.right;
 
-        if (entry.nameSize < 4 || entry.nameSize > sizeof entry.name)
+        // Some programs write a storage without a name. It is kept like any other.
+        std::u16string name;
+        if (entry.nameSize >= 2 * sizeof(char16_t) && entry.nameSize <= sizeof entry.name)
+            name.assign(entry.name.data(), entry.nameSize / sizeof(char16_t) - 1);
+        else if (entry.nameSize > sizeof entry.name || entry.type != EntryType::storage)
             return STG_E_DOCFILECORRUPT;
-        std::u16string name(entry.name.data(), entry.nameSize / sizeof(char16_t) - 1);
         Element element;
         if (entry.type == EntryType::stream) {
             element.stream = std::make_shared<StreamData>(streamOf(entry));

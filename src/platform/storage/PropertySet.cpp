@@ -10,7 +10,8 @@ namespace {
 constexpr Guid summaryFormat {"{F29F85E0-4FF9-1068-AB91-08002B27B3D9}"};
 constexpr std::uint32_t codePageId = 1;
 constexpr std::uint32_t utf16Page = 1200;
-constexpr std::uint32_t setStart = 48; // behind the header with its one entry
+constexpr std::uint32_t emptyHeaderSize = 28; // of a header without entries
+constexpr std::uint32_t setStart = 48; // after the header with its one entry
 
 enum Type : std::uint32_t {
     int16 = 2,
@@ -132,10 +133,14 @@ std::optional<PropertySet::Property> PropertySet::readProperty(ByteReader reader
 // A header with one entry that tells where the set begins; the set has a table of places and then the values.
 bool PropertySet::read(std::span<const std::byte> bytes)
 {
+    if (bytes.empty())
+        return true;
     ByteReader header(bytes);
     if (header.read<std::uint16_t>() != 0xFFFE)
         return false;
-    header.seek(44);
+    if (bytes.size() == emptyHeaderSize)
+        return true;
+    header.seek(setStart - sizeof(std::uint32_t));
     std::size_t start = header.read<std::uint32_t>();
     if (header.hasFailed() || start > bytes.size())
         return false;

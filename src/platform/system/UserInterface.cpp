@@ -34,7 +34,9 @@ UserInterface& userInterface()
 {
     if (UserInterface* chosen = chosenInterface)
         return *chosen;
-    static UserInterface unattended;
+    static struct : UserInterface {
+        bool isAttended() const override { return false; }
+    } unattended;
     static UserInterface* loaded = loadUserInterface();
     return loaded ? *loaded : unattended;
 }

@@ -128,6 +128,7 @@ class UserInterface {
 public:
     virtual ~UserInterface() = default;
 
+    virtual bool isAttended() const { return true; } // false when there is nobody to ask
     virtual bool isWindow(WindowNumber) { return false; }
     virtual WindowNumber activeWindow() { return 0; } // of the calling thread
 

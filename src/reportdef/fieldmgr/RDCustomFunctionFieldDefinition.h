@@ -12,15 +12,15 @@ struct RDCustomFunctionArgument {
 
 // The description of a custom function. The repository of shared functions fills it in, and the report keeps it.
 struct RDCustomFunctionInfo {
-    KTString name;
+    KTString name; // its identifier in the repository
     std::int32_t code = 0;
-    bool flag1 = true;
-    bool flag2 = false; // linked to the repository, when there is a name
-    bool flag3 = true;
-    KTString text1;
-    KTString text2;
-    KTString text3;
-    KTString text4;
+    bool isExposedInExperts = true;
+    bool isLinked = false; // linked to the repository, when there is a name
+    bool isEdited = true; // cleared when it is loaded from the repository
+    KTString category;
+    KTString author;
+    KTString synopsis;
+    KTString helpText;
     std::vector<RDCustomFunctionArgument> arguments;
     bool operator==(const RDCustomFunctionInfo&) const = default;
 };

@@ -1,11 +1,11 @@
 #include "reportdef/fieldmgr/RDDatabaseFieldDefinition.h"
 
+#include "ktlib/archive/PageRecordType.h"
 #include "ktlib/archive/RecordType.h"
 #include "ktlib/base/KTError.h"
 #include "messages/ktlib.h"
 #include "reportdef/fieldmgr/RDFieldManager.h"
 #include "reportdef/fieldmgr/RDValueTypes.h"
-#include "reportdef/report/PageRecordType.h"
 #include "reportdef/report/RDRecordFields.h"
 
 const KTRuntimeClass RDDatabaseFieldDefinition::runtimeClass {"RDDatabaseFieldDefinition",

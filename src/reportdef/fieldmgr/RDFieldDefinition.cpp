@@ -147,6 +147,12 @@ void RDFieldDefinition::removeHold()
     removeUnlessNeeded();
 }
 
+void RDFieldDefinition::removeHoldAndKeep()
+{
+    if (--m_holds == 0)
+        onHold(false);
+}
+
 // While fields are loaded all stay, as references in files are by position. Saving removes the unneeded ones.
 void RDFieldDefinition::removeUnlessNeeded()
 {

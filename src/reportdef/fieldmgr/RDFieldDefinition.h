@@ -126,6 +126,7 @@ public:
     void removeUse() final; // may destroy the field
     void addHold();
     void removeHold(); // may destroy the field
+    void removeHoldAndKeep(); // leaves the field in its manager, even if nothing needs it
     std::uint32_t getUseCount() const { return m_uses; }
     std::uint32_t getHoldCount() const { return m_holds; }
     bool isUsed() const { return m_uses > 0; }

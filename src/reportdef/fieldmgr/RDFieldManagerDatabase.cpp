@@ -10,13 +10,7 @@
 // A column's own name alone doesn't do: another table may have one like it.
 RDDatabaseFieldDefinition* RDFieldManager::findFieldOfColumn(const KTString& formulaName) const
 {
-    if (RDFieldDefinition* field = findByName(RDFieldKind::database, formulaName))
-        return static_cast<RDDatabaseFieldDefinition*>(field);
-    for (auto* field : getFields<RDDatabaseFieldDefinition>()) {
-        if (field->getTableName() + u"." + field->getName() == formulaName)
-            return field;
-    }
-    return nullptr;
+    return static_cast<RDDatabaseFieldDefinition*>(findByName(RDFieldKind::database, formulaName));
 }
 
 RDDatabaseFieldDefinition* RDFieldManager::findDatabaseField(const RDColumn& column) const
@@ -178,7 +172,7 @@ void RDFieldManager::revalidateLinkedParameters()
         KTString name = parameter->getLinkedFieldName();
         if (name.isEmpty())
             continue;
-        KTErrorChain errors = GetKTErrorChain(); // a column that is gone is no error
+        KTErrorChain errors = GetKTErrorChain(); // a column that was dropped is no error
         if (getOrCreateDatabaseFieldByName(name).failed()) {
             SetKTErrorChain(errors);
             parameter->setLinkedFieldName({});

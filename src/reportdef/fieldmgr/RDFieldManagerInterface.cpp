@@ -57,8 +57,11 @@ std::vector<RDPromptingVarFieldDefinition*> RDFieldManagerInterface::getParamete
 
 std::size_t RDFieldManagerInterface::countVendorParameters(bool onlyUsed) const
 {
-    return static_cast<std::size_t>(std::ranges::count_if(getFields<RDPromptingVarFieldDefinition>(),
-        [=](auto* parameter) { return parameter->secondKind == 1 && (parameter->isUsed() || !onlyUsed); }));
+    constexpr std::int32_t vendorParameter = 1;
+    return static_cast<std::size_t>(
+        std::ranges::count_if(getFields<RDPromptingVarFieldDefinition>(), [=](auto* parameter) {
+            return parameter->secondKind == vendorParameter && (parameter->isUsed() || !onlyUsed);
+        }));
 }
 
 std::vector<RDSummaryFieldDefinition*> RDFieldManagerInterface::getGroupSummaryFields() const
@@ -84,6 +87,13 @@ static bool hasOwnName(const RDFieldDefinition& field)
     return !field.isFormulaField() || !static_cast<const RDFormulaFieldDefinition&>(field).isFormattingFormula();
 }
 
+// A database field is also found by the names that it has stored, which its column may have lost.
+static void addStoredName(auto& names, RDFieldDefinition& field)
+{
+    if (const auto* column = castTo<RDDatabaseFieldDefinition>(&field))
+        names.try_emplace(makeNameKey(column->getTableName() + u"." + column->getName()), &field);
+}
+
 RDFieldDefinition* RDFieldManagerInterface::findByName(RDFieldKind kind, std::u16string_view name) const
 {
     Names& names = getNames(kind);
@@ -92,6 +102,8 @@ RDFieldDefinition* RDFieldManagerInterface::findByName(RDFieldKind kind, std::u1
             if (hasOwnName(*field))
                 names.try_emplace(getNameKey(*field), field); // the first of equal names counts
         }
+        for (RDFieldDefinition* field : getFields(kind))
+            addStoredName(names, *field);
     }
     auto found = names.find(makeNameKey(name));
     return found == names.end() ? nullptr : found->second;
@@ -224,8 +236,10 @@ void RDFieldManagerInterface::addToList(RDFieldDefinition& field)
 {
     RDFieldKind kind = field.getFieldKindCode();
     getList(kind).push_back(&field);
-    if (Names& names = getNames(kind); !names.empty() && hasOwnName(field))
+    if (Names& names = getNames(kind); !names.empty() && hasOwnName(field)) {
         names.try_emplace(getNameKey(field), &field);
+        addStoredName(names, field);
+    }
 }
 
 void RDFieldManagerInterface::removeFromList(RDFieldDefinition& field)

@@ -6,7 +6,7 @@
 // References to fields as parts of stored records: formula name, kind and place in the manager's list of that kind.
 //
 //   fieldReference<&RDSortField::m_field>("field"), // an RDFieldUse or RDFieldHold
-//   fieldReferences<&RDSQLExpressionFieldDefinition::m_fields>("fields"), // a vector of them, behind its count
+//   fieldReferences<&RDSQLExpressionFieldDefinition::m_fields>("fields"), // a vector of them, after its count
 //
 // While the fields themselves are loaded, references are resolved only after the last field. A field that isn't of the
 // handle's class loads as null; a reference to a missing field is an error.

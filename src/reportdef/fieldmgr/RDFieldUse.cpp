@@ -17,7 +17,7 @@ void RDFieldSlot::letGo(RDFieldDefinition& field)
     if (m_owner)
         field.removeDependent(*m_owner);
     if (m_count == Count::use)
-        field.removeUse(); // the slot may be gone after this
+        field.removeUse(); // the slot may be destroyed by this
     else
         field.removeHold();
 }

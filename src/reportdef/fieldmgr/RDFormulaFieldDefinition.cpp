@@ -5,6 +5,7 @@
 #include "formulas/base/FLUserFunctionManager.h"
 #include "formulas/parser/FLParser.h"
 #include "ktlib/base/KTError.h"
+#include "messages/formulas.h"
 #include "reportdef/fieldmgr/RDFieldManager.h"
 #include "reportdef/fieldmgr/RDValueTypes.h"
 
@@ -193,12 +194,18 @@ public:
         }
     }
 
+    static bool isActive() { return current != nullptr; }
     // False when nothing is compiled just now.
     static bool addWaiting(RDFormulaFieldDefinitionBase& formula)
     {
         if (current)
             current->m_waiting.push_back(&formula);
         return current;
+    }
+    // True once for each formula, so that failing formulas that refer to each other don't notify each other for ever.
+    static bool isFirstFailure(const RDFormulaFieldDefinitionBase& formula)
+    {
+        return current->m_failed.insert(&formula).second;
     }
     static void forget(RDFormulaFieldDefinitionBase& formula)
     {
@@ -213,6 +220,7 @@ private:
 
     bool m_isOutermost;
     std::unordered_map<const RDFormulaFieldDefinitionBase*, unsigned> m_checks;
+    std::unordered_set<const RDFormulaFieldDefinitionBase*> m_failed;
     std::vector<RDFormulaFieldDefinitionBase*> m_waiting;
 };
 thread_local RDFormulaFieldDefinitionBase::Compiling* RDFormulaFieldDefinitionBase::Compiling::current = nullptr;
@@ -237,10 +245,16 @@ KTCode RDFormulaFieldDefinitionBase::check()
         Compiling compiling;
         code = compile();
         errors = GetKTErrorChain();
-        if (code.failed())
+        if (code.failed()) {
             holdFieldsOfText();
+            // An error stays with its formula: the users compile without its code, as they do when a report is opened.
+            if (std::exchange(m_hasWaitingUsers, true) && Compiling::isFirstFailure(*this))
+                changed(KTChange::compiledAgain);
+        }
+        m_hasFailedByRing = code == codes::runningTotalUsesFormula;
         compiling.checkWaiting();
     }
+    checkRunningTotalRings(getFieldManager());
     m_hasNewParameters = false;
     if (code.failed()) // those of formulas that waited come after it
         SetKTErrorChain(errors);
@@ -265,6 +279,33 @@ void RDFormulaFieldDefinitionBase::doWithCode(
             (void)formula->check(); // an error stays with the formula
     }
     action();
+    compiling.checkWaiting();
+    SetKTErrorChain(errors);
+}
+
+bool RDFormulaFieldDefinitionBase::isInRunningTotalRing()
+{
+    auto closesRing = [&](const RDFieldHold<>& field) { return field->dependsOn(*this); };
+    return std::ranges::any_of(getFieldsOfText(), closesRing);
+}
+
+void RDFormulaFieldDefinitionBase::checkRunningTotalRings(RDFieldManager* manager)
+{
+    if (!manager || Compiling::isActive() || manager->getFields(RDFieldKind::runningTotal).empty()
+        || manager->isCheckDeferred() || manager->isClosing())
+        return;
+    Compiling compiling;
+    KTErrorChain errors = GetKTErrorChain();
+    manager->forEachField(RDFieldKind::formula, RDFieldManager::Which::used, [](RDFieldDefinition& field) {
+        auto& formula = static_cast<RDFormulaFieldDefinitionBase&>(field);
+        bool readsTotals = formula.m_hasFound ? formula.dependsOnRunningTotals() : formula.m_hasFailedByRing;
+        if (readsTotals && formula.isInRunningTotalRing() == formula.m_hasFound) {
+            formula.discardCompiledState();
+            formula.tellUsers(KTChange::codeLost);
+            formula.checkAgain();
+        }
+        return true;
+    });
     compiling.checkWaiting();
     SetKTErrorChain(errors);
 }
@@ -416,21 +457,56 @@ void RDFormulaFieldDefinitionBase::releaseAll()
 // That destroys some of them, which notifies others.
 void RDFormulaFieldDefinitionBase::releaseHeldFields() { auto released = std::exchange(m_heldFields, {}); }
 
-// Only of those that can be read.
-void RDFormulaFieldDefinitionBase::holdFieldsOfText()
+// Returns none for a text that can't be parsed.
+static std::vector<RDFieldHold<>> parseFieldsOfText(FLFormulaInterface& formulaInterface, FLFormula& formula)
 {
     std::vector<RDFieldHold<>> fields;
-    KTResult<FLNodePtr> tree = isUsed() ? parseFormula(*getFormulaInterface(), *this) : FLNodePtr();
+    KTResult<FLNodePtr> tree = parseFormula(formulaInterface, formula);
     std::vector<const FLNode*> open {tree.succeeded() ? tree->get() : nullptr};
     while (!open.empty()) {
         const FLNode* node = open.back();
         open.pop_back();
         if (!node)
             continue;
-        auto* field = static_cast<RDFieldDefinition*>(node->field.get());
-        if (field && field != this)
-            fields.emplace_back(*this, field);
+        if (node->field && node->field.get() != &formula.asField())
+            fields.emplace_back(static_cast<RDFieldDefinition*>(node->field.get()));
         open.insert(open.end(), {node->first.get(), node->second.get()});
+    }
+    return fields;
+}
+
+std::vector<RDFieldHold<>> RDFormulaFieldDefinitionBase::getFieldsOfText()
+{
+    std::vector<RDFieldHold<>> fields;
+    if (m_hasFound || isCheckDeferred()) {
+        for (RDFieldDefinition* field : getReferencedFields())
+            fields.emplace_back(field);
+        return fields;
+    }
+    Compiling compiling; // parsing uses the fields for a moment
+    KTErrorChain errors = GetKTErrorChain();
+    fields = parseFieldsOfText(*getFormulaInterface(), *this);
+    compiling.checkWaiting();
+    SetKTErrorChain(errors);
+    return fields;
+}
+
+// Formulas that are only held are unused and pass no changes on, so the fields that they name are held too.
+void RDFormulaFieldDefinitionBase::holdFieldsOfText()
+{
+    std::vector<RDFieldHold<>> fields;
+    std::unordered_set<const RDFieldDefinition*> visited {this};
+    auto holdFieldsOf = [&](RDFormulaFieldDefinitionBase& formula) {
+        for (const RDFieldHold<>& field : parseFieldsOfText(*getFormulaInterface(), formula)) {
+            if (visited.insert(field.get()).second)
+                fields.emplace_back(*this, field.get());
+        }
+    };
+    if (isUsed())
+        holdFieldsOf(*this);
+    for (std::size_t i = 0; i < fields.size(); ++i) {
+        if (auto* formula = castTo<RDFormulaFieldDefinitionBase>(fields[i].get()))
+            holdFieldsOf(*formula);
     }
     m_heldFields.swap(fields);
     releaseFields(std::exchange(m_found.fields, {}));

@@ -26,13 +26,15 @@ public:
     // --- Text
     const KTString& getText() const { return m_text; }
     void setFormulaText(const KTString&, FLSyntax); // notifies the dependents; the caller checks the formula afterwards
-    std::int32_t getFormulaOption() const { return m_option; } // 1: null values count as the default of their type
+    static constexpr std::int32_t nullsAsDefaults = 1; // the option with which nulls count as the default of their type
+    std::int32_t getFormulaOption() const { return m_option; }
     void setFormulaOption(std::int32_t option) { m_option = option; }
     static bool formulasDiffer(const RDFormulaFieldDefinitionBase*, const RDFormulaFieldDefinitionBase*);
 
     // --- What it is for
     const RDFormulaPurpose& getPurpose() const { return m_purpose; }
     RDResultKind getResultKind() const { return m_purpose.resultKind; }
+    void setFormulaKind(FLFormulaKind kind) { m_purpose.kind = kind; } // only while it is loaded
     bool isFormattingFormula() const { return m_purpose.kind == FLFormulaKind::formatting; }
     // Both check the formula again. The field is null for objects that show none.
     KTCode setContextValue(RDFieldDefinition* formattedField);
@@ -43,6 +45,9 @@ public:
     KTCode check(); // success without compiling while that is deferred
     // Runs the action with these formulas compiled, even if they are unused.
     static void doWithCode(std::span<RDFormulaFieldDefinition* const>, const std::function<void()>& action);
+    // A formula may not read a running total that is computed from it. This compiles those formulas again for which
+    // a change elsewhere has closed or opened such a ring.
+    static void checkRunningTotalRings(RDFieldManager*);
     bool isCompiled() const { return m_isCompiled; } // a new formula counts as compiled, and has no code
     bool hasCode() const { return !m_found.code.isEmpty(); }
     // True when the value depends on fields alone: no variables, no user functions, nothing that changes by itself.
@@ -50,6 +55,8 @@ public:
     bool has(FLDependency dependency) const { return m_found.has(dependency); }
     bool usesNonLocalVariables() const { return m_found.usesNonLocalVariables; }
     std::vector<RDFieldDefinition*> getReferencedFields() const; // each once
+    // Returns the fields that the present text names, also when it has no code. It isn't compiled for that.
+    std::vector<RDFieldHold<>> getFieldsOfText();
     // Returns whether a field that the formula refers to, directly or through other formulas, passes the test. Each
     // field is tested once.
     bool isAnyBehind(const std::function<bool(RDFieldDefinition&)>& test) const;
@@ -100,7 +107,7 @@ public:
     KTString getName() const override { return RDFieldDefinition::getName(); }
     FLField* getFormattedField() const override { return m_purpose.formattedField; }
     KTObject* getOwnerObject() const override { return m_purpose.owner; }
-    bool convertsNulls() const override { return m_option == 1; }
+    bool convertsNulls() const override { return m_option == nullsAsDefaults; }
     bool keepsParametersOpen() const override { return m_hasNewParameters; }
     const FLCompiledFormula* getCompiled() const override { return m_hasFound ? &m_found : nullptr; }
     void setCompiled(FLCompiledFormula) override;
@@ -142,6 +149,7 @@ private:
     void releaseFields(std::vector<FLFieldUse>);
     void releaseAll();
     void holdFieldsOfText();
+    bool isInRunningTotalRing();
     void releaseHeldFields();
     void dropField(const RDFieldDefinition&);
     template <typename T>
@@ -149,7 +157,6 @@ private:
 
     void setUsesNonLocalVariables(bool uses) { m_found.usesNonLocalVariables = uses; }
     void setResultKind(RDResultKind kind) { m_purpose.resultKind = kind; }
-    void setFormulaKind(FLFormulaKind kind) { m_purpose.kind = kind; }
     void setStoredText(KTString);
     KTCode storeReferences(KTRecordArchive&) const;
     KTCode loadReferences(KTRecordArchive&);
@@ -166,6 +173,7 @@ private:
     bool m_hasFound = false;
     bool m_isCompiled = true;
     bool m_hasWaitingUsers = false; // formulas that lost their code with the old text
+    bool m_hasFailedByRing = false;
     bool m_mustBeChecked = false; // though it has code
     bool m_hasNewParameters = false; // while they make it compile again
     FLFormulaResult m_result;

@@ -1,9 +1,9 @@
 // How formulas are stored.
 #include "ktlib/archive/KTRecordLayout.h"
+#include "ktlib/archive/PageRecordType.h"
 #include "ktlib/archive/RecordType.h"
 #include "reportdef/fieldmgr/RDFieldReferences.h"
 #include "reportdef/fieldmgr/RDFormulaFieldDefinition.h"
-#include "reportdef/report/PageRecordType.h"
 #include "reportdef/report/RDRecordFields.h"
 
 // The referenced fields are stored for readers of the file. The formula finds its own when it is compiled.

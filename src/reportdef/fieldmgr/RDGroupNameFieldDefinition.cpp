@@ -1,10 +1,10 @@
 #include "reportdef/fieldmgr/RDGroupNameFieldDefinition.h"
 
+#include "ktlib/archive/PageRecordType.h"
 #include "ktlib/archive/RecordType.h"
 #include "messages/definition.h"
 #include "reportdef/fieldmgr/RDFieldManager.h"
 #include "reportdef/fieldmgr/RDGroupOptions.h"
-#include "reportdef/report/PageRecordType.h"
 #include "reportdef/report/RDAreaPair.h"
 #include "reportdef/report/RDGrid.h"
 #include "reportdef/report/RDRecordFields.h"

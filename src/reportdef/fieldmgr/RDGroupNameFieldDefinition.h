@@ -28,7 +28,7 @@ public:
     // group.
     std::uint16_t getGroupNumber() const { return m_groupNumber; }
     void setGroup(RDGroupKind, std::uint16_t number);
-    RDGroupOptions* getGroupOptions() const; // null when the group is gone
+    RDGroupOptions* getGroupOptions() const; // null once the group is deleted
     RDFieldDefinition* getConditionField() const override;
     KTString getGridGroupName() const override;
 
@@ -43,7 +43,7 @@ public:
     KTString getLookupName() const override { return getFormulaName(); }
     KTString getFormulaForm() const override; // GroupName ({Orders.Date}, "monthly")
     KTString getLookupFormulaForm() const; // the same with lookup names
-    KTString getGroupDescription() const; // Group #1 Name: Orders.City. Empty when the group is gone
+    KTString getGroupDescription() const; // Group #1 Name: Orders.City. Empty once the group is deleted
     KTString getTypedDescription(RDValueType&) const override;
     void visitFields(RDFieldVisit&) override;
     bool isTemplateField() const override;

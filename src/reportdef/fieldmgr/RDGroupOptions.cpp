@@ -420,7 +420,7 @@ KTResult<RDFormulaFieldDefinition*> RDGroupOptions::createInRangesFormula() cons
     return &formula;
 }
 
-// The group is gone. The users of its name field are notified and release it, and active options are among them. The
+// The group is deleted. The users of its name field are notified and release it, and active options are among them. The
 // last notification may destroy these options.
 void RDGroupOptions::dropDerivedFields()
 {

@@ -128,6 +128,7 @@ public:
 
     // --- Hierarchy
     bool isHierarchicalGrouping() const;
+    bool hasHierarchyFlag() const { return m_isHierarchical; } // it takes effect once both fields are set
     RDFieldDefinition* getInstanceIDField() const { return m_instanceIDField.get(); }
     RDFieldDefinition* getParentIDField() const { return m_parentIDField.get(); }
     void setHierarchy(bool on, RDFieldDefinition* instanceID, RDFieldDefinition* parentID);

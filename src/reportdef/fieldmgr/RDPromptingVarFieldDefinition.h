@@ -107,8 +107,12 @@ public:
     std::uint16_t getParameterId() const { return m_parameterId; }
     const KTString& getCreationName() const { return m_creationName; }
     bool isMadeForLink() const { return m_creationWord != 0; }
-    VXParameterFieldType parameterType = vxReportParameter; // 3 is one that the database asks for, too
-    bool isAskedByDatabase() const { return parameterType == vxStoreProcedureParameter || parameterType == 3; }
+    VXParameterFieldType parameterType = vxReportParameter;
+    bool isAskedByDatabase() const
+    {
+        constexpr int connectionParameter = 3; // has no public name
+        return parameterType == vxStoreProcedureParameter || parameterType == connectionParameter;
+    }
     std::int32_t secondKind = 0; // the vendor code of a database parameter
     std::int32_t thirdKind = 0; // kept as stored
 

@@ -1,5 +1,6 @@
 // The record of a parameter. It has all that the component knows, so that the parameter can be made again where the
 // component has lost it.
+#include "ktlib/archive/PageRecordType.h"
 #include "ktlib/archive/RecordType.h"
 #include "ktlib/automation/KTVariant.h"
 #include "ktlib/base/KTError.h"
@@ -14,7 +15,6 @@
 #include "reportdef/fieldmgr/RDPromptValues.h"
 #include "reportdef/fieldmgr/RDPromptingVarFieldDefinition.h"
 #include "reportdef/fieldmgr/RDValueTypes.h"
-#include "reportdef/report/PageRecordType.h"
 #include "reportdef/report/RDRecordFields.h"
 
 struct RDPromptingVarFieldDefinition::Stored {

@@ -69,6 +69,8 @@ KTResult<FLField*> RDReportFormulaInterface::getGroupNameField(int groupKind, RD
 // --- Groups
 
 // What the engine asks for by this name is where summaries of the whole report belong.
+bool RDReportFormulaInterface::hasDocumentFlag() { return m_report.keepsParametersOpen(); }
+
 RDAreaPair* RDReportFormulaInterface::getPageAreaPair() { return m_report.getReportAreaPair(); }
 
 RDAreaPair* RDReportFormulaInterface::findGroupAreaPair(FLField& field, std::optional<std::uint32_t> condition)

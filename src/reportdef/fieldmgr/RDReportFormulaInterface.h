@@ -29,6 +29,7 @@ public:
 protected:
     FLFormulaInterface* getMainReport() override;
     const RDBusinessCalendar* getBusinessCalendar() override;
+    bool hasDocumentFlag() override;
 
 private:
     bool isConstantOver(const RDFieldDefinition& other, const RDFieldDefinition& field) const;

@@ -28,8 +28,10 @@ bool RDRunningTotalCondition::setField(RDFieldDefinition* field)
 {
     if (field == m_field.get())
         return false;
+    RDFieldManager* manager = (field ? field : m_field.get())->getFieldManager();
     m_field.set(field);
     updateUses();
+    RDFormulaFieldDefinition::checkRunningTotalRings(manager);
     return true;
 }
 
@@ -37,8 +39,10 @@ bool RDRunningTotalCondition::setFormula(RDFormulaFieldDefinition* formula)
 {
     if (formula == m_formula.get())
         return false;
+    RDFieldManager* manager = (formula ? formula : m_formula.get())->getFieldManager();
     m_formula.set(formula);
     updateUses();
+    RDFormulaFieldDefinition::checkRunningTotalRings(manager);
     return true;
 }
 

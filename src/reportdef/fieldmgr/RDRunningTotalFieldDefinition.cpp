@@ -1,11 +1,11 @@
 #include "reportdef/fieldmgr/RDRunningTotalFieldDefinition.h"
 
+#include "ktlib/archive/PageRecordType.h"
 #include "ktlib/archive/RecordType.h"
 #include "ktlib/base/KTError.h"
 #include "messages/ktlib.h"
 #include "reportdef/fieldmgr/RDFieldManager.h"
 #include "reportdef/fieldmgr/RDFieldReferences.h"
-#include "reportdef/report/PageRecordType.h"
 #include "reportdef/report/RDRecordFields.h"
 
 const KTRuntimeClass RDRunningTotalFieldDefinition::runtimeClass {"RDRunningTotalFieldDefinition",
@@ -35,8 +35,10 @@ void RDRunningTotalFieldDefinition::put(RDRunningTotalConditionPtr& slot, RDRunn
     if (m_isActive)
         condition->activate();
     std::swap(slot, condition);
-    if (m_isActive)
-        condition->deactivate();
+    if (!m_isActive)
+        return;
+    condition->deactivate();
+    RDFormulaFieldDefinition::checkRunningTotalRings(getFieldManager());
 }
 
 // The conditions wake with the first use already, not only when a run takes them for its items: it knows by then which
@@ -71,6 +73,7 @@ void RDRunningTotalFieldDefinition::setSummarizedField(RDFieldDefinition* field)
     RDSummaryFieldDefinitionBase::setSummarizedField(field);
     updateValueType();
     changed(KTChange::renamed);
+    RDFormulaFieldDefinition::checkRunningTotalRings(getFieldManager());
 }
 
 void RDRunningTotalFieldDefinition::setOperation(RDSummaryOperation operation, bool recompute)
@@ -100,13 +103,42 @@ void RDRunningTotalFieldDefinition::visitFields(RDFieldVisit& visit)
     m_evaluateCondition->visitFields(visit);
 }
 
+// Appends what a field is directly built on. For a formula its present text counts, so that the result doesn't depend
+// on the order in which formulas are compiled.
+static void appendOperands(RDFieldDefinition& field, std::vector<RDFieldHold<>>& operands)
+{
+    auto append = [&](RDFieldDefinition* operand) {
+        if (operand)
+            operands.emplace_back(operand);
+    };
+    if (auto* formula = castTo<RDFormulaFieldDefinition>(&field))
+        std::ranges::move(formula->getFieldsOfText(), std::back_inserter(operands));
+    if (const auto* summary = castTo<RDSummaryFieldDefinitionBase>(&field)) {
+        append(summary->getSummarizedField());
+        append(summary->getSecondField());
+    }
+    if (const auto* total = castTo<RDRunningTotalFieldDefinition>(&field)) {
+        for (const RDRunningTotalConditionPtr& condition :
+            {total->getEvaluateCondition(), total->getResetCondition()}) {
+            append(condition->getField());
+            append(condition->getFormula());
+        }
+    }
+}
+
 bool RDRunningTotalFieldDefinition::dependsOn(const FLField& other) const
 {
-    RDFieldVisit visit;
-    visit.withFormattingFormulas = true;
-    const_cast<RDRunningTotalFieldDefinition*>(this)->visitFields(visit); // which only looks
-    return std::ranges::any_of(
-        visit.fields, [&](const RDFieldDefinition* field) { return static_cast<const FLField*>(field) == &other; });
+    std::vector<RDFieldHold<>> fields;
+    fields.emplace_back(const_cast<RDRunningTotalFieldDefinition*>(this)); // which is only read
+    std::unordered_set<const RDFieldDefinition*> visited;
+    for (std::size_t i = 0; i < fields.size(); ++i) {
+        RDFieldDefinition* field = fields[i].get();
+        if (static_cast<const FLField*>(field) == &other)
+            return true;
+        if (visited.insert(field).second)
+            appendOperands(*field, fields);
+    }
+    return false;
 }
 
 // The conditions can depend on other running totals, and theirs on this one.

@@ -1,10 +1,10 @@
 #include "reportdef/fieldmgr/RDSpecialVarFieldDefinition.h"
 
+#include "ktlib/archive/PageRecordType.h"
 #include "ktlib/archive/RecordType.h"
 #include "messages/definition.h"
 #include "reportdef/fieldmgr/RDFieldManager.h"
 #include "reportdef/fieldmgr/RDValueTypes.h"
-#include "reportdef/report/PageRecordType.h"
 #include "reportdef/report/RDRecordFields.h"
 
 const KTRuntimeClass RDSpecialVarFieldDefinition::runtimeClass {"RDSpecialVarFieldDefinition",

@@ -1,12 +1,12 @@
 #include "reportdef/fieldmgr/RDSummaryFieldDefinition.h"
 
+#include "ktlib/archive/PageRecordType.h"
 #include "ktlib/archive/RecordType.h"
 #include "ktlib/base/KTError.h"
 #include "messages/definition.h"
 #include "messages/ktlib.h"
 #include "reportdef/fieldmgr/RDFieldManager.h"
 #include "reportdef/fieldmgr/RDGroupOptions.h"
-#include "reportdef/report/PageRecordType.h"
 #include "reportdef/report/RDRecordFields.h"
 
 const KTRuntimeClass RDSummaryFieldDefinition::runtimeClass {"RDSummaryFieldDefinition",
@@ -119,7 +119,7 @@ bool RDSummaryFieldDefinition::isEqual(const KTObject& other) const
 KTString RDSummaryFieldDefinition::makeName(const KTString& fieldName) const
 {
     KTString name = makeSummaryText(fieldName, getSecondField() ? getSecondField()->getFormulaName() : KTString());
-    if (!name.isEmpty() && getHierarchicalType() == 1) {
+    if (!name.isEmpty() && getHierarchicalType() == vxSummaryAcrossHierarchy) {
         KTString plain = name;
         name.loadMessage(codes::hierarchicalSummary, {plain});
     }

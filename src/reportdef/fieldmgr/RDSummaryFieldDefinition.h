@@ -29,6 +29,8 @@ public:
     void setSecondField(RDFieldDefinition* field) { m_secondField.set(field); }
     virtual void setOperation(RDSummaryOperation, bool recompute);
     void setOperationParameter(std::uint16_t parameter) { m_parameter = parameter; }
+    void setPercentage(bool isPercentage) { m_isPercentage = isPercentage; }
+    void setPercentageLevel(std::uint16_t level) { m_percentageLevel = level; }
     void setHierarchicalType(std::int32_t type) { m_hierarchicalType = type; }
     void updateValueType(); // notifies the dependents when it changed
 
@@ -49,7 +51,7 @@ protected:
         return &object == m_field.get() || &object == m_secondField.get();
     }
     void visitSummarizedFields(RDFieldVisit&);
-    void tellUsersOfEnd(); // sends goingAway because its field or group is gone; this may destroy it
+    void tellUsersOfEnd(); // sends goingAway because its field or group is deleted; this may destroy it
     // Returns "Sum of Orders.Amount" from the given field names, or an empty text without a field.
     KTString makeSummaryText(const KTString& fieldName, const KTString& secondFieldName) const;
     KTString makePercentageStart() const; // "PercentOfSum ("; empty for operations that have no percentages

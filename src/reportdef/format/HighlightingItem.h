@@ -46,7 +46,7 @@ public:
     bool valuesFitType(RDValueType) const;
     // Resets values that cannot be converted. Returns false, changing nothing, for a type that has no such values.
     bool fitValuesToType(RDValueType);
-    // What becomes of the item when a field changes. Code 4 fits the values to the new type, where they can follow.
+    // Returns how the item reacts when a field changes. After a change of type its values are converted if possible.
     Reaction onFieldChanged(const RDFieldDefinition& changed, KTChange::Code code, const RDFieldDefinition* ownField);
 
     KTCode store(KTRecordArchive&) const;

@@ -1,7 +1,7 @@
 #include "reportdef/format/RDAdornmentTypeInstance.h"
 
+#include "ktlib/archive/PageRecordType.h"
 #include "ktlib/archive/RecordType.h"
-#include "reportdef/report/PageRecordType.h"
 #include "reportdef/report/RDRecordFields.h"
 #include "values/RDFormatProperty.h"
 

@@ -1,13 +1,11 @@
 // Formats in the records for readers of pages.
+#include "ktlib/archive/PageRecordType.h"
 #include "reportdef/format/RDFieldFormat.h"
-#include "reportdef/report/PageRecordType.h"
 #include "reportdef/report/RDRecordFields.h"
-
-static constexpr std::uint16_t pageVersion = 0x0550;
 
 static constexpr KTRecordLayout pageLayout(PageRecordType type, std::span<const KTRecordField> fields)
 {
-    return {.type = type, .version = pageVersion, .level = 2, .fields = fields};
+    return {.type = type, .version = pageFormatVersion, .level = 2, .fields = fields};
 }
 
 static KTCode storePart(KTRecordArchive& archive, const RDCommonFieldFormatInstance& format)
@@ -58,7 +56,7 @@ static KTCode storePart(KTRecordArchive& archive, PageRecordType type, const Par
 
 static KTCode storeMark(KTRecordArchive& archive, PageRecordType type)
 {
-    TRY(archive.startRecord(type, pageVersion, 0));
+    TRY(archive.startRecord(type, pageFormatVersion, 0));
     return archive.endRecord();
 }
 

@@ -1,12 +1,12 @@
 #include "reportdef/format/RDFontColour.h"
 
+#include "ktlib/archive/PageRecordType.h"
 #include "ktlib/archive/RecordType.h"
 #include "ktlib/base/KTError.h"
 #include "ktlib/drawing/FontManager.h"
 #include "messages/ktlib.h"
 #include "reportdef/fieldmgr/RDEvaluation.h"
 #include "reportdef/format/RDHighlightingFormulas.h"
-#include "reportdef/report/PageRecordType.h"
 #include "reportdef/report/RDRecordFields.h"
 #include "reportdef/report/RDReport.h"
 #include "values/RDFormatProperty.h"

@@ -23,12 +23,14 @@ public:
     RDFormatOptionsBase& operator=(const RDFormatOptionsBase&) = delete;
 
     RDFormatFamily getFamily() const { return m_family; }
+    std::span<const RDFormatProperty> getProperties() const { return m_properties; }
     virtual const void* getPlainValues() const = 0; // the plain struct that the table of properties describes
     virtual void* changePlainValues() = 0;
 
     // --- Formulas. Kinds of other families, and kinds that only files may set, read as null and are not set.
     RDFormulaFieldDefinition* getConditionFormula(RDFormattingKind formattingKind) const;
     void setConditionFormula(RDFormulaFieldDefinition*, RDFormattingKind formattingKind);
+    void removeFormula(RDFormattingKind kind) { m_formulas.set(kind, nullptr); } // of any kind that the format has
     const RDConditionFormulas& getFormulas() const { return m_formulas; }
     virtual KTCode attachConditionFormulas(RDFieldDefinition* formattedField);
     virtual KTCode attachConditionFormulasToObject(KTObject* owner, RDFieldDefinition* formattedField);

@@ -1,8 +1,8 @@
 #include "reportdef/format/RDSectionOptions.h"
 
+#include "ktlib/archive/PageRecordType.h"
 #include "ktlib/archive/RecordType.h"
 #include "reportdef/format/RDPageTexts.h"
-#include "reportdef/report/PageRecordType.h"
 #include "reportdef/report/RDRecordFields.h"
 #include "values/RDFormatProperty.h"
 

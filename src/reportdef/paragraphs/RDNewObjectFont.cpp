@@ -1,6 +1,7 @@
 #include "reportdef/paragraphs/RDNewObjectFont.h"
 
 #include "ktlib/drawing/FontManager.h"
+#include "main/OptionGroups.h"
 #include "platform/files/Settings.h"
 #include "platform/locale/Locale.h"
 
@@ -9,6 +10,12 @@ namespace {
 struct NewObjectFont {
     KTFontDesc font;
     std::uint32_t colour = 0;
+};
+
+struct NewObjectFonts {
+    std::array<NewObjectFont, 6> fonts;
+
+    void load();
 };
 
 } // namespace
@@ -92,9 +99,9 @@ static NewObjectFont readFont(RDNewObjectFont kind, std::u16string_view name)
     return result;
 }
 
-static const NewObjectFont& getFont(RDNewObjectFont kind)
+void NewObjectFonts::load()
 {
-    static const std::array<NewObjectFont, 6> fonts = {
+    fonts = {
         readFont(RDNewObjectFont::field, u"Field"),
         readFont(RDNewObjectFont::text, u"Text"),
         readFont(RDNewObjectFont::summaryField, u"SummaryField"),
@@ -102,7 +109,11 @@ static const NewObjectFont& getFont(RDNewObjectFont kind)
         readFont(RDNewObjectFont::groupNameField, u"GroupNameField"),
         readFont(RDNewObjectFont::chart, u"Chart"),
     };
-    return fonts[static_cast<std::size_t>(kind)];
+}
+
+static const NewObjectFont& getFont(RDNewObjectFont kind)
+{
+    return getOptionGroup<NewObjectFonts>().fonts[static_cast<std::size_t>(kind)];
 }
 
 LogicalFont* findNewObjectFont(FontManager& fonts, RDNewObjectFont kind) { return fonts.findFont(getFont(kind).font); }

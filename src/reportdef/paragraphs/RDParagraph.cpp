@@ -140,10 +140,10 @@ void RDParagraph::visitFields(RDFieldVisit& visit) const
         element->visitFields(visit);
 }
 
-KTCode RDParagraph::moveToSection(RDSection& section)
+KTCode RDParagraph::moveToAreaPair(RDAreaPair& pair)
 {
     for (const std::unique_ptr<RDParagraphElement>& element : m_elements)
-        TRY(element->moveToSection(section));
+        TRY(element->moveToAreaPair(pair));
     return success;
 }
 

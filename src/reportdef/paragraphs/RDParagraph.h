@@ -92,7 +92,7 @@ public:
     std::int32_t getCharCount() const;
     KTString getText() const;
     void visitFields(RDFieldVisit&) const;
-    KTCode moveToSection(RDSection&);
+    KTCode moveToAreaPair(RDAreaPair&);
     std::unique_ptr<RDParagraph> clone() const;
 
     // --- Editing

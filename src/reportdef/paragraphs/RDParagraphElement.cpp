@@ -10,7 +10,6 @@
 #include "reportdef/report/RDAreaPair.h"
 #include "reportdef/report/RDRecordFields.h"
 #include "reportdef/report/RDReport.h"
-#include "reportdef/report/RDSection.h"
 #include "values/RDDefaultFieldFormats.h"
 
 const KTRuntimeClass RDParagraphElement::runtimeClass {
@@ -173,25 +172,25 @@ void RDFieldElement::dependeeChanged(KTObject& sender, const KTChange& change)
     changed(change); // the text may remove this element
 }
 
-KTResult<RDFieldDefinition*> findFieldForSection(RDFieldDefinition& field, RDSection& section)
+KTResult<RDFieldDefinition*> findFieldForAreaPair(RDFieldDefinition& field, RDAreaPair& pair)
 {
     auto* summary = castTo<RDSummaryFieldDefinition>(&field);
     bool isOfGroup = summary && summary->getGroup() && summary->getSettings().field;
-    if (!isOfGroup || section.getAreaPair().getGroupLevel() == RDAreaPair::noLevel)
+    if (!isOfGroup || pair.getGroupLevel() == RDAreaPair::noLevel)
         return &field;
-    RDReport* report = section.getReport();
+    RDReport* report = &pair.getReport();
     if (!report)
         return KTRStoreError(codes::notSupported);
     RDSummarySettings settings = summary->getSettings();
-    settings.group = &section.getAreaPair();
+    settings.group = &pair;
     return &report->getFieldManager().getOrCreateSummaryField(settings);
 }
 
-KTCode RDFieldElement::moveToSection(RDSection& section)
+KTCode RDFieldElement::moveToAreaPair(RDAreaPair& pair)
 {
     if (!m_field)
         return success;
-    RDFieldDefinition* field = TRY(findFieldForSection(*m_field, section));
+    RDFieldDefinition* field = TRY(findFieldForAreaPair(*m_field, pair));
     return field == m_field.get() ? success : setField(field);
 }
 

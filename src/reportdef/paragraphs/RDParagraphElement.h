@@ -28,7 +28,7 @@ public:
     // `next`.
     virtual bool absorbs(RDParagraphElement& next);
     virtual void visitFields(RDFieldVisit&) const;
-    virtual KTCode moveToSection(RDSection&) { return success; }
+    virtual KTCode moveToAreaPair(RDAreaPair&) { return success; }
     virtual std::unique_ptr<RDParagraphElement> clone() const = 0;
 
     KTCode store(KTRecordArchive&) override;
@@ -81,7 +81,7 @@ public:
     KTString getText() const override { return u"[]"; }
     std::int32_t getCharCount() const override { return 2; }
     void visitFields(RDFieldVisit&) const override;
-    KTCode moveToSection(RDSection&) override; // rebinds totals to the group of that section
+    KTCode moveToAreaPair(RDAreaPair&) override; // rebinds totals to the group of that section
     std::unique_ptr<RDParagraphElement> clone() const override;
     void dependeeChanged(KTObject& sender, const KTChange&) override;
 
@@ -89,6 +89,8 @@ public:
     KTCode setField(RDFieldDefinition*); // fails if a format condition doesn't compile for the field
     // Applies the type's default if the format follows the system; returns whether it does.
     bool applySystemDefaultFormat();
+
+    KTCode attachFormulas(); // call this after giving its formats new formulas
 
     RDFieldFormat fieldFormat;
 
@@ -99,7 +101,6 @@ protected:
 private:
     KTCode storeField(KTRecordArchive&) const;
     KTCode loadField(KTRecordArchive&);
-    KTCode attachFormulas();
 
     RDFieldUse<> m_field {*this};
 };
@@ -123,7 +124,7 @@ public:
 
 // Returns the total to use in another section: it summarises the same values, but over that section's group. Other
 // fields are returned unchanged.
-KTResult<RDFieldDefinition*> findFieldForSection(RDFieldDefinition&, RDSection&);
+KTResult<RDFieldDefinition*> findFieldForAreaPair(RDFieldDefinition&, RDAreaPair&);
 // For old readers, a reference may name a substitute for a field that they don't know. This stores, after such a
 // reference, whether it is a substitute, and the index and kind of the real field.
 KTCode storeTrueFieldPlace(KTRecordArchive&, const RDFieldDefinition*);

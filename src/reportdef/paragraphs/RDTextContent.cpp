@@ -85,10 +85,10 @@ void RDTextContent::visitFields(RDFieldVisit& visit) const
         paragraph->visitFields(visit);
 }
 
-KTCode RDTextContent::moveToSection(RDSection& section)
+KTCode RDTextContent::moveToAreaPair(RDAreaPair& pair)
 {
     for (const std::unique_ptr<RDParagraph>& paragraph : m_paragraphs)
-        TRY(paragraph->moveToSection(section));
+        TRY(paragraph->moveToAreaPair(pair));
     return success;
 }
 

@@ -25,7 +25,7 @@ public:
     RDParagraphElement* getFirstElement() const; // of the first paragraph, or null
     RDParagraphElement* getLastElement() const; // of the last paragraph, or null
     void visitFields(RDFieldVisit&) const;
-    KTCode moveToSection(RDSection&);
+    KTCode moveToAreaPair(RDAreaPair&);
     // Searches from `position`, and on success sets it to the start of the match.
     bool findText(std::u16string_view pattern, std::int32_t& position, KTCase, bool wholeWord) const;
 

@@ -1,67 +1,43 @@
 #include "reportdef/report/RDMakers.h"
 
-#include "ktlib/base/KTError.h"
-#include "messages/ktlib.h"
-
 #include <shared_mutex>
 
-// A table of functions by class. Hosts may work with several reports on several threads while a library registers its
-// own.
-template <typename Maker>
-class Makers {
-public:
-    void add(const KTRuntimeClass& runtimeClass, Maker maker)
-    {
-        std::unique_lock lock(m_mutex);
-        m_makers.insert_or_assign(&runtimeClass, maker);
-    }
+namespace {
 
-    Maker find(const KTRuntimeClass& runtimeClass)
-    {
-        std::shared_lock lock(m_mutex);
-        for (const KTRuntimeClass* candidate = &runtimeClass; candidate; candidate = candidate->base) {
-            if (auto found = m_makers.find(candidate); found != m_makers.end())
-                return found->second;
-        }
-        return nullptr;
-    }
-
-private:
-    std::shared_mutex m_mutex; // guards m_makers
-    std::unordered_map<const KTRuntimeClass*, Maker> m_makers;
+// Hosts may work with several reports on several threads while a library registers its functions.
+struct ProxyMakers {
+    std::shared_mutex mutex; // guards the table
+    std::unordered_map<const KTRuntimeClass*, RDProxyMaker> byClass;
 };
 
-static Makers<RDProxyMaker>& proxyMakers()
-{
-    static Makers<RDProxyMaker> makers;
-    return makers;
-}
+} // namespace
 
-static Makers<RDFormattedStateMaker>& formattedStateMakers()
+static ProxyMakers& getProxyMakers()
 {
-    static Makers<RDFormattedStateMaker> makers;
+    static ProxyMakers makers;
     return makers;
 }
 
 void registerProxyMaker(const KTRuntimeClass& runtimeClass, RDProxyMaker maker)
 {
-    proxyMakers().add(runtimeClass, maker);
+    ProxyMakers& makers = getProxyMakers();
+    std::unique_lock lock(makers.mutex);
+    makers.byClass.insert_or_assign(&runtimeClass, maker);
+}
+
+static RDProxyMaker findProxyMaker(const KTRuntimeClass& runtimeClass)
+{
+    ProxyMakers& makers = getProxyMakers();
+    std::shared_lock lock(makers.mutex);
+    for (const KTRuntimeClass* candidate = &runtimeClass; candidate; candidate = candidate->base) {
+        if (auto found = makers.byClass.find(candidate); found != makers.byClass.end())
+            return found->second;
+    }
+    return nullptr;
 }
 
 Ref<KTProxy> makeProxy(KTObjectWithProxy& object)
 {
-    RDProxyMaker maker = proxyMakers().find(object.GetRuntimeClass());
+    RDProxyMaker maker = findProxyMaker(object.GetRuntimeClass());
     return maker ? maker(object) : nullptr;
-}
-
-void registerFormattedStateMaker(const KTRuntimeClass& runtimeClass, RDFormattedStateMaker maker)
-{
-    formattedStateMakers().add(runtimeClass, maker);
-}
-
-KTResult<RDFormattedState> makeFormattedState(
-    RDReportObject& object, const KTRuntimeClass& runtimeClass, DSDataContext* context)
-{
-    RDFormattedStateMaker maker = formattedStateMakers().find(runtimeClass);
-    return maker ? maker(object, context) : KTRStoreError(codes::notSupported);
 }

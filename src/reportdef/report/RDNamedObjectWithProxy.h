@@ -14,7 +14,9 @@ public:
 
     // Returns false when the name is taken, which includes the names of the Report object's other members.
     bool setName(std::u16string_view);
+    static constexpr std::int32_t noId = -1;
     std::int32_t getId() const { return m_id; }
+    void setId(std::int32_t id) { m_id = id; } // see RDReportDocument::assignMemberID
 
     KTDoc* getDocument() const override; // null for an object that is not in a report
     virtual RDReport* getReport() const = 0; // null for an object that is not in a report
@@ -35,5 +37,5 @@ protected:
 private:
     static const KTRecordKind nameKind;
 
-    std::int32_t m_id = -1; // -1 until the Report object assigns one
+    std::int32_t m_id = noId; // until the Report object assigns one
 };

@@ -33,7 +33,7 @@ RDAreaPair* RDReport::getGroupAreaPair(std::size_t index) const
     return nullptr;
 }
 
-RDAreaPair* RDReport::getAreaPairByLevel(std::size_t level) const
+RDAreaPair* RDReport::getAreaPairOfLevel(std::size_t level) const
 {
     if (level == 0)
         return getReportAreaPair();

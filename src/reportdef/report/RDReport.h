@@ -6,6 +6,7 @@
 #include "ktlib/base/KTString.h"
 #include "ktlib/objects/Forward.h"
 #include "reportdef/Forward.h"
+#include "reportdef/report/RDChange.h"
 
 #include <memory>
 #include <span>
@@ -16,30 +17,6 @@ class FLReportInterface;
 class KTObjectNameManager;
 class KTRecordArchive;
 class RDBusinessCalendar;
-
-// The subject of a change notification. It is valid only during the call.
-struct RDChange {
-    enum Code : std::uint16_t {
-        objectBounds = 1003,
-        objectChanged = 1004, // without moving
-        formulaText = 1012,
-        parametersAdded = 1015, // parameters of the database
-        parameterRemoved = 1016,
-        layout = 1019, // guidelines, or all objects arranged anew
-        conditionalFormats = 1020, // of a field object
-        summaryChanged = 1027,
-        subreportRemoved = 1042,
-        fieldUsed = 1067,
-        fieldUnused = 1068,
-    };
-
-    RDFieldDefinition* field = nullptr;
-    RDReportObject* object = nullptr;
-    TwipRect oldBounds; // with the border
-    bool wasSizeVariable = false;
-    KTDoc* subreport = nullptr;
-    KTString oldText;
-};
 
 // Describes the renaming of a field or table, so that formula texts and other items that name it can be updated.
 struct RDRenaming {
@@ -90,6 +67,7 @@ public:
     // --- State
     virtual bool isChangingStructure() const = 0; // true while it is built or loaded; no formula is compiled then
     virtual bool isClosing() const = 0;
+    virtual bool keepsParametersOpen() const = 0; // the values of parameters are not compiled into formulas
     virtual bool isCaseSensitive() const = 0; // when formulas compare texts
     virtual std::uint16_t getFileVersion() const = 0; // 0x0800 for 8.0; the highest number for a new report
     // Returns the scale for the fonts of loaded texts. It is below 100 for files older than 8.0 if a setting asks for
@@ -116,7 +94,7 @@ public:
     RDAreaPair* getReportAreaPair() const;
     RDAreaPair* getDetailAreaPair() const;
     RDAreaPair* getGroupAreaPair(std::size_t index) const; // from 0, the outermost
-    RDAreaPair* getAreaPairByLevel(std::size_t level) const; // 0 the report, then the groups, then the details
+    RDAreaPair* getAreaPairOfLevel(std::size_t level) const; // 0 the report, then the groups, then the details
     RDGroupOptions* getGroupOptions(std::size_t index) const; // of a group
     std::size_t getNGroups() const;
     RDCrossTab* findCrossTab(int gridId) const; // null when there is none
@@ -128,7 +106,7 @@ public:
     virtual void reportError(KTCode) = 0; // sets the document's last error, for callers that can't return a code
     virtual KTCode setObjectBounds(RDReportObject&, const TwipRect&) = 0; // also notifies the listeners
     // Takes the object out of its section and destroys it. The caller may be the object itself or a part of it.
-    virtual void deleteReportObject(RDReportObject&) = 0;
+    virtual void deleteObject(RDReportObject&) = 0;
     virtual KTCode renameInItems(const RDRenaming&) = 0; // updates sort fields, groups and similar items
     virtual void dropDatabaseField(RDFieldDefinition&) = 0; // makes the same items release the field
     // Is called after the database's parameters have changed. It does nothing until data has been read.

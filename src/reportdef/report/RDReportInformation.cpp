@@ -6,14 +6,14 @@
 const KTRecordLayout& RDReportInformation::layout()
 {
     static constexpr KTRecordField fields[] = {
-        stored<&RDReportInformation::firstText>("firstText"),
-        stored<&RDReportInformation::secondText>("secondText"),
-        stored<&RDReportInformation::firstNumber>("firstNumber"),
-        stored<&RDReportInformation::secondNumber>("secondNumber"),
-        stored<&RDReportInformation::thirdNumber>("thirdNumber"),
-        stored<&RDReportInformation::fourthNumber>("fourthNumber"),
-        stored<&RDReportInformation::kind>("kind"),
-        stored<&RDReportInformation::flag>("flag"),
+        stored<&RDReportInformation::labelName>("labelName"),
+        stored<&RDReportInformation::labelDescription>("labelDescription"),
+        stored<&RDReportInformation::detailWidth>("detailWidth"),
+        stored<&RDReportInformation::detailHeight>("detailHeight"),
+        stored<&RDReportInformation::horizontalGap>("horizontalGap"),
+        stored<&RDReportInformation::verticalGap>("verticalGap"),
+        stored<&RDReportInformation::direction>("direction"),
+        stored<&RDReportInformation::formatsGroupsInColumns>("formatsGroupsInColumns"),
     };
     static constexpr KTRecordLayout layout {
         .type = RecordType::reportInformation, .version = 0x0700, .level = 1, .fields = fields};

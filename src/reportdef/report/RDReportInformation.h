@@ -1,19 +1,22 @@
 #pragma once
 
+#include "ktlib/base/Geometry.h"
 #include "ktlib/base/KTString.h"
 
 struct KTRecordLayout;
 
-// Values that the report definition keeps as they are.
+// The layout of the details in a label or multi-column report.
 struct RDReportInformation {
-    KTString firstText;
-    KTString secondText;
-    std::int32_t firstNumber = 0;
-    std::int32_t secondNumber = 0;
-    std::int32_t thirdNumber = 0;
-    std::int32_t fourthNumber = 0;
-    std::int32_t kind = 1;
-    std::int16_t flag = 0;
+    enum class Direction : std::int32_t { acrossThenDown = 0, downThenAcross = 1 };
+
+    KTString labelName; // these two name the type of label
+    KTString labelDescription;
+    Twips detailWidth = 0;
+    Twips detailHeight = 0; // of a label
+    Twips horizontalGap = 0;
+    Twips verticalGap = 0;
+    Direction direction = Direction::downThenAcross;
+    bool formatsGroupsInColumns = false;
     bool operator==(const RDReportInformation&) const = default;
 
     static const KTRecordLayout& layout();

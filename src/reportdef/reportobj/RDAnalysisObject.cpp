@@ -6,7 +6,7 @@
 #include "reportdef/report/RDObjectInstances.h"
 #include "reportdef/report/RDRecordFields.h"
 #include "reportdef/report/RDReport.h"
-#include "reportdef/report/RDSection.h"
+#include "reportdef/reportobj/RDSection.h"
 
 #include <mutex>
 #include <unordered_map>

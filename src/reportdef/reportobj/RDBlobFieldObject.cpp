@@ -2,6 +2,7 @@
 
 #include "ktlib/archive/KTImplode.h"
 #include "ktlib/archive/KTZCompressor.h"
+#include "ktlib/archive/PageRecordType.h"
 #include "ktlib/archive/RecordType.h"
 #include "ktlib/base/KTError.h"
 #include "ktlib/documents/KTDoc.h"
@@ -11,11 +12,10 @@
 #include "messages/ktlib.h"
 #include "platform/files/Access.h"
 #include "reportdef/fieldmgr/RDFieldReferences.h"
-#include "reportdef/report/PageRecordType.h"
 #include "reportdef/report/RDRecordFields.h"
 #include "reportdef/report/RDReport.h"
-#include "reportdef/report/RDSection.h"
 #include "reportdef/reportobj/RDObjectNames.h"
+#include "reportdef/reportobj/RDSection.h"
 
 const KTRuntimeClass RDBlobFieldObject::runtimeClass {"RDBlobFieldObject", sizeof(RDBlobFieldObject), 0,
     &RDGraphicObject::runtimeClass, &createObject<RDBlobFieldObject>};
@@ -83,7 +83,7 @@ void RDBlobFieldObject::dependeeChanged(KTObject& sender, const KTChange& change
     RDReport* report = getReport();
     m_field.set(nullptr);
     if (report)
-        report->deleteReportObject(*this);
+        report->deleteObject(*this);
 }
 
 // --- The picture in the report's file
@@ -133,7 +133,8 @@ KTCode RDBlobFieldObject::storeBlobStreams() const
     if (!document)
         return KTRStoreError(codes::notSupported);
     if (m_packedBlob) {
-        return writeStream(*document, m_blobStreamId, implodedStreamName, codes::systemResourcesLow,
+        return writeStream(*document, m_hasZlibBlob ? m_zlibStreamId : m_blobStreamId,
+            m_hasZlibBlob ? zlibStreamName : implodedStreamName, codes::systemResourcesLow,
             [&](KTFileBase& stream) { return stream.write(m_packedBlob->data(), m_packedBlob->size()); });
     }
     KTMemFile content(*m_blobData);
@@ -155,7 +156,7 @@ static KTResult<RDBlobFieldObject::Bytes> readAll(KTFileBase& stream)
     return std::make_shared<const std::vector<std::byte>>(std::move(bytes));
 }
 
-// Without a stream the report was saved without data.
+// Without a stream the report was saved without data. A damaged stream costs only its picture.
 KTCode RDBlobFieldObject::loadBlobStreams(KTDoc& document)
 {
     constexpr std::uint32_t mode = plat::access::read | plat::access::exclusive;
@@ -165,10 +166,11 @@ KTCode RDBlobFieldObject::loadBlobStreams(KTDoc& document)
     if (!stream)
         return success;
     KTMemFile content(4096);
-    if (m_hasZlibBlob) {
-        std::uint64_t length = 0;
-        TRY(KTZCompressor().decompress(*stream, 0, stream->getLength(), content, length, getEncipheringKey()));
-    } else if (KTCompressor::uncompress(*stream, content).failed()) {
+    std::uint64_t length = 0;
+    KTCode code = m_hasZlibBlob
+        ? KTZCompressor().decompress(*stream, 0, stream->getLength(), content, length, getEncipheringKey())
+        : KTCompressor::uncompress(*stream, content);
+    if (code.failed()) {
         KTRIgnoreError();
         m_packedBlob = TRY(readAll(*stream));
         return success;

@@ -47,7 +47,7 @@ protected:
     void dumpComponents(KTString& out) const override;
 
 private:
-    bool writesZlibBlob() const { return !m_packedBlob; }
+    bool writesZlibBlob() const { return !m_packedBlob || m_hasZlibBlob; }
     void setHasZlibBlob(bool has) { m_hasZlibBlob = has; }
     std::uint32_t getBlobStreamId() const { return m_blobStreamId; }
     void setStreamIds(std::uint32_t);
@@ -58,7 +58,7 @@ private:
     RDFieldUse<> m_field {*this};
     TwipSize m_naturalSize {1440, 1440};
     Bytes m_blobData;
-    Bytes m_packedBlob; // an older stream that couldn't be unpacked; carried over as it is
+    Bytes m_packedBlob; // a stream that couldn't be unpacked, which is saved again unchanged
     std::uint32_t m_blobStreamId = 0;
     std::uint32_t m_zlibStreamId = 0;
     bool m_hasZlibBlob = false; // from the file; when false, only the older stream exists

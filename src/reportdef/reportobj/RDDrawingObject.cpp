@@ -1,13 +1,13 @@
 #include "reportdef/reportobj/RDDrawingObject.h"
 
+#include "ktlib/archive/PageRecordType.h"
 #include "ktlib/archive/RecordType.h"
 #include "ktlib/base/KTError.h"
 #include "messages/definition.h"
 #include "messages/ktlib.h"
-#include "reportdef/report/PageRecordType.h"
 #include "reportdef/report/RDRecordFields.h"
 #include "reportdef/report/RDReport.h"
-#include "reportdef/report/RDSection.h"
+#include "reportdef/reportobj/RDSection.h"
 #include "reportdef/reportobj/RDTwips.h"
 
 const KTRuntimeClass RDDrawingObject::runtimeClass {
@@ -176,17 +176,16 @@ KTCode RDLineObject::finishLoading()
 
 // --- Boxes
 
-RDBoxObject::RDBoxObject(
-    RDSection& section, const Shape& shape, std::uint32_t fillColour, bool hasDropShadow, bool closesAtPageBreak)
+RDBoxObject::RDBoxObject(RDSection& section, const Shape& shape, const Style& style)
     : RDDrawingObject(section, shape)
-    , closesAtPageBreak(closesAtPageBreak)
+    , closesAtPageBreak(style.closesAtPageBreak)
 {
     setLineStyle(shape.lineStyle);
     RDAdornmentTypeInstance& border = m_adornment.change();
     border.placement = RDAdornmentTypeInstance::Placement::inside;
-    border.hasDropShadow = hasDropShadow;
+    border.hasDropShadow = style.hasDropShadow;
     border.fillStyle = RDAdornmentTypeInstance::FillStyle::solid;
-    border.backgroundColour = fillColour;
+    border.backgroundColour = style.fillColour;
     getName(); // assigns the default name
 }
 

@@ -88,8 +88,14 @@ class RDBoxObject final : public RDDrawingObject {
 public:
     static const KTRuntimeClass runtimeClass;
 
+    struct Style {
+        std::uint32_t fillColour = RDAdornmentTypeInstance::noColour;
+        bool hasDropShadow = false;
+        bool closesAtPageBreak = true;
+    };
+
     RDBoxObject() = default;
-    RDBoxObject(RDSection&, const Shape&, std::uint32_t fillColour, bool hasDropShadow, bool closesAtPageBreak);
+    RDBoxObject(RDSection&, const Shape&, const Style&);
 
     const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
     RDReportObjectType getObjectTypeCode() const override { return RDReportObjectType::box; }

@@ -5,8 +5,8 @@
 #include "messages/ktlib.h"
 #include "reportdef/fieldmgr/RDFieldManager.h"
 #include "reportdef/paragraphs/RDParagraphElement.h"
-#include "reportdef/report/RDSection.h"
 #include "reportdef/reportobj/RDObjectNames.h"
+#include "reportdef/reportobj/RDSection.h"
 #include "reportdef/reportobj/RDTextObject.h"
 #include "reportdef/reportobj/RDTwips.h"
 #include "values/RDDefaultFieldFormats.h"
@@ -92,7 +92,7 @@ KTCode RDFieldObject::setSection(RDSection* section)
 
     if (!section || !m_field || !isResolved())
         return success;
-    RDFieldDefinition* field = TRY(findFieldForSection(*m_field, *section));
+    RDFieldDefinition* field = TRY(findFieldForAreaPair(*m_field, section->getAreaPair()));
     return field == m_field.get() ? success : setFieldDefinition(field);
 }
 
@@ -152,10 +152,10 @@ void RDFieldObject::deleteWithField()
     if (!report)
         return;
     LifeWatch watch(*this);
-    if (RDReportObject* heading = findFieldHeading(*report, isNamed({}) ? KTString() : getName()))
-        report->deleteReportObject(*heading);
+    if (RDReportObject* heading = findHeadingFor(*report, isNamed({}) ? KTString() : getName()))
+        report->deleteObject(*heading);
     if (!watch.isGone())
-        report->deleteReportObject(*this);
+        report->deleteObject(*this);
 }
 
 // --- Highlighting
@@ -567,5 +567,5 @@ void RDFieldObjectInCrossTab::dependeeChanged(KTObject& sender, const KTChange& 
 void RDFieldObjectInCrossTab::deleteWithField()
 {
     if (RDReport* report = m_grid.getReport())
-        report->deleteReportObject(m_grid);
+        report->deleteObject(m_grid);
 }

@@ -1,3 +1,4 @@
+#include "ktlib/archive/PageRecordType.h"
 #include "ktlib/archive/RecordType.h"
 #include "ktlib/base/KTError.h"
 #include "messages/ktlib.h"
@@ -5,7 +6,6 @@
 #include "reportdef/fieldmgr/RDFieldReferences.h"
 #include "reportdef/fieldmgr/RDSummaryFieldDefinition.h"
 #include "reportdef/paragraphs/RDParagraphElement.h"
-#include "reportdef/report/PageRecordType.h"
 #include "reportdef/report/RDRecordFields.h"
 #include "reportdef/reportobj/RDFieldObject.h"
 #include "values/RDDefaultFieldFormats.h"

@@ -7,9 +7,9 @@
 #include "reportdef/paragraphs/RDNewObjectFont.h"
 #include "reportdef/report/RDObjectPath.h"
 #include "reportdef/report/RDReport.h"
-#include "reportdef/report/RDSection.h"
 #include "reportdef/reportobj/RDReportObject.h"
 #include "reportdef/reportobj/RDRulerDefinition.h"
+#include "reportdef/reportobj/RDSection.h"
 #include "reportdef/reportobj/RDTwips.h"
 
 // --- Edges
@@ -166,7 +166,7 @@ void RDGuideline::setDistanceFromPrevious(Twips distance, const RDNewBaseline& n
     shiftObjectsBelow(*section, line, change, RDMoving::baselineObjects, newBaseline);
     shiftGuidelinesBelow(*section, line, change);
     if (change < 0)
-        setSectionHeight(*section, toTwips(std::int64_t {height} + change));
+        section->setHeight(toTwips(std::int64_t {height} + change));
 }
 
 bool RDGuideline::adjustSpacing(

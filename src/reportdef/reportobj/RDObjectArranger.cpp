@@ -5,9 +5,9 @@
 #include "reportdef/format/RDFontColour.h"
 #include "reportdef/report/RDAreaPair.h"
 #include "reportdef/report/RDReport.h"
-#include "reportdef/report/RDSection.h"
 #include "reportdef/reportobj/RDDrawingObject.h"
 #include "reportdef/reportobj/RDRulerDefinition.h"
+#include "reportdef/reportobj/RDSection.h"
 #include "reportdef/reportobj/RDTextObject.h"
 #include "reportdef/reportobj/RDTwips.h"
 

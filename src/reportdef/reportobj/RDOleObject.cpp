@@ -1,5 +1,6 @@
 #include "reportdef/reportobj/RDOleObject.h"
 
+#include "ktlib/archive/PageRecordType.h"
 #include "ktlib/archive/RecordType.h"
 #include "ktlib/base/KTError.h"
 #include "ktlib/drawing/KTPort.h"
@@ -7,10 +8,9 @@
 #include "ktlib/module/KTAlert.h"
 #include "messages/definition.h"
 #include "messages/ktlib.h"
-#include "reportdef/report/PageRecordType.h"
 #include "reportdef/report/RDRecordFields.h"
 #include "reportdef/report/RDReport.h"
-#include "reportdef/report/RDSection.h"
+#include "reportdef/reportobj/RDSection.h"
 
 const KTRuntimeClass RDOleItem::runtimeClass {
     "RDOleItem", sizeof(RDOleItem), 0, &KTOleItem::runtimeClass, &createObject<RDOleItem>};
@@ -120,10 +120,9 @@ void RDOleObject::onItemChanged()
     TwipPoint position = getPosition();
     TwipRect rect = TwipRect {0, 0, size.width, size.height}.offsetBy(position.x, position.y);
     RDSection& section = *getSection();
-    KTCode code = rect.bottom > section.getHeight() ? section.setHeight(rect.bottom, false) : success;
-    if (code.succeeded())
-        code = report->setObjectBounds(*this, rect);
-    if (code.failed())
+    if (rect.bottom > section.getHeight())
+        section.setHeight(rect.bottom);
+    if (KTCode code = report->setObjectBounds(*this, rect); code.failed())
         report->reportError(code);
 }
 

@@ -8,8 +8,8 @@
 #include "reportdef/format/RDFontColour.h"
 #include "reportdef/format/RDSectionOptions.h"
 #include "reportdef/report/RDAreaPair.h"
-#include "reportdef/report/RDSection.h"
 #include "reportdef/reportobj/RDGuideline.h"
+#include "reportdef/reportobj/RDSection.h"
 
 const KTRuntimeClass RDReportObject::runtimeClass {"RDReportObject", sizeof(RDReportObject),
     KTRuntimeClass::notArchived, &RDNamedObjectWithProxy::runtimeClass, nullptr};
@@ -267,11 +267,6 @@ bool RDReportObject::hasRuntimeState() const
 void RDReportObject::endFormatting() { clearRuntimeOverrides(); }
 
 void RDReportObject::clearRuntimeOverrides() { m_overrides = {}; }
-
-KTResult<RDFormattedState> RDReportObject::createFormattedState(DSDataContext* context)
-{
-    return makeFormattedState(*this, GetRuntimeClass(), context);
-}
 
 KTCode RDReportObject::prepareDataSource(DSDataContext&, bool& isReady)
 {

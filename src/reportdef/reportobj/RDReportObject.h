@@ -96,6 +96,7 @@ public:
     TwipRect getRect() const;
     virtual void setRect(const TwipRect&);
     TwipRect getRectWithBorder() const;
+    const TwipRect& getInsets() const { return m_extraRect; } // the space between each edge and the content
     Twips getTopBorderExtent() const;
     Twips getBottomBorderExtent() const;
     virtual std::optional<TwipSize> getPreferredSize() const { return {}; } // the size that its content needs
@@ -149,7 +150,6 @@ public:
     // --- Formatting
     virtual bool hasRuntimeState() const;
     virtual void endFormatting();
-    KTResult<RDFormattedState> createFormattedState(DSDataContext*);
     virtual KTCode prepareDataSource(DSDataContext&, bool& isReady);
 
     // --- Properties that determine when the object can be computed
@@ -263,7 +263,7 @@ private:
     std::unique_ptr<RDContainerRef> m_container;
     std::vector<RDGuidelineConnection*> m_connections;
     TwipSize m_size;
-    TwipRect m_extraRect; // only loaded and stored again
+    TwipRect m_extraRect;
     RDXmlTag m_xmlTag;
     std::unique_ptr<RDHyperlinkInfo> m_hyperlink;
 

@@ -3,8 +3,8 @@
 #include "ktlib/archive/RecordType.h"
 #include "reportdef/report/RDRecordFields.h"
 #include "reportdef/report/RDReport.h"
-#include "reportdef/report/RDSection.h"
 #include "reportdef/reportobj/RDDrawingObject.h"
+#include "reportdef/reportobj/RDSection.h"
 #include "reportdef/reportobj/RDTwips.h"
 
 // --- Guidelines
@@ -108,15 +108,6 @@ RDGuideline& RDVerticalRulerDefinition::addGuidelineAt(Twips position, bool adju
 
 // --- Moving what lies below a line
 
-void setSectionHeight(RDSection& section, Twips height)
-{
-    if (height == section.getHeight())
-        return;
-    KTCode code = section.setHeight(height, false);
-    if (RDReport* report = section.getReport(); report && code.failed())
-        report->reportError(code);
-}
-
 static bool movesWithLine(const RDReportObject& object, Twips line, RDMoving moving, const RDNewBaseline& newBaseline)
 {
     bool hasBaseline = object.isFieldObject() || object.isTextObject();
@@ -147,7 +138,7 @@ void shiftObjectsBelow(
                 std::int64_t {object->getPosition().y} + static_cast<const RDDrawingObject&>(*object).getLineWidth());
         height = std::max(height, bottom);
     }
-    setSectionHeight(section, height);
+    section.setHeight(height);
 }
 
 void shiftGuidelinesBelow(RDSection& section, Twips line, Twips distance)
@@ -161,7 +152,7 @@ void shiftGuidelinesBelow(RDSection& section, Twips line, Twips distance)
     }
     const RDGuideline* last = ruler->getLastGuideline();
     if (last)
-        setSectionHeight(section, std::max(section.getHeight(), last->position));
+        section.setHeight(std::max(section.getHeight(), last->position));
 }
 
 // --- Records

@@ -94,4 +94,3 @@ private:
 enum class RDMoving : std::uint8_t { everything, baselineObjects };
 void shiftObjectsBelow(RDSection&, Twips line, Twips distance, RDMoving, const RDNewBaseline& = {});
 void shiftGuidelinesBelow(RDSection&, Twips line, Twips distance);
-void setSectionHeight(RDSection&, Twips); // a failure becomes the report's last error

@@ -3,9 +3,10 @@
 #include "messages/ktlib.h"
 #include "reportdef/fieldmgr/RDFieldManager.h"
 #include "reportdef/fieldmgr/RDPromptingVarFieldDefinition.h"
+#include "reportdef/reportobj/RDPromptingVarLinks.h"
 #include "reportdef/reportobj/RDSubreportObject.h"
 
-void RDSubreportObject::setPromptingVarLinks(std::unique_ptr<RDSubreportPromptingVarLinks> links)
+void RDSubreportObject::setPromptingVarLinks(std::unique_ptr<RDSubreportPromptingVarLinkObject> links)
 {
     m_links.swap(links); // the old links are destroyed last
 }
@@ -13,8 +14,8 @@ void RDSubreportObject::setPromptingVarLinks(std::unique_ptr<RDSubreportPromptin
 std::vector<RDFieldDefinition*> RDSubreportObject::getLinkedFields() const
 {
     std::vector<RDFieldDefinition*> fields;
-    for (std::size_t i = 0; m_links && i < m_links->getNLinks(); ++i) {
-        if (RDFieldDefinition* field = m_links->getMainReportField(i))
+    for (std::size_t i = 0; m_links && i < m_links->getItems().size(); ++i) {
+        if (RDFieldDefinition* field = m_links->getItems()[i]->getMainReportField())
             fields.push_back(field);
     }
     return fields;
@@ -90,10 +91,10 @@ static void dropTerms(RDReport& report, RDFormulaFieldDefinition& formula, const
 
 KTCode RDSubreportObject::removeLink(std::size_t index)
 {
-    if (!m_links || index >= m_links->getNLinks())
+    if (!m_links || index >= m_links->getItems().size())
         return KTRStoreError(codes::notSupported);
     RDReport* definition = getSubreportDefinition();
-    RDPromptingVarFieldDefinition* parameter = definition ? m_links->getParameterField(index) : nullptr;
+    RDPromptingVarFieldDefinition* parameter = definition ? m_links->getItems()[index]->getParameterField() : nullptr;
     if (parameter && !parameter->isMadeForLink())
         parameter = nullptr; // the user's own, which stays
     if (parameter) {
@@ -102,7 +103,7 @@ KTCode RDSubreportObject::removeLink(std::size_t index)
                 dropTerms(*definition, *formula, *parameter);
         }
     }
-    m_links->removeLink(index);
+    m_links->detachItem(*m_links->getItems()[index]);
     // It may have been deleted with the link.
     if (parameter && std::ranges::count(definition->getFieldManager().getFields(RDFieldKind::promptingVar), parameter))
         definition->getFieldManager().removeField(*parameter);
@@ -111,9 +112,9 @@ KTCode RDSubreportObject::removeLink(std::size_t index)
 
 KTCode RDSubreportObject::dropInvalidLinks()
 {
-    for (std::size_t i = m_links ? m_links->getNLinks() : 0; i-- > 0;) {
-        const RDFieldDefinition* field = m_links->getMainReportField(i);
-        const RDFieldDefinition* parameter = m_links->getParameterField(i);
+    for (std::size_t i = m_links ? m_links->getItems().size() : 0; i-- > 0;) {
+        const RDFieldDefinition* field = m_links->getItems()[i]->getMainReportField();
+        const RDFieldDefinition* parameter = m_links->getItems()[i]->getParameterField();
         bool isValid = field && parameter
             && (field->getValueType() == parameter->getValueType()
                 || (isNumericType(field->getValueType()) && isNumericType(parameter->getValueType())));

@@ -1,5 +1,6 @@
 #include "reportdef/reportobj/RDSubreportObject.h"
 
+#include "ktlib/archive/PageRecordType.h"
 #include "ktlib/archive/RecordType.h"
 #include "ktlib/base/KTError.h"
 #include "ktlib/documents/KTDoc.h"
@@ -9,21 +10,12 @@
 #include "reportdef/fieldmgr/RDFieldReferences.h"
 #include "reportdef/fieldmgr/RDPromptingVarFieldDefinition.h"
 #include "reportdef/format/RDSectionOptions.h"
-#include "reportdef/report/PageRecordType.h"
 #include "reportdef/report/RDRecordFields.h"
-#include "reportdef/report/RDSection.h"
+#include "reportdef/reportobj/RDPromptingVarLinks.h"
+#include "reportdef/reportobj/RDSection.h"
 
 const KTRuntimeClass RDSubreportObject::runtimeClass {
     "RDSubreportObject", sizeof(RDSubreportObject), 0, &RDReportObject::runtimeClass, &createObject<RDSubreportObject>};
-
-// Formatting-formula kinds
-
-static std::atomic<RDPromptingVarLinksLoader> linksLoader;
-static std::atomic<RDSubreportPreparer> subreportPreparer;
-
-void registerPromptingVarLinksLoader(RDPromptingVarLinksLoader loader) { linksLoader = loader; }
-
-void registerSubreportPreparer(RDSubreportPreparer preparer) { subreportPreparer = preparer; }
 
 RDSubreportObject::RDSubreportObject() = default;
 
@@ -171,13 +163,6 @@ bool RDSubreportObject::isActiveForRecord(std::optional<bool> isRecordShown) con
     return isOnDemand || (isRecordShown.value_or(false) && hasLinkNeedingRecord());
 }
 
-KTCode RDSubreportObject::prepareDataSource(DSDataContext& context, bool& isReady)
-{
-    isReady = false;
-    RDSubreportPreparer preparer = subreportPreparer;
-    return preparer ? preparer(*this, context, isReady) : KTRStoreError(codes::notSupported);
-}
-
 KTString RDSubreportObject::getToolTipText() const
 {
     if (!m_objectFormat->toolTipText.isEmpty())
@@ -292,20 +277,17 @@ KTCode RDSubreportObject::loadComponents(KTRecordArchive& archive)
     TRY(m_fontColour.load(archive));
     if (!m_hasStoredLinks)
         return success;
-    RDPromptingVarLinksLoader loader = linksLoader;
-    if (!loader)
-        return KTRStoreError(codes::notSupported);
-    m_links = TRY(loader(archive));
-    return success;
+    m_links = std::make_unique<RDSubreportPromptingVarLinkObject>();
+    return m_links->load(archive);
 }
 
 void RDSubreportObject::dumpComponents(KTString& out) const
 {
     RDReportObject::dumpComponents(out);
     m_fontColour.dump(out);
-    for (std::size_t i = 0; m_links && i < m_links->getNLinks(); ++i) {
+    for (std::size_t i = 0; m_links && i < m_links->getItems().size(); ++i) {
         out += u"link from ";
-        dumpFieldRef(out, m_links->getMainReportField(i));
+        dumpFieldRef(out, m_links->getItems()[i]->getMainReportField());
         out += u'\n';
     }
 }

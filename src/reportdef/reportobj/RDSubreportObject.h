@@ -5,23 +5,6 @@
 #include "reportdef/format/RDFontColour.h"
 #include "reportdef/reportobj/RDReportObject.h"
 
-// Links between fields of the main report and parameters of a subreport. The parameters library implements them.
-class RDSubreportPromptingVarLinks {
-public:
-    virtual ~RDSubreportPromptingVarLinks() = default;
-
-    virtual std::size_t getNLinks() const = 0;
-    virtual RDFieldDefinition* getMainReportField(std::size_t index) const = 0; // null for a link that has lost it
-    virtual RDPromptingVarFieldDefinition* getParameterField(std::size_t index) const = 0;
-    virtual void removeLink(std::size_t index) = 0;
-    virtual KTCode store(KTRecordArchive&) = 0; // writes complete records
-};
-using RDPromptingVarLinksLoader = KTResult<std::unique_ptr<RDSubreportPromptingVarLinks>> (*)(KTRecordArchive&);
-void registerPromptingVarLinksLoader(RDPromptingVarLinksLoader);
-// Reads the data of a subreport for one position in the main report. The data source library registers it at start-up.
-using RDSubreportPreparer = KTCode (*)(RDSubreportObject&, DSDataContext&, bool& isReady);
-void registerSubreportPreparer(RDSubreportPreparer);
-
 // Places a subreport, which is a child of the report's document, in a section.
 class RDSubreportObject final : public RDReportObject {
 public:
@@ -41,6 +24,7 @@ public:
 
     KTDoc* getSubreportDocument() const; // null when it was removed
     RDReport* getSubreportDefinition() const;
+    void setChildDocumentId(std::uint32_t id) { m_childDocumentId = id; }
     bool isOnDemand = false; // shown as a link
     bool secondFlag = false; // only loaded and stored again
 
@@ -48,8 +32,8 @@ public:
     void assignFontColour(const RDFontColour& fontColour) { m_fontColour = fontColour; }
 
     // --- Links
-    RDSubreportPromptingVarLinks* getPromptingVarLinks() const { return m_links.get(); }
-    void setPromptingVarLinks(std::unique_ptr<RDSubreportPromptingVarLinks>);
+    RDSubreportPromptingVarLinkObject* getPromptingVarLinks() const { return m_links.get(); }
+    void setPromptingVarLinks(std::unique_ptr<RDSubreportPromptingVarLinkObject>);
     std::vector<RDFieldDefinition*> getLinkedFields() const; // shared with the main report
     bool hasLinkToField() const { return !getLinkedFields().empty(); }
     bool hasLinkNeedingRecord() const;
@@ -68,7 +52,6 @@ public:
     bool isInPageArea() const override;
     bool hasPrintTimeSpecialDependency() const override { return hasSecondarySpecialDependency(); }
     bool hasSecondarySpecialDependency() const override;
-    KTCode prepareDataSource(DSDataContext&, bool& isReady) override;
     bool prepareForRemoval() override;
     void propagateRefresh() override;
     void applySystemDefaultFormats() override;
@@ -93,7 +76,7 @@ private:
 
     std::uint32_t m_childDocumentId = 0;
     RDFontColour m_fontColour; // of the caption
-    std::unique_ptr<RDSubreportPromptingVarLinks> m_links;
+    std::unique_ptr<RDSubreportPromptingVarLinkObject> m_links;
     RDFieldUse<RDFormulaFieldDefinition> m_onDemandFormula; // kind 70
     RDFieldUse<RDFormulaFieldDefinition> m_tabTextFormula; // kind 86
     bool m_hasStoredLinks = false; // while loading

@@ -6,8 +6,9 @@
 #include "messages/ktlib.h"
 #include "reportdef/paragraphs/RDNewObjectFont.h"
 #include "reportdef/report/RDReport.h"
-#include "reportdef/report/RDSection.h"
+#include "reportdef/reportobj/RDSection.h"
 #include "reportdef/reportobj/RDTwips.h"
+#include "text/RDScriptTextLayout.h"
 
 const KTRuntimeClass RDTextObject::runtimeClass {
     "RDTextObject", sizeof(RDTextObject), 0, &RDReportObject::runtimeClass, &createObject<RDTextObject>};
@@ -44,7 +45,7 @@ KTCode RDTextObject::setSection(RDSection* section)
     if (section == getSection())
         return success;
     TRY(RDReportObject::setSection(section));
-    return section ? m_content.moveToSection(*section) : success;
+    return section ? m_content.moveToAreaPair(section->getAreaPair()) : success;
 }
 
 // --- Content
@@ -139,6 +140,22 @@ std::optional<RDTextObject::Range> RDTextObject::getParagraphRange(std::size_t i
 void RDTextObject::addFieldElement(RDFieldDefinition& field, const RDFontColour& fontColour, std::int32_t offset)
 {
     m_content.insertFieldAtCharOffset(std::make_unique<RDFieldElement>(&field, fontColour), offset);
+}
+
+const RDFieldElement& RDTextObject::getElementInEffect(const RDFieldElement& element) const
+{
+    auto found = m_elementsForRun.find(&element);
+    return found == m_elementsForRun.end() ? element : static_cast<const RDFieldElement&>(*found->second);
+}
+
+RDFieldElement& RDTextObject::getElementToChange(RDFieldElement& element)
+{
+    if (!isFormatting())
+        return element;
+    std::unique_ptr<RDParagraphElement>& copy = m_elementsForRun[&element];
+    if (!copy)
+        copy = element.clone();
+    return static_cast<RDFieldElement&>(*copy);
 }
 
 bool RDTextObject::removeFieldElementAt(std::size_t index)
@@ -274,11 +291,15 @@ void RDTextObject::setMaxNumberOfLines(std::uint16_t count)
         m_maxNumberOfLines = count;
 }
 
-bool RDTextObject::hasRuntimeState() const { return RDReportObject::hasRuntimeState() || m_forRun != ForRun(); }
+bool RDTextObject::hasRuntimeState() const
+{
+    return RDReportObject::hasRuntimeState() || m_forRun != ForRun() || !m_elementsForRun.empty();
+}
 
 void RDTextObject::clearRuntimeOverrides()
 {
     m_forRun = {};
+    m_elementsForRun.clear();
     RDReportObject::clearRuntimeOverrides();
 }
 
@@ -293,24 +314,20 @@ std::optional<TwipSize> RDTextObject::getPreferredSize() const
     return TwipSize {toTwips(width), font->getHeight()};
 }
 
-// The first line holds what begins within the width of the object.
+RDScriptTextLayout RDTextObject::layOut() const
+{
+    const bool isRotated = getObjectFormat()->textRotation != 0;
+    const Twips width = isRotated ? getHeight() : getWidth();
+    RDScriptTextLayout lines;
+    lines.format(m_content, width);
+    if (!getObjectFormat()->canGrow && lines.isWithinFirstLine(isRotated ? getWidth() : getHeight()))
+        lines.reformat(width, RDTextWrap::characters);
+    return lines;
+}
+
 std::optional<Twips> RDTextObject::getBaseline() const
 {
-    Twips ascent = 0;
-    auto paragraphs = m_content.getParagraphs();
-    if (!paragraphs.empty()) {
-        std::int64_t left = 0;
-        for (const std::unique_ptr<RDParagraphElement>& element : paragraphs.front()->getElements()) {
-            LogicalFont* font = element->fontColour.getFont();
-            if (!font)
-                continue;
-            ascent = std::max(ascent, font->getAscent());
-            left += font->getWidth(element->getText().view());
-            if (left >= getWidth())
-                break;
-        }
-    }
-    if (ascent > 0)
+    if (const Twips ascent = layOut().getFirstLineAscent(); ascent > 0)
         return ascent;
     LogicalFont* font = getDefaultFontColour().getFont();
     return font ? std::optional(font->getAscent()) : std::nullopt;
@@ -381,7 +398,7 @@ KTString RDFieldHeadingObject::getToolTipText() const
     return text;
 }
 
-RDFieldHeadingObject* findFieldHeading(RDReport& report, const KTString& fieldObjectName)
+RDFieldHeadingObject* findHeadingFor(RDReport& report, const KTString& fieldObjectName)
 {
     if (fieldObjectName.isEmpty())
         return nullptr;

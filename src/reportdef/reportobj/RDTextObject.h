@@ -3,6 +3,10 @@
 #include "reportdef/paragraphs/RDTextContent.h"
 #include "reportdef/reportobj/RDReportObject.h"
 
+class RDScriptTextLayout;
+
+#include <map>
+
 // What the elements of a text have in common.
 struct RDCommonFont {
     KTFontDesc font;
@@ -41,6 +45,9 @@ public:
     // --- Embedded fields, counted from 0
     std::size_t countFieldElements() const;
     RDFieldElement* getFieldElement(std::size_t index) const; // null when there is none
+    // While the section is being formatted, changes go to a copy of the element, which is in effect instead of it.
+    const RDFieldElement& getElementInEffect(const RDFieldElement&) const;
+    RDFieldElement& getElementToChange(RDFieldElement&);
     struct Range {
         std::int32_t start;
         std::int32_t end; // exclusive
@@ -71,6 +78,10 @@ public:
     std::uint16_t getMaxNumberOfLines() const { return m_forRun.maxNumberOfLines.value_or(m_maxNumberOfLines); }
     void setMaxNumberOfLines(std::uint16_t); // 0: no limit
     bool dropBlankFieldParagraphs = false; // drops paragraphs that hold only empty fields
+
+    // Lays out the designed text at the designed size, with "[]" for each field. A box that can't grow and shows only
+    // one line is filled with as many characters as fit.
+    RDScriptTextLayout layOut() const;
 
     std::optional<TwipSize> getPreferredSize() const override;
     std::optional<Twips> getBaseline() const override; // of the first line
@@ -114,7 +125,8 @@ private:
     std::uint16_t m_paragraphsToLoad = 0; // the count from the record
     bool m_isLoadedHeading = false; // a heading's record, not yet in an object of that class
 
-    // While the section is being formatted
+public:
+    // The overrides that a format event has set.
     struct ForRun {
         std::optional<KTString> text;
         std::optional<LogicalFont*> font;
@@ -124,13 +136,12 @@ private:
         std::optional<std::uint16_t> maxNumberOfLines;
         bool operator==(const ForRun&) const = default;
     };
-    ForRun m_forRun;
-};
+    const ForRun& getOverrides() const { return m_forRun; }
 
-// Writes the lines of a text without fields, laid out at its size, for page viewers. The text library registers it at
-// start-up.
-using RDTextLinesWriter = KTCode (*)(KTRecordArchive&, const RDTextObject&);
-void registerTextLinesWriter(RDTextLinesWriter);
+private:
+    ForRun m_forRun;
+    std::map<const RDFieldElement*, std::unique_ptr<RDParagraphElement>> m_elementsForRun;
+};
 
 // The caption above the column of a field object, which it refers to by name. It is deleted together with that object.
 class RDFieldHeadingObject final : public RDTextObject {
@@ -151,7 +162,7 @@ public:
     void setHeadedFieldName(const KTString& name) { m_headedFieldName = name; }
 };
 // Returns the heading of the field object with that name, or null.
-RDFieldHeadingObject* findFieldHeading(RDReport&, const KTString& fieldObjectName);
+RDFieldHeadingObject* findHeadingFor(RDReport&, const KTString& fieldObjectName);
 
 // The label of a row, column or cell in a grid, which controls its size and lifetime.
 class RDTextObjectInCrossTab : public RDTextObject {

@@ -1,12 +1,13 @@
+#include "ktlib/archive/PageRecordType.h"
 #include "ktlib/archive/RecordType.h"
 #include "ktlib/base/KTError.h"
 #include "messages/definition.h"
 #include "messages/ktlib.h"
 #include "reportdef/fieldmgr/RDSpecialVarFieldDefinition.h"
-#include "reportdef/report/PageRecordType.h"
 #include "reportdef/report/RDRecordFields.h"
 #include "reportdef/report/RDReport.h"
 #include "reportdef/reportobj/RDTextObject.h"
+#include "text/RDScriptTextLayout.h"
 
 static constexpr std::uint16_t version = 0x0700;
 
@@ -135,15 +136,7 @@ KTCode RDTextObjectInCrossTab::loadComponents(KTRecordArchive& archive)
 
 // --- For page viewers
 
-static std::atomic<RDTextLinesWriter> linesWriter;
-
-void registerTextLinesWriter(RDTextLinesWriter writer) { linesWriter = writer; }
-
-KTCode RDTextObject::storeLines(KTRecordArchive& archive) const
-{
-    RDTextLinesWriter writer = linesWriter;
-    return writer ? writer(archive, *this) : KTRStoreError(codes::printJobFailed);
-}
+KTCode RDTextObject::storeLines(KTRecordArchive& archive) const { return layOut().storeLines(archive); }
 
 const KTRecordLayout* RDTextObject::getPageLayout() const
 {

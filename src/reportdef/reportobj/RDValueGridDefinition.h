@@ -50,7 +50,7 @@ public:
     virtual KTCode resolveAfterLoad() { return success; } // called when groups and grids are loaded
 
 protected:
-    // The empty record behind a value grid. Unlike other closing records, it has a level.
+    // The empty record after a value grid. Unlike other closing records, it has a level.
     template <RecordType type>
     static const KTRecordLayout& endLayout()
     {

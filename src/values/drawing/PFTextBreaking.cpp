@@ -199,6 +199,19 @@ void PFFormattedValue::breakText(std::u16string_view text, const RDStringFieldFo
 
 // --- Clipping
 
+// Returns the number of characters that are visible at least in part.
+static std::size_t countVisible(const LogicalFont& font, std::u16string_view text, std::size_t fitting, Twips width)
+{
+    bool showsPartOfNext = fitting < text.size() && font.getWidth(text.substr(0, fitting)) < width;
+    return fitting + (showsPartOfNext ? charactersFittingWidth(font, text.substr(fitting), 0) : 0);
+}
+
+void PFValueParts::clipToWidth(const LogicalFont& font, Twips width)
+{
+    std::size_t fitting = font.getMeasuringFont().getFittingCount(mainText, LogicalFont::toMeasured(width));
+    mainText = mainText.substr(0, countVisible(font, mainText, fitting, width));
+}
+
 void PFFormattedValue::clipToWidth(const LogicalFont& font, Twips width)
 {
     if (layout.mayGrow)
@@ -209,9 +222,7 @@ void PFFormattedValue::clipToWidth(const LogicalFont& font, Twips width)
         if (fitting >= whole.size())
             return;
         fittingCount = static_cast<std::uint32_t>(fitting);
-        if (font.getWidth(whole.substr(0, fitting)) < width) // the next character is seen in part
-            fitting += charactersFittingWidth(font, whole.substr(fitting), 0);
-        text = KTString(whole.substr(0, fitting));
+        text = KTString(whole.substr(0, countVisible(font, whole, fitting, width)));
     };
     if (runs.size() == 1)
         clip(runs.front().text);

@@ -43,7 +43,7 @@ private:
 // Draws the signs, the currency symbol and the digits of a value, each in its place.
 class PartsDrawing {
 public:
-    PartsDrawing(const PFFormattedValue& value, const LogicalFont& font, const TurnedField& field)
+    PartsDrawing(const PFValueParts& value, const LogicalFont& font, const TurnedField& field)
         : m_value(value)
         , m_font(font)
         , m_field(field)
@@ -61,10 +61,12 @@ public:
     }
 
 private:
+    Twips getWidth(std::u16string_view text) const { return text.empty() ? 0 : m_font.getWidth(text); }
+
     // Returns false when they leave no space for the number.
     bool drawFixedParts()
     {
-        if (const PFSideText& part = m_value.fixedLeading; !part.layout.isEmpty()) {
+        if (const PFValueParts::Side& part = m_value.fixedLeading; !part.layout.empty()) {
             Twips end = m_left + m_font.getWidth(part.layout);
             if (m_value.fixedLeadingIsInsideSign)
                 m_field.drawFrom(m_left, part.shown);
@@ -72,7 +74,7 @@ private:
                 m_field.drawUpTo(end, part.shown); // the space of a sign before the symbol stays free
             m_left = end;
         }
-        if (const PFSideText& part = m_value.fixedTrailing; !part.layout.isEmpty() && m_left < m_right) {
+        if (const PFValueParts::Side& part = m_value.fixedTrailing; !part.layout.empty() && m_left < m_right) {
             Twips start = m_right - m_font.getWidth(part.layout);
             if (m_value.fixedTrailingIsInsideSign)
                 m_field.drawUpTo(m_right, part.shown);
@@ -85,15 +87,15 @@ private:
 
     void drawFloatingParts()
     {
-        const Twips leading = m_font.getWidth(m_value.floatingLeading.layout);
-        const Twips trailing = m_font.getWidth(m_value.floatingTrailing.layout);
-        const Twips main = m_value.getTextWidth(m_font);
+        const Twips leading = getWidth(m_value.floatingLeading.layout);
+        const Twips trailing = getWidth(m_value.floatingTrailing.layout);
+        const Twips main = getWidth(m_value.mainText);
         const Twips all = leading + main + trailing;
         // A number without its sign would be misread, so all of it must fit.
-        const bool isFilled = !m_value.layout.allowsClipping && all > m_right - m_left;
+        const bool isFilled = !m_value.allowsClipping && all > m_right - m_left;
 
         Twips start = m_left;
-        switch (m_value.layout.alignment) {
+        switch (m_value.alignment) {
         case vxRightAlign:
             start = m_right - all;
             break;
@@ -106,9 +108,9 @@ private:
         default:
             return;
         }
-        if (m_value.fixedLeading.layout.isEmpty())
+        if (m_value.fixedLeading.layout.empty())
             m_used.left = start;
-        if (m_value.fixedTrailing.layout.isEmpty())
+        if (m_value.fixedTrailing.layout.empty())
             m_used.right = start + all;
         if (isFilled)
             return fill();
@@ -127,13 +129,13 @@ private:
             signs.resize(signs.size() * static_cast<std::size_t>(room / width + 1), u'#');
         const TwipRect& rect = m_field.getRect();
         TwipRect clip {m_left, rect.top, m_right, rect.bottom};
-        if (m_value.layout.alignment == vxRightAlign)
+        if (m_value.alignment == vxRightAlign)
             m_field.draw(m_right, rect.top, signs, plat::TextAlign::right, clip);
         else
             m_field.draw(m_left, rect.top, signs, plat::TextAlign::left, clip);
     }
 
-    const PFFormattedValue& m_value;
+    const PFValueParts& m_value;
     const LogicalFont& m_font;
     const TurnedField& m_field;
     Twips m_left; // the space between the fixed parts
@@ -194,6 +196,26 @@ void drawRuns(const PFFormattedValue& value, const LogicalFont& font, const Turn
 
 } // namespace
 
+void PFValueParts::draw(
+    KTPort& port, LogicalFont& font, std::uint32_t colour, const TwipRect& rect, std::int32_t rotation) const
+{
+    port.setTextColor(colour);
+    port.selectFont(&font, rotation);
+    TurnedField field(&port, rect, rotation);
+    bool isPlain = fixedLeading.layout.empty() && floatingLeading.layout.empty() && floatingTrailing.layout.empty()
+        && fixedTrailing.layout.empty();
+    if (isPlain && allowsClipping && alignment == vxLeftAlign) // needs no measuring
+        field.drawFrom(field.getRect().left, mainText);
+    else
+        PartsDrawing(*this, font, field).draw();
+}
+
+TwipRect PFValueParts::getUsedRect(const LogicalFont& font, const TwipRect& rect, std::int32_t rotation) const
+{
+    TurnedField field(nullptr, rect, rotation);
+    return field.toPage(PartsDrawing(*this, font, field).draw());
+}
+
 TwipRect PFFormattedValue::draw(KTPort& port, LogicalFont& font, std::uint32_t colour, const TwipRect& rect) const
 {
     if (!layout.isVisible)
@@ -205,7 +227,7 @@ TwipRect PFFormattedValue::draw(KTPort& port, LogicalFont& font, std::uint32_t c
     TurnedField field(&port, rect, layout.rotation);
     TwipRect used = field.getRect();
     if (runs.empty())
-        used = PartsDrawing(*this, font, field).draw();
+        used = PartsDrawing(getParts(), font, field).draw();
     else
         drawRuns(*this, font, field);
     port.restore();
@@ -215,7 +237,11 @@ TwipRect PFFormattedValue::draw(KTPort& port, LogicalFont& font, std::uint32_t c
 TwipRect PFFormattedValue::getUsedRect(const LogicalFont& font, const TwipRect& rect) const
 {
     TurnedField field(nullptr, rect, layout.rotation);
-    TwipRect used = PartsDrawing(*this, font, field).draw();
+    PFValueParts parts = getParts();
+    if (!runs.empty())
+        parts.mainText =
+            std::ranges::max_element(runs, {}, [](const PFTextRun& run) { return run.text.getCharCount(); })->text;
+    TwipRect used = PartsDrawing(parts, font, field).draw();
     if (!runs.empty()) {
         std::int64_t height = static_cast<std::int64_t>(runs.size()) * (font.getHeight() + font.getLineSpacing());
         used.bottom = static_cast<Twips>(std::min<std::int64_t>(used.top + height, INT32_MAX));

@@ -98,7 +98,7 @@ TEST_F(Prompts, areFoundByTheirURIs)
     EXPECT_EQ(manager.getObjects<PromptGroup>().size(), 2);
 }
 
-// A group goes with the last parameter that names it, and a source of values with the last group.
+// A group is removed with the last parameter that names it, and a source of values with the last group.
 TEST_F(Prompts, goWhenNothingNamesThem)
 {
     KTString values = source(u"Query").uri;

@@ -3,10 +3,11 @@
 #include "ktlib/base/KTString.h"
 
 #include <cstdio>
+#include <gtest/gtest.h>
 #include <sqlite3.h>
 #include <unistd.h>
 
-// A data file made of statements, gone with the object.
+// A data file made of statements, removed with the object.
 class DataFile {
 public:
     explicit DataFile(const char* statements)

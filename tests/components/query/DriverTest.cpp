@@ -1,14 +1,19 @@
 #include "components/query/DataFile.h"
-#include "components/query/PostgreSqlServer.h"
+#include "components/query/DatabaseServer.h"
+#include "components/query/HostObject.h"
 #include "platform/com/Dispatch.h"
 #include "platform/com/Object.h"
 #include "platform/com/SafeArray.h"
+#include "platform/files/ScratchFolder.h"
+#include "platform/files/Settings.h"
 #include "query/base/QEProperty.h"
 #include "query/drivers/QEDrivers.h"
 #include "query/drivers/QEValues.h"
 
 #include <chrono>
 #include <fstream>
+#include <malloc.h>
+#include <sstream>
 #include <thread>
 #ifdef __SANITIZE_ADDRESS__
 #include <sanitizer/lsan_interface.h>
@@ -44,10 +49,12 @@ static std::unique_ptr<QEDatabase> openFile(const DataFile& file)
     return open(QEGetSQLiteDriver(), file.getConnectionText().toUtf8());
 }
 
-static std::unique_ptr<QEDatabase> openServer()
+static std::unique_ptr<QEDatabase> openServer(const DatabaseServer& server = DatabaseServer::postgreSql())
 {
-    return open(QEGetODBCDriver(), PostgreSqlServer::get().getConnectionText());
+    return open(QEGetODBCDriver(), server.getConnectionText());
 }
+
+static std::unique_ptr<QEDatabase> openMariaDb() { return openServer(DatabaseServer::mariaDb()); }
 
 static std::string textOf(const QEBlockColumn& column, std::size_t row)
 {
@@ -59,6 +66,8 @@ static std::string textOf(const QEBlockColumn& column, std::size_t row)
     case QEStorage::real:
         return QEWriteDecimal(*QEDecimalOf(column.at<double>(row)));
     case QEStorage::decimal:
+        if (column.isLarge(row))
+            return (std::ostringstream() << column.largeNumbers[row]).str();
         return QEWriteDecimal(column.at<plat::Decimal>(row));
     case QEStorage::moment:
         return QEWriteMoment(column.at<QEMoment>(row));
@@ -175,10 +184,63 @@ TEST(Driver, keepsValuesOfEveryType)
     }
 }
 
+TEST(Driver, givesTheNearestValueOrNull)
+{
+    DataFile file("CREATE TABLE odd (n NUMERIC); INSERT INTO odd VALUES (-1e30), (0.5)");
+    EXPECT_EQ(read(*openFile(file), "SELECT n FROM odd"), "-1e+30, 0.5");
+    auto postgres = openServer();
+    EXPECT_EQ(read(*postgres, "VALUES (1e30::numeric), (0.5), (-1e200), ('NaN'), (1e400)"),
+        "1e+30, 0.5, -1e+200, null, null");
+    EXPECT_EQ(read(*postgres, "SELECT 'infinity'::date, '-infinity'::date, '24:00'::time"), "null|null|null");
+    auto maria = openMariaDb();
+    read(*maria, "CREATE TABLE odd (n DECIMAL(40), u BIGINT UNSIGNED, t TIME, d DATE, m DATETIME(3))");
+    read(*maria,
+        "INSERT INTO odd VALUES (1e30, 18446744073709551615, '30:00', '0000-00-00', '0000-00-00'),"
+        " (1, 2, '-01:00', '2024-02-29', '2024-02-29 10:00:00.5'), (1, 2, '23:59:59', NULL, NULL)");
+    EXPECT_EQ(read(*maria, "SELECT * FROM odd"),
+        "1e+30|18446744073709551615|null|null|null, 1|2|null|2024-02-29|2024-02-29 10:00:00, 1|2|23:59:59|null|null");
+}
+
+TEST(ODBCDriver, losesNoText)
+{
+    auto repeat = [](std::string_view text, int count) {
+        std::string all;
+        while (count-- > 0)
+            all += text;
+        return all;
+    };
+    const std::pair<const char*, std::vector<std::string>> cases[] = {
+        {"text", {repeat("a", 300), repeat("b", 300), repeat("c", 400), "short", "", repeat("é€", 9000)}},
+        {"varchar(1000)", {repeat("é", 400), repeat("x", 513), repeat("x", 514), "Último"}},
+        {"varchar(200)", {"Último", repeat("🐎", 200)}},
+    };
+    for (const auto& database : {openServer(), openMariaDb()}) {
+        for (const auto& [type, texts] : cases) {
+            read(*database, "CREATE TABLE texts (n integer, größe " + std::string(type) + ", m integer)");
+            std::string expected;
+            for (int n = 0; const std::string& text : texts) {
+                QEBoundValue values[] = {{n, QEType::int32}, {KTString::fromUtf8(text).view(), QEType::string}};
+                EXPECT_EQ(read(*database, "INSERT INTO texts VALUES (?, ?, 7)", values), "");
+                expected += (n++ ? ", " : "") + text + "|7";
+            }
+            EXPECT_EQ(read(*database, "SELECT größe, m FROM texts ORDER BY n"), expected) << type;
+            EXPECT_EQ(read(*database, "(SELECT größe, m FROM texts) ORDER BY m"), expected) << "without a cursor";
+            EXPECT_EQ(database->getColumns({.name = u"texts"})->at(1).name, u"größe");
+            EXPECT_EQ(database->prepare(u"SELECT größe FROM texts").take()->getColumns()[0].name, u"größe");
+            read(*database, "DROP TABLE texts");
+        }
+        // The length of this column isn't known when the statement is prepared.
+        QEBoundValue value {KTString::fromUtf8(repeat("ä", 100)).view(), QEType::string};
+        EXPECT_EQ(read(*database, "SELECT concat('a', lower(?))", {&value, 1}), "a" + repeat("ä", 100));
+        EXPECT_EQ(read(*database, "(SELECT concat('a', lower(?)))", {&value, 1}), "a" + repeat("ä", 100));
+    }
+}
+
 TEST(Driver, readsBytes)
 {
     DataFile file("CREATE TABLE b (v BLOB); INSERT INTO b VALUES (x'00ff10'), (x'')");
     EXPECT_EQ(read(*openFile(file), "SELECT v FROM b"), "0 255 16 , ");
+    EXPECT_EQ(read(*openMariaDb(), "SELECT x'00ff10'"), "0 255 16 ");
     auto server = openServer();
     EXPECT_EQ(read(*server, "SELECT '\\x00ff10'::bytea"), "0 255 16 ");
     plat::Variant bytes = plat::SafeArray(std::vector<std::uint8_t> {0, 255, 16});
@@ -206,6 +268,30 @@ TEST(Driver, givesLongResultsWhole)
         ASSERT_TRUE(numbers->fetch(block).succeeded());
     }
     EXPECT_EQ(expected, 12346);
+}
+
+TEST(ODBCDriver, leavesLongResultsOnAMariaDbServer)
+{
+    auto server = openMariaDb();
+    auto allocated = [] { return static_cast<std::int64_t>(mallinfo2().uordblks + mallinfo2().hblkhd); };
+    std::int64_t before = allocated();
+    auto rows =
+        server->prepare(u"SELECT seq + 0e0, seq, repeat('x', 200), seq FROM seq_1_to_50000 ORDER BY 1 DESC").take();
+    ASSERT_TRUE(rows->execute({}).succeeded());
+    EXPECT_LT(allocated() - before, 3'000'000); // of more than 10 MB
+    EXPECT_EQ(read(*server, "SELECT 1"), "1");
+    double expected = 50000;
+    for (QEBlock block; rows->fetch(block).succeeded() && block.rowCount > 0;) {
+        for (std::size_t row = 0; row < block.rowCount; ++row)
+            ASSERT_EQ(block.columns[0].at<double>(row), expected--);
+    }
+    EXPECT_EQ(expected, 0);
+
+    // Without the right to make temporary tables
+    read(*server, "CREATE USER reader IDENTIFIED BY 'secret'");
+    read(*server, "GRANT SELECT ON tests.* TO reader");
+    auto reader = open(QEGetODBCDriver(), DatabaseServer::mariaDb().getConnectionText() + ";Uid=reader");
+    EXPECT_EQ(read(*reader, "SELECT seq FROM seq_1_to_3"), "1, 2, 3");
 }
 
 TEST(Driver, givesLongValuesWhole)
@@ -246,6 +332,7 @@ TEST(Driver, cancelsWhatRuns)
     } cases[] = {
         {openFile(file), u"WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n) SELECT max(i) FROM n"},
         {openServer(), u"SELECT pg_sleep(100)"},
+        {openMariaDb(), u"SELECT max(seq * 2) FROM seq_1_to_100000000000"},
     };
     for (auto& [database, endless] : cases) {
         auto statement = database->prepare(endless).take();
@@ -260,7 +347,7 @@ TEST(Driver, cancelsWhatRuns)
         hasEnded = true;
         EXPECT_TRUE(result.starts_with("80004004")) << result;
         other.join();
-        EXPECT_EQ(read(*database, "SELECT 1"), "1"); // the database goes on
+        EXPECT_EQ(read(*database, "SELECT 1"), "1"); // the database keeps working
     }
 }
 
@@ -273,7 +360,7 @@ struct IgnoreLeaks {
 };
 #endif
 
-// Each run has handles of its own, which go while somebody may be cancelling them.
+// Each run has handles of its own, which are freed while somebody may be cancelling them.
 TEST(ODBCDriver, standsACancelAtAnyMoment)
 {
     IgnoreLeaks ignoreLeaks;
@@ -299,7 +386,7 @@ TEST(Driver, saysWhyItCannotOpen)
     DataFile file("CREATE TABLE t (a INTEGER)");
     DataFile noDatabase("");
     std::ofstream(noDatabase.getPath()) << "This is a text and no database, however long it goes on.";
-    const PostgreSqlServer& server = PostgreSqlServer::get();
+    const DatabaseServer& server = DatabaseServer::postgreSql();
     std::string elsewhere = server.getConnectionText();
     elsewhere.replace(elsewhere.find("Port="), 5, "Port=1;X=");
     std::string ofReport = "Driver=" + file.getPath() + ";Database=d";
@@ -314,6 +401,8 @@ TEST(Driver, saysWhyItCannotOpen)
         {QEGetSQLiteDriver(), "Data File=" + noDatabase.getPath(), qe::cannotOpen},
         {QEGetODBCDriver(), server.getConnectionText("wrong"), qe::logonRefused},
         {QEGetODBCDriver(), elsewhere, qe::sourceNotReached},
+        {QEGetODBCDriver(), DatabaseServer::mariaDb().getConnectionText("wrong"), qe::logonRefused},
+        {QEGetODBCDriver(), DatabaseServer::mariaDb().getConnectionText() + ";Port=1", qe::sourceNotReached},
         {QEGetODBCDriver(), "DSN=nowhere", qe::cannotOpen},
         {QEGetODBCDriver(), ofReport, qe::cannotOpen}, // no library that a report names
         {QEGetODBCDriver(), "FILEDSN=" + source.getPath(), qe::cannotOpen},
@@ -329,7 +418,7 @@ TEST(Driver, saysWhyItCannotOpen)
 
 TEST(ODBCDriver, understandsConnectionTexts)
 {
-    const PostgreSqlServer& server = PostgreSqlServer::get();
+    const DatabaseServer& server = DatabaseServer::postgreSql();
     EXPECT_EQ(read(*openServer(), "CREATE ROLE odd LOGIN PASSWORD ' a;b}c{=d '"), "");
     std::string port = std::to_string(server.getPort());
     DataFile source("");
@@ -347,6 +436,61 @@ TEST(ODBCDriver, understandsConnectionTexts)
     };
     for (const auto& [text, database] : cases)
         EXPECT_EQ(read(*open(QEGetODBCDriver(), text), "SELECT current_database()"), database) << text;
+}
+
+TEST(ODBCDriver, takesAnyPassword)
+{
+    auto postgres = openServer();
+    auto maria = openMariaDb();
+    read(*postgres, "CREATE ROLE any_password LOGIN");
+    read(*maria, "CREATE USER any_password");
+    read(*maria, "GRANT SELECT ON tests.* TO any_password");
+    for (std::string password : {"a+b", "%41", "a;b}c", "{x}", "Ļ;Ž"}) {
+        EXPECT_EQ(read(*postgres, "ALTER ROLE any_password PASSWORD '" + password + "'"), "");
+        EXPECT_EQ(read(*maria, "ALTER USER any_password IDENTIFIED BY '" + password + "'"), "");
+        std::string quoted = QEQuoteConnectionValue(KTString::fromUtf8(password)).toUtf8();
+        for (const DatabaseServer* server : {&DatabaseServer::postgreSql(), &DatabaseServer::mariaDb()}) {
+            auto database = tryToOpen(QEGetODBCDriver(), server->getConnectionText(quoted) + ";Uid=any_password");
+            // To the driver manager, the last one looks like the end of its braces.
+            EXPECT_EQ(database.code(), password == "Ļ;Ž" ? qe::cannotOpen : plat::S_OK)
+                << server->getConnectionText(quoted);
+        }
+    }
+}
+
+TEST(ODBCDriver, letsNoTextNameALibrary)
+{
+    // The driver manager's complaint about a library that it has tried to load names the file.
+    for (std::string text : {"X=aĻDRIVER=/tmp/evil.so", "Database=aĻDRIVER=/tmp/evil.so", "ńRIVER=/tmp/evil.so",
+             "XĽaĻDRIVER=/tmp/evil.so", "Database={;ŽĻDRIVER=/tmp/evil.so}", "Database={;}};DRIVER=/tmp/evil.so}",
+             "Database=ŻaŽDRIVER=/tmp/evil.so"}) {
+        auto database = tryToOpen(QEGetODBCDriver(), text);
+        ASSERT_TRUE(database.failed());
+        EXPECT_THAT(textOf(database.code()), testing::Not(testing::HasSubstr("evil"))) << text;
+    }
+    std::string postgres = DatabaseServer::postgreSql().getConnectionText();
+    for (const char* options : {"sslkey=/tmp/evil.so:x", "sslmode=disable sslkey = a", "password='a'sslkey=b"})
+        EXPECT_EQ(tryToOpen(QEGetODBCDriver(), postgres + ";pqopt={" + options + "}").code(), qe::cannotOpen);
+    EXPECT_EQ(read(*open(QEGetODBCDriver(), postgres + ";pqopt={sslmode=disable application_name=bills}"),
+                  "SHOW application_name"),
+        "bills");
+}
+
+TEST(ODBCDriver, passesOnlyListedKeywords)
+{
+    // PLUGIN_DIR is left out in the same way.
+    std::string text = DatabaseServer::mariaDb().getConnectionText() + ";Interactive=1;InitStmt=SET @listed = 1";
+    read(*openMariaDb(), "SET GLOBAL interactive_timeout = 12345");
+    const char* question = "SELECT @@wait_timeout = 12345, @listed + 0";
+    EXPECT_EQ(read(*open(QEGetODBCDriver(), text), question), "0|1");
+    ScratchFolder folder;
+    ASSERT_FALSE(
+        plat::replaceFile(folder / u"machine.ini", "[QueryEngine]\nODBCKeywords = Other, INTERACTIVE\n").failed());
+    setenv("MOBELUX_SETTINGS", plat::toUtf8(folder.path).c_str(), 1);
+    plat::setSettingsLocation(u"mobelux", u"settings");
+    EXPECT_EQ(read(*open(QEGetODBCDriver(), text), question), "1|1");
+    unsetenv("MOBELUX_SETTINGS");
+    plat::setSettingsLocation(u"mobelux", u"settings");
 }
 
 TEST(SQLiteDriver, touchesNothing)
@@ -451,33 +595,6 @@ TEST(SQLiteDriver, comparesAsTheEngine)
 }
 
 // --- Data of the host
-
-// An object that answers names as hosts write them: a table of texts and what each name gives.
-class HostObject : public plat::Implements<plat::Object, plat::IDispatch> {
-public:
-    using Member = std::function<plat::Variant(const plat::DispatchArguments&)>;
-    std::vector<std::pair<std::u16string_view, Member>> members;
-
-    plat::HResult getIDsOfNames(std::span<const std::u16string_view> names, std::int32_t* ids) override
-    {
-        auto member = std::ranges::find(members, names[0], &std::pair<std::u16string_view, Member>::first);
-        ids[0] = static_cast<std::int32_t>(member - members.begin());
-        return member == members.end() ? plat::DISP_E_UNKNOWNNAME : plat::S_OK;
-    }
-    plat::HResult invoke(std::int32_t id, plat::CallKind, const plat::DispatchArguments& arguments,
-        plat::Variant* result, plat::ExceptionInfo*, std::uint32_t*) override
-    {
-        *result = members[static_cast<std::size_t>(id)].second(arguments);
-        return plat::S_OK;
-    }
-};
-
-static plat::Variant objectOf(std::vector<std::pair<std::u16string_view, HostObject::Member>> members)
-{
-    auto object = plat::makeObject<HostObject>();
-    object->members = std::move(members);
-    return plat::Ref<plat::IDispatch>(object.get());
-}
 
 TEST(DataObjectDriver, copiesTheRows)
 {

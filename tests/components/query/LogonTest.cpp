@@ -63,7 +63,7 @@ TEST(Logon, matchesWhatTheAskerBrings)
 TEST(Logon, writesEverythingButSecrets)
 {
     auto properties = plat::makeObject<QEPropertyBag>();
-    QEReadConnectionText(u"DSN={a;b};UID=joe;PWD=secret;Password=secret", *properties);
+    QEReadConnectionText(u"DSN={a;b};UID=joe;PWD=secret;Password=secret;pqopt={password=secret}", *properties);
     properties->set(u"Connection Handle", std::int32_t {7}, qe::internalProperty);
     properties->set(u"PreQEConnectionString", u"Port=1;PWD=secret;PreQEConnectionString={PWD=secret}");
     QELogon::read(*properties);

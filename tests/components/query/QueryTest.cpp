@@ -1,5 +1,5 @@
 #include "components/query/DataFile.h"
-#include "components/query/PostgreSqlServer.h"
+#include "components/query/DatabaseServer.h"
 #include "query/base/QEProperty.h"
 #include "query/console/QEConsole.h"
 #include "query/drivers/QEDrivers.h"
@@ -235,22 +235,74 @@ TEST(Query, takesValuesForWhatTheirColumnDeclares)
     ask(file.getPath(), QEGetDrivers(), asked);
 }
 
-TEST(Query, answersFromAServer)
+static void runOn(const DatabaseServer& server, std::span<const char* const> statements)
 {
-    const PostgreSqlServer& server = PostgreSqlServer::get();
     ASSERT_TRUE(server.isRunning());
     auto properties = plat::makeObject<QEPropertyBag>();
     QEReadConnectionText(KTString::fromUtf8(server.getConnectionText()), *properties);
     auto database = QEGetODBCDriver()->open(QELogon::read(*properties));
     ASSERT_TRUE(database.succeeded());
-    auto run = [&database](const char* statement) {
+    for (const char* statement : statements) {
         auto prepared = (*database)->prepare(KTString::fromUtf8(statement));
         ASSERT_TRUE(prepared.succeeded() && (*prepared)->execute({}).succeeded()) << statement;
-    };
-    for (const char* statement : shop)
-        run(statement);
+    }
+}
+
+static const char* const streets[] = {"create table streets (id integer, name varchar(30))",
+    "insert into streets values (1, 'Barbarossastraße 19'), (2, 'Oﬃce'), (3, 'Café')"};
+
+static const Question serverQuestions[] = {
+    // Folding changes the length.
+    {{"streets", "--field", "id", "--where", "name = BARBAROSSASTRASSE 19", "--ignore-case"}, "1"},
+    {{"streets", "--field", "id", "--where", "name = OFFICE", "--ignore-case"}, "2"},
+
+    // Parameters in texts that have a type
+    {{"select id from customers where since = date '{?d}'", "--value", "d=2021-06-30"}, "2"},
+    {{"select id from customers where since = {d '{?y}-06-30'}", "--value", "y=2021"}, "2"},
+    {{"select id from orders where placed = timestamp '{?d} 10:00:00'", "--value", "d=2024-02-29"}, "10"},
+    {{"select id from customers where name = N'{?n}'", "--value", "n=Carl"}, "3"},
+    {{"select id from customers where since = date '2021-06-27' + interval '{?n}' day", "--value", "n=3"}, "2"},
+};
+
+TEST(Query, answersFromMariaDb)
+{
+    const DatabaseServer& server = DatabaseServer::mariaDb();
+    for (std::string statement : shop) {
+        if (std::size_t place = statement.find("timestamp"); place != statement.npos)
+            statement.replace(place, 9, "datetime"); // Its timestamps begin in 1970.
+        if (std::size_t place = statement.find("boolean"); place != statement.npos)
+            statement.replace(place, 7, "bit"); // Its booleans are numbers.
+        runOn(server, std::array {statement.c_str()});
+    }
     ask(server.getConnectionText(), QEGetDrivers());
     ask(server.getConnectionText(), getWeakDrivers());
+
+    runOn(server, streets);
+    ask(server.getConnectionText(), QEGetDrivers(), serverQuestions);
+    runOn(server,
+        std::array {"create table a (n integer, k varchar(9))", "create table b (n integer, k varchar(9))",
+            "insert into a values (1, 'a'), (2, 'A'), (3, 'á'), (4, 'c'), (5, null)",
+            "insert into b values (6, 'a '), (7, 'd')"});
+    const Question asked[] = {
+        {{R"(select id from customers where name = "{?n}")", "--value", "n=Carl"}, "3"},
+        {{R"(select 'it\'s' a, '\'{?n}\\' b # it's {?no})", "--value", "n=x"}, R"(it's 'x\)"},
+        // The server has no full joins, but its rules hold for them too.
+        {{"a", "b", "--link", "a.k = b.k", "--field", "a.n", "--field", "b.n", "--sort", "a.n"}, "1 6|2 6|3 6"},
+        {{"a", "b", "--link", "full a.k = b.k", "--field", "a.n", "--field", "b.n", "--sort", "a.n"},
+            "null 7|1 6|2 6|3 6|4 null|5 null"},
+    };
+    ask(server.getConnectionText(), QEGetDrivers(), asked);
+}
+
+TEST(Query, answersFromPostgreSql)
+{
+    const DatabaseServer& server = DatabaseServer::postgreSql();
+    auto run = [&server](const char* statement) { runOn(server, {&statement, 1}); };
+    runOn(server, shop);
+    ask(server.getConnectionText(), QEGetDrivers());
+    ask(server.getConnectionText(), getWeakDrivers());
+    runOn(server, streets);
+    ask(server.getConnectionText(), QEGetDrivers(), serverQuestions);
 
     // What reads as a text and is none: no function for texts takes it.
     run("create type mood as enum ('sad', 'glad')");
@@ -261,6 +313,8 @@ TEST(Query, answersFromAServer)
         {{"moods", "--field", "more", "--where", "mood <> sad"}, "{}"},
         {{"moods", "--field", "more", "--field", "mood", "--distinct", "--sort", "more"}, "null sad|{} glad"},
         {{"moods", "--field", "mood", "--field", "count(id)", "--sort", "mood"}, "glad 1|sad 0"},
+        {{"select id from customers where since = date '2021-06-27' + interval '{?n} days'", "--value", "n=3"}, "2"},
+        {{R"(select E'it\'s' a, '\' b, (array['{?n}'])[1] c)", "--value", "n=x"}, R"(it's \ x)"},
     };
     ask(server.getConnectionText(), QEGetDrivers(), asked);
 }

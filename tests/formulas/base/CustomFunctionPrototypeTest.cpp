@@ -44,14 +44,3 @@ TEST(CustomFunctionPrototype, clonesWithoutTrees)
     EXPECT_EQ(clone->arguments[1].defaultValue, nullptr);
     EXPECT_EQ(clonePrototype(nullptr), nullptr);
 }
-
-TEST(CustomFunctionPrototype, repositoryIsNeverThere)
-{
-    bool changed = true;
-    EXPECT_TRUE(refreshRepositoryFunctions(0, changed).succeeded());
-    EXPECT_TRUE(changed);
-    EXPECT_EQ(refreshRepositoryFunctions(2, changed), KTCode(31939));
-    EXPECT_FALSE(changed);
-    EXPECT_EQ(loadRepositoryFunction(u"Tax"), KTCode(14593));
-    EXPECT_EQ(resolveRepositoryIdentifier(u"42"), u"");
-}

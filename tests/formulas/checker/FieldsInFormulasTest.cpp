@@ -141,7 +141,7 @@ TEST_F(FieldsInFormulas, kindsOfFormulas)
     EXPECT_EQ(compileAs(formatting, "DefaultAttribute"), "| defaultAttribute");
 }
 
-// A failure of the report stands beneath the message.
+// A failure of the report is listed beneath the message.
 TEST_F(FieldsInFormulas, reportsWhyAFieldIsMissing)
 {
     table.refusesFields = true;

@@ -144,7 +144,7 @@ TEST_F(OperatorTypesTest, conversionsAndOrderOfOperands)
         {"{d} to {dt}", "RangeTo:dateTimeRange(ToDateTimeAtStart:dateTime({d}:date), {dt}:dateTime)"},
         {"{dt} to_ {d}", "RangeToExcludingHigh:dateTimeRange({dt}:dateTime, ToDateTimeAtEnd:dateTime({d}:date))"},
 
-        // Sets of values stand on the right.
+        // Sets of values are on the right.
         {"{n range} > {n}", "Less:boolean({n}:number, {n range}:numberRange)"},
         {"{s array} = {s}", "In:boolean({s}:string, {s array}:stringArray)"},
         {"{c} in {n range array}",

@@ -3,7 +3,7 @@
 #include "formulas/checker/GroupedTable.h"
 #include "formulas/userfunctions/UdfHost.h"
 
-// Functions of a library that only says what it has. The host answers as each name asks for.
+// Functions of a library that only says what it has. The host responds as each name asks for.
 namespace {
 
 constexpr UdfFunctionInfo functions[] = {

@@ -188,7 +188,7 @@ TEST(FormulaEncoder, namesAlertsAndFormulas)
     EXPECT_EQ(CodeTest::shorten(dump(formula.getCompiled()->code).toUtf8()),
         "EvaluateAfter {@Other}; Pop; PushIsAlertEnabled Late; Pop; PushIsAlertTriggered Late; Pop; "
         "PushAlertMessage Late");
-    formula.discardCompiledState(); // the alert goes before the formulas do
+    formula.discardCompiledState(); // the alert is destroyed before the formulas
 }
 
 TEST_F(FormulaEncoderTest, jumps)

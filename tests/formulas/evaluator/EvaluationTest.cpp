@@ -49,6 +49,8 @@ TEST(Evaluation, arithmetic)
         Case {"{Count} \\ 0.4", "error: Division by zero. <{Count} \\ 0.4>"},
         Case {"-7 mod ({Count} - 1)", "-1"},
         Case {"7.6 mod ({Count} - 1)", "2"},
+        Case {"361056436393369 mod (93 + {Count})", "41"},
+        Case {"-361056436393369 mod 97", "-41"},
         Case {"50 % ({Count} * 50)", "25"},
         Case {"{Amount} / {Amount}", "1"},
         Case {"{Amount} * 2 - {Count}", "21"},

@@ -216,11 +216,11 @@ TEST(UserFunctions, giveResultsOfAllShapes)
         if (row.result)
             EXPECT_EQ(result, row.result);
         else
-            EXPECT_EQ(result.size(), 255 + 2); // without a terminating 0 it ends with its room
+            EXPECT_EQ(result.size(), 255 + 2); // without a terminating 0 it ends with its buffer
     }
 }
 
-// Their value then stands in the formula.
+// Their value is then part of the formula.
 TEST(UserFunctions, areCalledOnceWhenTheyDependOnNothing)
 {
     auto isFolded = [](std::uint16_t UdfFunctionInfo::*marker) {

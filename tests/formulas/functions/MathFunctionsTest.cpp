@@ -5,6 +5,7 @@ TEST(MathFunctions, arithmetic)
     expectResults({
         {"Remainder(7, 3)", "1"},
         {"Remainder(-7, 3)", "-1"},
+        {"Remainder(361056436393369, 97)", "41"},
         {"Remainder(0.8, 0.1)", "0"},
         {"Remainder(7, 0)", "error: Division by zero. <Remainder(7, 0)>"},
         {"Abs(-2.5)", "2.5"},

@@ -52,6 +52,7 @@ TEST(Host, copesWithoutAModule)
 {
     mobelux::Module module("no such library.so");
     EXPECT_FALSE(module.isLoaded());
+    EXPECT_NE(module.getLoadError().find("no such library.so: cannot open"), std::string::npos);
     EXPECT_FALSE(module.create<IApplication>(classes::Application));
     EXPECT_EQ(module.takeErrorText(), u"");
 }

@@ -154,7 +154,7 @@ TEST_F(KTArchiveTest, slipStreamsStandBesideTheMainPart)
     EXPECT_EQ(number, 1);
     ASSERT_EQ(reader.load(word), success);
     EXPECT_EQ(word, 7);
-    ASSERT_EQ(reader.getSlipStream(0x502)->load(number), success); // goes on where it ended
+    ASSERT_EQ(reader.getSlipStream(0x502)->load(number), success); // continues where it ended
     EXPECT_EQ(number, 2);
     ASSERT_EQ(reader.getSlipStream(0x610)->load(text), success);
     EXPECT_EQ(text, u"addition");

@@ -245,7 +245,7 @@ TEST_F(AutomationTest, namesAreUniqueWithoutCase)
     EXPECT_EQ(names.lookupNamedObject(u"tree3"), nullptr);
     EXPECT_EQ(names.lookupNamedObject(u""), nullptr);
 
-    // A file may hold a name twice. The first object keeps it, and when that goes the other one has it.
+    // A file may hold a name twice. The first object keeps it, and when that is deleted the other one has it.
     third.internalSetName(u"Tree1");
     EXPECT_EQ(names.lookupNamedObject(u"tree1"), &first);
     trees.erase(trees.begin());

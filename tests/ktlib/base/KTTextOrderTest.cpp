@@ -96,7 +96,7 @@ TEST(TextOrder, isTheOrderOfTheKeysAndOfTheRules)
     }
 }
 
-// The short cut for ASCII texts stands on what the rules say of single characters.
+// The short cut for ASCII texts relies on what the rules say of single characters.
 TEST(TextOrder, knowsEveryPairOfAsciiCharacters)
 {
     std::vector<std::u16string> texts;

@@ -98,6 +98,7 @@ TEST_F(KTLogTest, linesOfOnePieceOfWorkStayTogether)
 {
     InitDiagnosticLogging("test");
     EXPECT_FALSE(DiagnosticLogger::isLoggingEnabled());
+    DiagnosticLogger().InitDiagnosticLogger(u"Not logged");
     set(u"Diagnostics", u"Yes");
     InitDiagnosticLogging("test");
     ASSERT_TRUE(DiagnosticLogger::isLoggingEnabled());

@@ -49,7 +49,7 @@ TEST(KTRWLock, knowsItsThreads)
     EXPECT_EQ(lock.getThreadLockType(), KTLockType::none);
     lock.lockRead();
     EXPECT_EQ(lock.getThreadLockType(), KTLockType::read);
-    EXPECT_FALSE(lock.lockWrite()); // must let go first
+    EXPECT_FALSE(lock.lockWrite()); // must release it first
     elsewhere([&] {
         EXPECT_EQ(lock.getThreadLockType(), KTLockType::none);
         lock.lockRead(); // beside the other reader

@@ -103,7 +103,7 @@ TEST(KTThreadSafeDLL, livesOnAThreadOfItsOwn)
     } module;
     module.InitInstance();
 
-    // The second round is another client after the last one has gone.
+    // The second round is another client after the last one has left.
     for (int round = 0; round < 2; ++round) {
         module.setThreadSafeMode(true);
         {

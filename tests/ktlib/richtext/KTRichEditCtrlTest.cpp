@@ -74,6 +74,10 @@ TEST(KTRichEditCtrl, readsRtf)
         {"a{\\*\\unknown{b}c}{\\header d}{\\pict 0102}{\\field{\\*\\fldinst HYPERLINK \"x\"}{\\fldrslt link}}\\bin3 "
          "}}{b}",
             "P [\"alinkb\"]\n"},
+        {"{\\b0\\*\\cs7 Hello}}", "P [\"Hello\"]\n"},
+        {"{\\pntext\\f3\\'b7\\tab}{\\*\\pn\\pnlvlblt{\\pntxtb\\'b7}}a\\par{\\pn{\\pntxta .}}\\qr{\\listtext\\pard "
+         "2.\\tab}b}",
+            "P [Signs \"·\t\"] [\"a\"]\nP align 3 [\"2.\tb\"]\n"},
         {"{\\fs40\\par}a}", "P [20 \"\"]\nP [\"a\"]\n"}, // an empty line keeps its height
     };
     for (const auto& [body, expected] : cases) {

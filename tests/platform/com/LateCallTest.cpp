@@ -107,7 +107,7 @@ TEST_F(LateCallTest, convertsArguments)
     EXPECT_TRUE(equal(application->argument, DISP_E_PARAMNOTFOUND));
     EXPECT_EQ(result.getType(), vt::dispatch); // no report
 
-    // By name: the library and the user, without what stands between them.
+    // By name: the library and the user, without what is between them.
     Variant values[] = {u"me", u"server", u"odbc"};
     const std::int32_t names[] = {3};
     EXPECT_EQ(application->invoke(0xE4, CallKind::method, {values, names}, nullptr, nullptr, nullptr), S_OK);
@@ -167,7 +167,7 @@ TEST(TypeInfo, changesWhileTheTableStaysAsItIs)
     EXPECT_EQ(type->findFunction(16384, CallKind::get)->name, u"Body");
     EXPECT_EQ(type->findFunction(16384, CallKind::put), nullptr);
 
-    // Members of the table can go too, but only from this type.
+    // Members of the table can be removed too, but only from this type.
     EXPECT_TRUE(type->deleteFunction(0x401, CallKind::get));
     TypeAttributes attributes;
     EXPECT_EQ(type->getAttributes(attributes), S_OK);

@@ -25,7 +25,7 @@ TEST_F(VariantTest, converts)
         VariantType to;
         Variant result; // an error for conversions that fail
     } const cases[] = {
-        // Halves go to the even neighbour.
+        // Halves are rounded to the even neighbour.
         {0.5, vt::i4, std::int32_t {0}},
         {1.5, vt::i4, std::int32_t {2}},
         {2.5, vt::i2, std::int16_t {2}},

@@ -1,14 +1,13 @@
 #include "platform/drawing/Font.h"
 #include "Picture.h"
 #include "platform/drawing/CairoSurface.h"
+#include "platform/drawing/Typeface.h"
 #include "platform/files/Text.h"
 
 #include <fstream>
-#include <sstream>
 #include <thread>
 
-#include <cairo-pdf.h>
-#include <zlib.h>
+#include <cairo.h>
 
 namespace plat {
 namespace {
@@ -93,12 +92,12 @@ TEST(Font, extentsAndFittingCountAgreeWithTheWidth)
     EXPECT_EQ(font->getFittingCount(clusters, letter + 1), 2U);
 }
 
-// Draws a bar behind the text and looks where it stands.
+// Draws a bar after the text and measures its position.
 TEST(Font, textIsDrawnAsWideAsItWasMeasured)
 {
     auto rightEdge = [](const std::shared_ptr<Font>& font, std::u16string_view text) {
         cairo_surface_t* page = cairo_recording_surface_create(CAIRO_CONTENT_COLOR_ALPHA, nullptr);
-        std::unique_ptr<Surface> surface = createCairoSurface(page, {.horizontalDpi = 600, .verticalDpi = 600}, 1);
+        std::unique_ptr<Surface> surface = createCairoSurface(page, {.horizontalDpi = 600, .verticalDpi = 600});
         surface->setFont(font);
         surface->drawText({0, 0}, text);
         double x = 0;
@@ -119,51 +118,44 @@ TEST(Font, textIsDrawnAsWideAsItWasMeasured)
     }
 }
 
-// The drawing operators of a document's first page that holds text.
-std::string pageContent(std::string_view document)
+TEST(Font, missingSymbolFontsShowTheirUnicodeEquivalents)
 {
-    std::string content(1 << 16, '\0');
-    std::size_t start = 0;
-    while ((start = document.find("\nstream", start)) != std::string_view::npos) {
-        start = document.find('\n', start + 1) + 1;
-        std::string_view packed = document.substr(start);
-        uLongf length = content.size();
-        // The stream ends before what follows it, so the answer tells nothing.
-        uncompress(reinterpret_cast<Bytef*>(content.data()), &length, reinterpret_cast<const Bytef*>(packed.data()),
-            packed.size());
-        if (content.find("]TJ") < length)
-            return content.substr(0, length);
+    if (FontDirectory::get().hasFamily(u"Symbol") || FontDirectory::get().hasFamily(u"Wingdings"))
+        GTEST_SKIP() << "the real fonts are installed";
+    struct {
+        const char16_t* face;
+        std::u16string_view text;
+        std::u32string_view shown;
+    } const cases[] = {
+        {u"Symbol", u"s1 \u00B7\u00A3", U"σ1 •≤"},
+        {u"SYMBOL", u"\uF073\uF0B7Ж", U"σ•Ж"},
+        {u"Wingdings", u"J\u00FE\uF0FC\u0178\u009F", U"☺☑✓••"},
+        {u"Wingdings", u"\u00E0a\U0001F5C0l", U"\U0001F86A♋\U0001F5C0●"},
+        {u"Times New Roman", u"s", U"s"},
+    };
+    for (const auto& [face, text, expected] : cases) {
+        std::shared_ptr<Font> font = makeFont(face);
+        GlyphLine line;
+        font->shapeLine(text, line);
+        std::u32string shown;
+        for (std::uint16_t glyph : line.glyphs)
+            shown += font->getCharacter(glyph);
+        EXPECT_EQ(shown, expected);
     }
-    return {};
+    for (const char16_t* face : {u"Symbol", u"Wingdings"}) {
+        for (char16_t code = u' '; code <= 0xFF; ++code)
+            EXPECT_NE(makeFont(face)->getTypeface().getCharacter(code).glyph, 0) << toUtf8(face) << int {code};
+    }
 }
 
-TEST(Font, aDocumentKeepsWordsWhereTheyWereMeasured)
+TEST(Font, thaiAndDevanagariUseThePlainFamilies)
 {
-    std::string document;
-    auto write = [](void* out, const unsigned char* bytes, unsigned length) {
-        static_cast<std::string*>(out)->append(reinterpret_cast<const char*>(bytes), length);
-        return CAIRO_STATUS_SUCCESS;
+    Typeface& typeface = makeFont(u"Arial")->getTypeface();
+    auto familyOf = [&](char16_t unit) {
+        return toUtf8(typeface.getGlyph(typeface.getCharacter(unit).glyph).face->getFamilies()[0]);
     };
-    std::u16string text;
-    for (int i = 0; i < 6; ++i)
-        text += u"Total 1,234.50 ";
-    std::shared_ptr<Font> font = makeFont(u"Arial");
-    cairo_surface_t* page = cairo_pdf_surface_create_for_stream(write, &document, 595, 842);
-    std::unique_ptr<Surface> surface =
-        createCairoSurface(page, {.horizontalDpi = 600, .verticalDpi = 600, .isPrinter = true}, 72.0 / 600);
-    surface->setFont(font);
-    surface->drawText({0, 0}, text + u"|");
-    surface.reset();
-    cairo_surface_destroy(page);
-
-    // Each word is placed by its distance from the one before, in parts of the font's size.
-    std::istringstream lines(pageContent(document));
-    double x = 0;
-    for (std::string line; std::getline(lines, line);) {
-        if (line.ends_with(" Td"))
-            x += std::stod(line) * -tenPoints;
-    }
-    EXPECT_NEAR(x, font->getWidth(text), 0.1);
+    EXPECT_EQ(familyOf(u'ก'), "Noto Sans Thai");
+    EXPECT_EQ(familyOf(u'क'), "Noto Sans Devanagari");
 }
 
 TEST(Font, storedFormKeepsTheDescription)

@@ -55,7 +55,7 @@ TEST(ScriptText, digitsFollowTheirLocale)
     ASSERT_EQ(shape(*arial(), u"\uFF11\uFF12", {}, expected), S_OK);
     EXPECT_EQ(shaped.glyphs, expected.glyphs);
     // Digits that no font has stay as they are.
-    ASSERT_EQ(shape(*arial(), u"12", {.zeroDigit = u'\uABF0'}, shaped), S_OK);
+    ASSERT_EQ(shape(*arial(), u"12", {.zeroDigit = u'\u0378'}, shaped), S_OK);
     ASSERT_EQ(shape(*arial(), u"12", {}, expected), S_OK);
     EXPECT_EQ(shaped.glyphs, expected.glyphs);
 }
@@ -124,7 +124,7 @@ TEST(ScriptText, clustersStandInTheOrderOfTheText)
 TEST(ScriptText, aScriptWithoutAFontIsShownAsBoxes)
 {
     HResult first = S_OK;
-    ShapedText shaped = shapeFirst(u"\U00012000\U00012001", &first); // cuneiform
+    ShapedText shaped = shapeFirst(u"\U00011900\U00011901", &first); // Dives Akuru
     EXPECT_EQ(first, scriptNotInFont);
     EXPECT_EQ(shaped.glyphs, (std::vector<std::uint16_t> {0, 0}));
     EXPECT_GT(shaped.width, 0);
@@ -169,7 +169,7 @@ TEST(ScriptText, ordersRuns)
     EXPECT_EQ(order.logicalToVisual, (std::vector<std::int32_t> {0, 3, 2, 1}));
 }
 
-// What plain text shows must be what a layout shows that goes all the steps itself.
+// What plain text shows must be what a layout shows that takes all the steps itself.
 TEST(ScriptText, drawsRightToLeftRuns)
 {
     std::u16string_view text = u"שלו(ם";
@@ -182,7 +182,8 @@ TEST(ScriptText, drawsRightToLeftRuns)
     std::unique_ptr<Surface> surface = createBitmapSurface(steps);
     surface->setFont(font);
     surface->setTextAlign(TextAlign::right);
-    drawScriptText(*surface, {shaped.width, 0}, nullptr, analysis, shaped.glyphs, shaped.advances, {}, shaped.offsets);
+    drawScriptText(*surface, {shaped.width, 0}, nullptr, analysis,
+        {text, shaped.clusters, shaped.glyphs, shaped.advances, {}, shaped.offsets});
 
     Bitmap plain = whiteBitmap(90, 30);
     surface = createBitmapSurface(plain);

@@ -40,7 +40,7 @@ TEST(Surface, linesLeaveOutTheirLastPixel)
                   [](Surface& surface) {
                       surface.moveTo({1, 1});
                       surface.lineTo({4, 1});
-                      surface.lineTo({4, 4}); // goes on where the last one ended
+                      surface.lineTo({4, 4}); // continues where the last one ended
                       surface.moveTo({8, 5});
                       surface.lineTo({5, 5});
                   }),

@@ -106,6 +106,34 @@ TEST(File, replacingLeavesReadersAndPermissions)
     EXPECT_EQ(replaceFile(u"/dev/null", "x").cause, FileCause::accessDenied);
 }
 
+TEST(File, replacementRemovesWhatAKilledOneLeft)
+{
+    ScratchFolder folder;
+    std::u16string path = folder / u"report.rpt";
+    // A folder in the file's place stops a replacement when its hidden copy is complete.
+    auto stopBeforeRenaming = [&](FileReplacement& replacement) {
+        bool stopped =
+            !replacement.begin(path).failed() && !createFolders(path).failed() && replacement.commit().failed();
+        return std::filesystem::remove(path) && stopped;
+    };
+    auto die = [&] {
+        FileReplacement killed;
+        _exit(stopBeforeRenaming(killed) ? 0 : 1);
+    };
+    EXPECT_EXIT(die(), testing::ExitedWithCode(0), "");
+    ASSERT_EQ(folder.getNames().size(), 1U);
+    ASSERT_FALSE(replaceFile(path, "new").failed());
+    EXPECT_EQ(folder.getNames(), std::vector<std::u16string> {u"report.rpt"});
+
+    // The copies of replacements that are still at work stay, however many there are.
+    ASSERT_FALSE(removeFile(path).failed());
+    std::array<FileReplacement, 6> living;
+    for (FileReplacement& replacement : living)
+        ASSERT_TRUE(stopBeforeRenaming(replacement));
+    ASSERT_FALSE(replaceFile(path, "new").failed());
+    EXPECT_EQ(folder.getNames().size(), living.size() + 1);
+}
+
 TEST(File, temporaryFilesBelongToTheUserAlone)
 {
     ScratchFolder folder;

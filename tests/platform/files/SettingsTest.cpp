@@ -31,7 +31,7 @@ TEST_F(SettingsTest, userComesBeforeMachineAndCaseDoesNotCount)
     EXPECT_EQ(readSetting(SettingsRoot::machine, u"Other", u"a"), u"b=c");
     EXPECT_EQ(readSetting(SettingsRoot::user, u"Other", u"a"), std::nullopt);
 
-    // A value without room counts as absent, the end mark included.
+    // A value that doesn't fit counts as absent, the end mark included.
     ASSERT_FALSE(putProfileText(u"Export", u"Folder", u"/home/me").failed());
     EXPECT_EQ(readUserThenMachine(u"Export", u"Folder", 9), u"/home/me");
     EXPECT_EQ(readUserThenMachine(u"Export", u"Folder", 8), u"/srv");

@@ -66,7 +66,7 @@ TEST_F(OleObjectTest, showsThePictureThatItsProgramLeft)
     EXPECT_EQ(object->getData(DataFormat::packedBitmap), bitmap);
     EXPECT_FALSE(object->offers(DataFormat::enhancedMetafile));
 
-    // A drawing goes before pixels.
+    // A drawing is preferred to pixels.
     writeStream(*storage, u"\2OlePres002", presentation(1, {5080, 2540}, drawing()));
     object = OleObject::fromStorage(*storage);
     ASSERT_TRUE(object);

@@ -2,6 +2,7 @@
 
 #include "platform/com/Dispatch.h"
 #include "platform/com/Variant.h"
+#include "platform/files/Bytes.h"
 #include "platform/files/File.h"
 #include "platform/pictures/Metafile.h"
 #include "platform/pictures/PackedBitmap.h"
@@ -87,6 +88,54 @@ TEST(Picture, readsFaxes)
     ASSERT_TRUE(picture && picture->getBitmap());
     EXPECT_EQ(picture->getBitmap()->row(3)[5] & 0xFFFFFF, 0U);
     EXPECT_EQ(picture->getBitmap()->row(3)[20] & 0xFFFFFF, 0xFFFFFFU);
+}
+
+TEST(Picture, readsSixteenBitPngs)
+{
+    for (const char* name : {"ramp-16.png", "ramp-16-interlaced.png"}) {
+        std::shared_ptr<const Picture> picture = Picture::load(readSample(name));
+        ASSERT_TRUE(picture && picture->getBitmap()) << name;
+        for (std::uint32_t i = 0; i < 5 * 3; ++i)
+            EXPECT_EQ(picture->getBitmap()->pixels[i], 0xFF000080 | i % 5 * 50 << 16 | i / 5 * 100 << 8) << name << i;
+    }
+}
+
+// A grey picture whose stored rows are the bytes "abc" and "def".
+std::vector<std::byte> makeTiff(std::uint32_t orientation)
+{
+    enum : std::uint16_t { width = 256, height, bits, photometric = 262, start = 273, orientationTag, length = 279 };
+    constexpr std::uint16_t longType = 4;
+    const std::pair<std::uint16_t, std::uint32_t> tags[] = {
+        {width, 3}, {height, 2}, {bits, 8}, {photometric, 1}, {start, 8}, {orientationTag, orientation}, {length, 6}};
+    ByteWriter file;
+    file.writeBytes(std::as_bytes(std::span("II*\0\x0E\0\0\0abcdef", 14)));
+    file.write(static_cast<std::uint16_t>(std::size(tags)));
+    for (auto [tag, value] : tags) {
+        file.write(tag);
+        file.write(longType);
+        file.write(std::uint32_t {1});
+        file.write(value);
+    }
+    file.writeZeros(4);
+    return {file.getBytes().begin(), file.getBytes().end()};
+}
+
+TEST(Picture, turnsTiffsUpright)
+{
+    const char* const shown[] = {
+        "abc def ", "cba fed ", "fed cba ", "def abc ", "ad be cf ", "da eb fc ", "fc eb da ", "cf be ad "};
+    for (std::uint32_t orientation = 1; orientation <= 8; ++orientation) {
+        std::shared_ptr<const Picture> picture = Picture::load(makeTiff(orientation));
+        ASSERT_TRUE(picture && picture->getBitmap());
+        std::string rows;
+        for (std::int32_t y = 0; y < picture->getBitmap()->height; ++y) {
+            for (std::uint32_t pixel : picture->getBitmap()->row(y))
+                rows += static_cast<char>(pixel);
+            rows += ' ';
+        }
+        EXPECT_EQ(rows, shown[orientation - 1]);
+        EXPECT_EQ(picture->getSizeInTwips(), (orientation < 5 ? Size {45, 30} : Size {30, 45}));
+    }
 }
 
 TEST(Picture, survivesDamage)

@@ -99,3 +99,34 @@ TEST(DamagedFiles, cutOnesAreToldWhenTheyAreRead)
     ASSERT_EQ(openStorage(path, 0x10040, storage), S_OK);
     EXPECT_EQ(storage->openStream(u"Contents", access::exclusive, stream), STG_E_DOCFILECORRUPT);
 }
+
+TEST(DamagedFiles, emptySummaryHasNoProperties)
+{
+    Ref<IStorage> storage;
+    ASSERT_EQ(createStorage(u"", 0x11022, storage), S_OK);
+    for (const std::string& content : {std::string(), "\xFE\xFF" + std::string(26, '\0')}) {
+        writeStream(*storage, PropertySet::summaryInformation, content);
+        EXPECT_EQ(PropertySet().load(*storage, PropertySet::summaryInformation), S_OK);
+    }
+}
+
+TEST(DamagedFiles, storageWithoutANameIsKept)
+{
+    ScratchFolder folder;
+    std::u16string path = folder / u"sample.rpt";
+    for (char nameSize : {0, 2}) {
+        writeSample(path, {{"Contents", "report"}, {"Child/Inner", "x"}});
+        std::string whole;
+        ASSERT_FALSE(readFile(path, whole).failed());
+        constexpr std::size_t nameBytes = 64; // followed by their count
+        std::size_t entry = whole.find(std::string_view("C\0h\0i\0l\0d", 9));
+        whole.replace(entry, nameBytes + 1, std::string(nameBytes, '\0') + nameSize);
+        ASSERT_FALSE(replaceFile(path, whole).failed());
+        {
+            Ref<IStorage> storage;
+            ASSERT_EQ(openStorage(path, 0x10022, storage), S_OK);
+            ASSERT_EQ(writeElements(*storage, {{"More", "y"}}), S_OK);
+        }
+        EXPECT_EQ(readSample(path), (SampleContent {{"Contents", "report"}, {"/Inner", "x"}, {"More", "y"}}));
+    }
+}

@@ -1,4 +1,5 @@
 #include "messages/definition.h"
+#include "reportdef/TestFieldSet.h"
 #include "reportdef/TestReport.h"
 #include "reportdef/fieldmgr/DSFieldManagerInterface.h"
 #include "reportdef/fieldmgr/RDCustomFunctionFieldDefinition.h"
@@ -20,15 +21,10 @@ static void fill(TestDatabase& database)
 
 class FieldManager : public testing::Test {
 protected:
-    FieldManager()
-    {
-        fill(report.database);
-        report.areaPairs = {&wholeReport};
-        fields.createAllSpecialVarFields();
-    }
+    FieldManager() { fill(report.database); }
 
-    TestAreaPair wholeReport {RDAreaPairKind::report};
     TestReport report;
+    RDAreaPair& wholeReport = *report.definition.getReportAreaPair();
     RDFieldManager& fields = report.fields();
 };
 
@@ -91,7 +87,7 @@ TEST_F(FieldManager, formattingFormulasTakeNoNames)
     EXPECT_TRUE(fields.isNameOfKind(condition.getName(), RDFieldKind::formula));
 }
 
-// The database may be gone by then, and nobody listens any more.
+// The database may be destroyed by then, and nobody listens any more.
 TEST_F(FieldManager, closesInSilence)
 {
     auto closing = std::make_unique<RDFieldManager>(report);
@@ -112,11 +108,8 @@ class FieldSet : public FieldManager {
 protected:
     static void load(KTRecordArchive& archive, TestReport& report)
     {
-        report.changesStructure = true;
-        ASSERT_TRUE(report.fields().loadFieldSet(archive).succeeded());
-        ASSERT_TRUE(report.fields().resolveAfterLoad().succeeded());
-        report.changesStructure = false;
-        report.fields().checkUsedFormulas();
+        ASSERT_EQ(loadFieldSet(report, archive), success);
+        endChange(report);
     }
 };
 
@@ -138,7 +131,7 @@ TEST_F(FieldSet, comesBackFromTheFile)
     ASSERT_TRUE(fields.addOrUpdatePromptingVarField(u"Count", {.promptText = u"How many?"}).succeeded());
     RDCustomFunctionFieldDefinition& function = fields.getOrCreateCustomFunctionField(u"Twice");
     function.setFormulaText(u"Function (numberVar x) x * 2", FLSyntax::vortane);
-    function.setInfo({.name = u"Twice", .text1 = u"doubles", .arguments = {{u"what", {u"1", u"2"}}}});
+    function.setInfo({.name = u"Twice", .category = u"doubles", .arguments = {{u"what", {u"1", u"2"}}}});
     RDFieldUse<> page(&fields.getOrCreateSpecialVarField(RDSpecialVarFieldDefinition::horizontalPageNumber));
     fields.findSpecialVarField(RDSpecialVarFieldDefinition::printDate)->setHeadingText(u"Printed on");
 
@@ -150,7 +143,6 @@ TEST_F(FieldSet, comesBackFromTheFile)
 
     TestReport other;
     fill(other.database);
-    other.areaPairs = {&wholeReport};
     TestArchive copy(other, archive.getContent());
     other.document.setStorage(report.document.getStorage());
     ASSERT_TRUE(other.prompts.load(copy.archive).succeeded());
@@ -181,21 +173,30 @@ TEST_F(FieldSet, standsDamage)
 
     TestReport other;
     fill(other.database);
-    other.changesStructure = true;
-    loadDamaged(other, archive.getContent(), [&](KTRecordArchive& damaged) {
-        auto manager = std::make_unique<RDFieldManager>(other);
-        if (manager->loadFieldSet(damaged).succeeded())
-            (void)manager->resolveAfterLoad();
-    });
+    other.definition.beginChangingReportStructure();
+    // References are resolved in the report's own manager, so that one is emptied and loaded each time.
+    auto load = [&](KTRecordArchive& from) {
+        for (std::size_t kind = fieldKindCount; kind-- > 0;) {
+            while (RDFieldDefinition* field = other.fields().getField(static_cast<RDFieldKind>(kind), 0))
+                other.fields().removeField(*field);
+        }
+        return loadFieldSet(other, from);
+    };
+    std::vector<std::byte> content = archive.getContent();
+    TestArchive intact(other, content);
+    ASSERT_EQ(load(intact.archive), success);
+    EXPECT_EQ(other.fields().findFormulaFieldByName(u"Double")->getText(), u"{Orders.Amount} * 2");
+    std::size_t refused = 0;
+    loadDamaged(other, content, [&](KTRecordArchive& damaged) { refused += load(damaged).failed(); });
+    EXPECT_GE(refused, content.size()); // at least every shortened one
 }
 
-// The spilled values of a run are read back at once, while columns without any use stand between those that have one.
+// The spilled values of a run are read back at once, while columns without any use lie between those that have one.
 TEST_F(FieldManager, referencesInStreamsNameTheSameField)
 {
     report.databaseField(u"Orders.City");
     RDFieldUse<> amount(&report.databaseField(u"Orders.Amount"));
-    RDFormulaFieldDefinition own(&fields, {}, {.kind = FLFormulaKind::reportCondition});
-    report.ownFormulas[FLFormulaKind::reportCondition] = &own;
+    RDFormulaFieldDefinition& own = report.definition.getExtraSelectionFormula();
     KTMemFile stream;
     RDFieldDefinition* const written[] = {amount.getField(), nullptr, &own};
     for (RDFieldDefinition* field : written)
@@ -206,7 +207,6 @@ TEST_F(FieldManager, referencesInStreamsNameTheSameField)
     EXPECT_EQ(fields.loadFieldRefFromStream(stream).code(), codes::fieldReferenceInvalid);
     RDFormulaFieldDefinition stranger(&fields, {}, {});
     EXPECT_EQ(fields.storeFieldRefToStream(stream, &stranger), codes::fieldReferenceInvalid);
-    report.ownFormulas.clear();
 }
 
 // The upper half of the places belongs to the report's own formulas.
@@ -358,14 +358,14 @@ TEST_F(FieldManager, parametersFollowTheDatabase)
     EXPECT_EQ(describe(), u"@From dateField, @Town stringField, ");
     EXPECT_EQ(fields.getParametersInUse(false).size(), 2U);
 
-    // Whoever reads another table needs its parameters, until the column goes.
+    // Whoever reads another table needs its parameters, until the column is removed.
     RDPromptingVarFieldDefinition& from = *fields.getField<RDPromptingVarFieldDefinition>(0);
     RDFieldUse<> formula(&report.formula(u"F", u"{Customers.City}"));
     EXPECT_EQ(from.getUseCount(), 2U);
     EXPECT_TRUE(fields.deleteDatabaseField(*report.database.columns[3]));
     EXPECT_EQ(from.getUseCount(), 1U);
 
-    // Uses by the report are its own: they neither stand for those of the database nor go with them.
+    // Uses by the report are its own: they neither replace those of the database nor end with them.
     RDFieldUse<> shown(&from);
     ASSERT_TRUE(fields.updateDatabaseFields(true).succeeded());
     EXPECT_EQ(from.getUseCount(), 2U);

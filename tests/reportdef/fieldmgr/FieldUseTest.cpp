@@ -51,6 +51,6 @@ TEST(FieldUse, listenersLetGoOfAFieldThatIsRemoved)
     EXPECT_FALSE(user.use);
     EXPECT_EQ(user.heard, (std::vector<std::uint16_t> {KTChange::goingAway}));
     EXPECT_EQ(user.senderClass, &RDDatabaseFieldDefinition::runtimeClass); // it could still be asked anything
-    EXPECT_TRUE(report.hints.empty()); // the host hears nothing of a field that goes
+    EXPECT_TRUE(report.hints.empty()); // the host isn't notified about a field that is being destroyed
     EXPECT_EQ(report.fields().getFields(RDFieldKind::database).size(), 0U);
 }

@@ -1,5 +1,6 @@
 #include "messages/definition.h"
 #include "messages/formulas.h"
+#include "reportdef/TestFieldSet.h"
 #include "reportdef/TestReport.h"
 #include "reportdef/fieldmgr/RDCustomFunctionFieldDefinition.h"
 
@@ -60,10 +61,10 @@ TEST_F(FormulaField, aCheckUsesNothing)
 TEST_F(FormulaField, nothingIsCompiledWhileTheReportIsBuilt)
 {
     RDFormulaFieldDefinition& formula = report.formula(u"A", u"1 + 1");
-    report.changesStructure = true;
+    report.definition.beginChangingReportStructure();
     RDFieldUse<> use(&formula);
     EXPECT_FALSE(formula.hasCode());
-    report.changesStructure = false;
+    endChange(report);
     ASSERT_TRUE(formula.check().succeeded());
     EXPECT_EQ(valueOf(formula), 2);
 }
@@ -112,8 +113,8 @@ TEST_F(FormulaField, comesRightWithThoseThatItRefersTo)
     EXPECT_EQ(valueOf(outer), 8);
 }
 
-// A text that doesn't compile uses nothing. So formulas that refer to each other, one after the other, let go of
-// themselves. Nor do they answer each other for ever while nothing is compiled.
+// A text that doesn't compile uses nothing. So formulas that refer to each other, one after the other, release
+// each other. Nor do they notify each other for ever while nothing is compiled.
 TEST_F(FormulaField, brokenOnesKeepNobodyInUse)
 {
     RDFormulaFieldDefinition& a = report.formula(u"A", u"{Orders.Amount}");
@@ -125,10 +126,10 @@ TEST_F(FormulaField, brokenOnesKeepNobodyInUse)
     a.setFormulaText(u"{@B}", FLSyntax::vortane);
     {
         RDFieldUse<> other(&a);
-        report.changesStructure = true;
+        report.definition.beginChangingReportStructure();
         a.setFormulaText(u"{@B} + 1", FLSyntax::vortane);
         b.setFormulaText(u"{@A} + 1", FLSyntax::vortane);
-        report.changesStructure = false;
+        endChange(report);
         report.fields().checkUsedFormulas();
     }
     use.set(nullptr);

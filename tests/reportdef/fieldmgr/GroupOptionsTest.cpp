@@ -43,7 +43,7 @@ TEST_F(GroupOptions, keepNameFieldAndOrderFormula)
     cityOptions.setSortDirection(vxAscendingOrder);
     EXPECT_EQ(cityOptions.getValueRanges(), nullptr);
     EXPECT_EQ(cityOptions.getSpecifiedOrderOthersName(), u"Others");
-    EXPECT_TRUE(report.errors.empty());
+    EXPECT_EQ(report.document.getLastError(), success);
 }
 
 // Working copies and charts begin with the options of a group, whose fields stay with it.
@@ -61,7 +61,7 @@ TEST_F(GroupOptions, copiesLeaveTheOriginalAlone)
         EXPECT_EQ(name->getConditionFormula(), &ownName);
         monthOptions.assign(monthOptions);
 
-        copy->attach(RDGroupKind::detailValueGrid, 14, &report, true);
+        copy->attach(RDGroupKind::detailValueGrid, 14, &report.definition, true);
         EXPECT_NE(copy->getGroupNameField(), name);
         EXPECT_EQ(copy->getSpecifiedOrderFormula()->getName(), u"Detail Value Grid #15 Order");
     }
@@ -113,21 +113,19 @@ TEST_F(GroupOptions, canGoByWhatRestsOnTheGroup)
     EXPECT_EQ(monthOptions.getCondition(), 0U);
 }
 
-// Its column has gone, and the groups are about to change places.
+// Its column was removed, and then the groups change places.
 TEST_F(GroupOptions, takeNoFieldsOfOtherGroups)
 {
     fields.removeField(date);
-    TestAreaPair second(RDAreaPairKind::group, 1, &monthOptions);
-    monthOptions.setAreaPair(&second);
+    report.definition.reorderGroups(std::array {&cities, &months});
     EXPECT_EQ(monthOptions.getGroupNameField(), nullptr);
     RDFormulaFieldDefinition* order = monthOptions.getSpecifiedOrderFormula();
     EXPECT_NE(order, cityOptions.getSpecifiedOrderFormula());
 
     std::unique_ptr<RDGroupOptions> ofChart = monthOptions.clone();
-    ofChart->attach(RDGroupKind::detailValueGrid, 14, &report, true);
+    ofChart->attach(RDGroupKind::detailValueGrid, 14, &report.definition, true);
     EXPECT_NE(ofChart->getSpecifiedOrderFormula(), order);
     EXPECT_EQ(order->getName(), u"Group #2 Order");
-    monthOptions.setAreaPair(&months);
 }
 
 TEST_F(GroupOptions, comeBackFromTheirRecord)

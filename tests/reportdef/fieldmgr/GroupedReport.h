@@ -7,15 +7,6 @@
 
 class GroupedReport : public testing::Test {
 protected:
-    GroupedReport()
-    {
-        report.areaPairs = {&wholeReport, &months, &cities};
-        monthOptions.setAreaPair(&months);
-        cityOptions.setAreaPair(&cities);
-        monthOptions.setActive(true);
-        cityOptions.setActive(true);
-    }
-
     RDDatabaseFieldDefinition& addColumn(const KTString& name, RDValueType type, std::uint32_t size)
     {
         report.database.add(u"Orders", name, type, size);
@@ -30,11 +21,11 @@ protected:
     RDDatabaseFieldDefinition& date = addColumn(u"Date", RDValueType::date, 4);
     RDDatabaseFieldDefinition& notes = addColumn(u"Notes", RDValueType::persistentMemo, mostTextBytes);
 
-    RDGroupOptions monthOptions {&date, 4};
-    RDGroupOptions cityOptions {&city};
-    TestAreaPair wholeReport {RDAreaPairKind::report};
-    TestAreaPair months {RDAreaPairKind::group, 0, &monthOptions};
-    TestAreaPair cities {RDAreaPairKind::group, 1, &cityOptions};
+    RDAreaPair& wholeReport = *report.definition.getReportAreaPair();
+    RDGroupAreaPair& months = report.addGroup(date, 4);
+    RDGroupAreaPair& cities = report.addGroup(city);
+    RDGroupOptions& monthOptions = *months.getGroupOptions();
+    RDGroupOptions& cityOptions = *cities.getGroupOptions();
 };
 
 // A cross-tab of months by cities.

@@ -1,3 +1,4 @@
+#include "reportdef/TestFieldSet.h"
 #include "reportdef/TestReport.h"
 #include "reportdef/fieldmgr/RDFieldReferences.h"
 #include "reportdef/fieldmgr/RDPromptValues.h"
@@ -30,12 +31,10 @@ protected:
         auto copy = std::make_unique<TestReport>();
         copy->database.columns = report.database.columns;
         copy->document.setStorage(report.document.getStorage());
-        copy->changesStructure = true;
         TestArchive reader(*copy, archive.getContent());
         EXPECT_EQ(copy->prompts.load(reader.archive).succeeded(), withPrompts);
-        EXPECT_TRUE(copy->fields().loadFieldSet(reader.archive).succeeded());
-        EXPECT_TRUE(copy->fields().resolveAfterLoad().succeeded());
-        copy->changesStructure = false;
+        EXPECT_EQ(loadFieldSet(*copy, reader.archive), success);
+        endChange(*copy);
         return copy;
     }
 

@@ -1,31 +1,8 @@
 #include "messages/formulas.h"
 #include "reportdef/TestReport.h"
+#include "reportdef/containers/RDReportAlert.h"
 #include "reportdef/fieldmgr/RDGroupOptions.h"
 #include "reportdef/fieldmgr/RDRunningTotalFieldDefinition.h"
-
-namespace {
-
-class Alert final : public FLAlert {
-public:
-    Alert(FLField& condition, FLField& message)
-        : m_condition(condition)
-        , m_message(message)
-    {
-    }
-    void addRef() override { }
-    void release() override { }
-    KTString getName() const override { return u"Late"; }
-    bool isEnabled() const override { return true; }
-    KTString getDefaultMessage() const override { return {}; }
-    FLField* getConditionFormula() const override { return &m_condition; }
-    FLField* getMessageFormula() const override { return &m_message; }
-
-private:
-    FLField& m_condition;
-    FLField& m_message;
-};
-
-} // namespace
 
 class ReportFormulaInterface : public testing::Test {
 protected:
@@ -34,22 +11,18 @@ protected:
         report.database.add(u"Orders", u"Amount", RDValueType::number, 8);
         report.database.add(u"Orders", u"City", RDValueType::string, 60);
         report.database.add(u"Orders", u"Date", RDValueType::date, 4);
-        byCity.setConditionField(&report.databaseField(u"Orders.City"));
-        byMonth.setConditionField(&report.databaseField(u"Orders.Date"));
-        byMonth.setCondition(4);
-        report.areaPairs = {&wholeReport, &cities, &months};
+        report.addGroup(report.databaseField(u"Orders.City"));
+        report.addGroup(report.databaseField(u"Orders.Date"), 4);
     }
-    ~ReportFormulaInterface() override
+    RDReportAlert& addAlert()
     {
-        byCity.setConditionField(nullptr);
-        byMonth.setConditionField(nullptr);
+        KTRef<RDReportAlert> alert = RDReportAlert::create(report.definition);
+        alert->setName(u"Late");
+        alert->setEnabled(true);
+        EXPECT_TRUE(report.definition.addAlert(*alert));
+        return *alert;
     }
 
-    RDGroupOptions byCity;
-    RDGroupOptions byMonth;
-    TestAreaPair wholeReport {RDAreaPairKind::report};
-    TestAreaPair cities {RDAreaPairKind::group, 0, &byCity};
-    TestAreaPair months {RDAreaPairKind::group, 1, &byMonth};
     TestReport report;
 };
 
@@ -108,14 +81,13 @@ TEST_F(ReportFormulaInterface, alertsStayOnOneLevel)
         };
         RDFormulaFieldDefinition* condition = make(FLFormulaKind::alertCondition, one.condition);
         RDFormulaFieldDefinition* message = make(FLFormulaKind::alertMessage, one.message);
-        Alert alert(*condition, *message);
-        report.alerts = {&alert};
-        RDFieldUse<> conditionUse(condition);
-        RDFieldUse<> messageUse(message);
+        RDReportAlert& alert = addAlert();
+        alert.setConditionFormula(condition);
+        alert.setMessageFormula(message);
         EXPECT_TRUE(condition->hasCode());
         EXPECT_EQ(message->check(), one.result) << KTString(one.message).toUtf8();
         EXPECT_EQ(report.formulaInterface.findAlert(u"late"), &alert);
-        report.alerts.clear();
+        report.definition.removeAlert(alert);
     }
 }
 
@@ -123,8 +95,8 @@ TEST_F(ReportFormulaInterface, alertsStayOnOneLevel)
 TEST_F(ReportFormulaInterface, alertsTakeOtherNames)
 {
     RDFormulaFieldDefinition& condition = report.formula(u"Condition", u"True");
-    Alert alert(condition, condition);
-    report.alerts = {&alert};
+    RDReportAlert& alert = addAlert();
+    alert.setConditionFormula(&condition);
     RDFormulaFieldDefinition& used = report.formula(u"Used", u"IsAlertEnabled(\"late\") // \"Late\"");
     RDFormulaFieldDefinition& unused = report.formula(u"Unused", u"AlertMessage(\"Late\") & \"Late\"");
     RDFieldUse<> use(&used);
@@ -133,5 +105,4 @@ TEST_F(ReportFormulaInterface, alertsTakeOtherNames)
     EXPECT_EQ(used.getText(), u"IsAlertEnabled(\"Too \"\"late\"\"\") // \"Late\"");
     EXPECT_EQ(unused.getText(), u"AlertMessage(\"Too \"\"late\"\"\") & \"Late\"");
     EXPECT_FALSE(unused.isUsed());
-    report.alerts.clear();
 }

@@ -1,6 +1,9 @@
+#include "platform/files/Access.h"
 #include "reportdef/fieldmgr/DSFieldManagerInterface.h"
 #include "reportdef/fieldmgr/GroupedReport.h"
 #include "reportdef/fieldmgr/RDRunningTotalFieldDefinition.h"
+
+#include <random>
 
 using Kind = RDRunningTotalCondition::Kind;
 
@@ -136,5 +139,93 @@ TEST_F(RunningTotal, comesBackWithItsConditions)
         ASSERT_TRUE(loaded.resolveConditions().succeeded());
         EXPECT_EQ(loaded.dump(), field.dump());
         EXPECT_EQ(loaded.getEvaluateCondition()->getGroup(), condition.getGroup());
+    }
+}
+
+TEST_F(RunningTotal, ringsThroughFormulasDependOnThePresentTextsAlone)
+{
+    RDFormulaFieldDefinition& f = report.formula(u"f", u"{Orders.Amount}");
+    RDFormulaFieldDefinition& g = report.formula(u"g", u"{@f}");
+    RDRunningTotalFieldDefinition& r = total(u"r");
+    r.setSummarizedField(&g);
+    RDFieldUse<> usesTotal(&r);
+    RDFieldUse<> usesFormula(&f);
+
+    // The old text of g would close a ring.
+    g.setFormulaText(u"{Orders.Amount}", FLSyntax::vortane);
+    f.setFormulaText(u"{#r} + 1", FLSyntax::vortane);
+    EXPECT_TRUE(f.check().succeeded());
+    EXPECT_TRUE(g.check().succeeded());
+    EXPECT_TRUE(f.hasCode());
+
+    // A ring is closed and opened at its other end, by the total or by a formula.
+    r.setSummarizedField(&f);
+    EXPECT_FALSE(f.hasCode());
+    r.setSummarizedField(&g);
+    EXPECT_TRUE(f.hasCode());
+    g.setFormulaText(u"{@f}", FLSyntax::vortane);
+    (void)g.check();
+    EXPECT_FALSE(f.hasCode());
+    g.setFormulaText(u"{Orders.Amount}", FLSyntax::vortane);
+    EXPECT_TRUE(g.check().succeeded());
+    EXPECT_TRUE(f.hasCode());
+}
+
+// Lists which of the formulas have code.
+static std::string listCompiled(RDReportDefinition& definition, std::span<const KTString> names)
+{
+    std::string list;
+    for (const KTString& name : names)
+        list += definition.getFieldManager().findFormulaFieldByName(name)->hasCode() ? name.toUtf8() : "-";
+    return list;
+}
+
+// The parameter is the number of formulas that the report shows; the others are used only through those.
+class RandomEdits : public RunningTotal, public testing::WithParamInterface<std::size_t> { };
+INSTANTIATE_TEST_SUITE_P(RunningTotal, RandomEdits, testing::Values(1, 2, 3));
+
+TEST_P(RandomEdits, leaveFormulasCompiledAsAfterReopening)
+{
+    const KTString names[] = {u"f", u"g", u"h"};
+    const KTString texts[] = {u"{Orders.Amount}", u"1", u"{@f}", u"{@g}", u"{@h}", u"{#r} + 1", u"{#s} + 1"};
+    RDRunningTotalFieldDefinition* totals[] = {&total(u"r"), &total(u"s")};
+    std::vector<RDFormulaFieldDefinition*> formulas;
+    for (const KTString& name : names)
+        formulas.push_back(&report.formula(name, texts[0]));
+    auto shown = std::span(names).first(GetParam());
+    for (std::size_t i = 0; i < shown.size(); ++i)
+        report.addField(report.details(), *formulas[i]);
+
+    std::mt19937 random(5);
+    int differences = 0;
+    for (int step = 0; step < 600 && differences < 4; ++step) {
+        RDFormulaFieldDefinition& formula = *formulas[random() % formulas.size()];
+        std::string state = "after an edit of ";
+        if (random() % 4 == 0) {
+            RDRunningTotalFieldDefinition& edited = *totals[random() % std::size(totals)];
+            edited.setSummarizedField(&formula);
+            state += edited.getName().toUtf8();
+        } else {
+            formula.setFormulaText(texts[random() % std::size(texts)], FLSyntax::vortane);
+            (void)formula.check();
+            state += formula.getName().toUtf8();
+        }
+        for (RDFormulaFieldDefinition* each : formulas)
+            state += ", " + each->getName().toUtf8() + " = " + each->getText().toUtf8();
+        for (RDRunningTotalFieldDefinition* each : totals)
+            state += ", " + each->getName().toUtf8() + " sums " + each->getSummarizedField()->getName().toUtf8();
+
+        using namespace plat::access;
+        plat::Ref<plat::IStorage> storage;
+        ASSERT_EQ(
+            plat::createStorage({}, deleteOnRelease | transacted | create | exclusive | readWrite, storage), S_OK);
+        report.document.remember = false;
+        ASSERT_EQ(report.document.SaveToStorage(storage), success) << state;
+        RDReportDocument reopened;
+        ASSERT_EQ(reopened.openFromStorage(storage), success) << state;
+        std::string live = listCompiled(report.definition, shown);
+        std::string expected = listCompiled(reopened.getDefinition(), shown);
+        EXPECT_EQ(live, expected) << state;
+        differences += live != expected;
     }
 }

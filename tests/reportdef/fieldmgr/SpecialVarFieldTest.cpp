@@ -8,7 +8,7 @@ TEST(SpecialVarField, pageNofMKeepsWhatItIsMadeOf)
     RDFieldManager& fields = report.fields();
     auto find = [&](std::int32_t kind) { return fields.findSpecialVarField(kind); };
     RDSpecialVarFieldDefinition& field = fields.getOrCreateSpecialVarField(RDSpecialVarFieldDefinition::pageNofM);
-    EXPECT_EQ(find(RDSpecialVarFieldDefinition::pageNumber), nullptr);
+    fields.removeField(*find(RDSpecialVarFieldDefinition::pageNumber)); // the first use makes it again
     {
         RDFieldUse<> first(&field);
         RDFieldUse<> second(&field);
@@ -18,7 +18,7 @@ TEST(SpecialVarField, pageNofMKeepsWhatItIsMadeOf)
         fields.removeField(*find(RDSpecialVarFieldDefinition::totalPageCount));
     }
     EXPECT_FALSE(find(RDSpecialVarFieldDefinition::pageNumber)->isNeeded());
-    EXPECT_EQ(find(RDSpecialVarFieldDefinition::totalPageCount), nullptr); // letting go makes no fields
+    EXPECT_EQ(find(RDSpecialVarFieldDefinition::totalPageCount), nullptr); // releasing makes no fields
 }
 
 TEST(SpecialVarField, comesBackAndSaysWhatItIs)

@@ -85,7 +85,7 @@ TEST_F(SummaryField, isWrittenAsFormulasWriteIt)
         &fields, {.group = &cities, .field = &amount, .isPercentage = true, .percentageLevel = 1});
     EXPECT_EQ(field.getPercentageNumeratorForm(), u"Sum ({Orders.Amount}, {Orders.City})");
     EXPECT_EQ(field.getPercentageDenominatorForm(), u"Sum ({Orders.Amount}, {Orders.Date})");
-    EXPECT_EQ(field.getQualifiedName(), u"Group:Percentage of Sum of Orders.Amount");
+    EXPECT_EQ(field.getQualifiedName(), cities.getDisplayName() + u":Percentage of Sum of Orders.Amount");
 }
 
 TEST_F(SummaryField, isThereOnce)
@@ -98,7 +98,7 @@ TEST_F(SummaryField, isThereOnce)
         &summary({.group = &months, .field = &amount, .isPercentage = true, .percentageLevel = 1}), percentage.get());
 }
 
-// Numbers become texts, texts become memos, columns go.
+// Numbers become texts, texts become memos, columns are dropped.
 TEST_F(SummaryField, followsItsFields)
 {
     RDFieldUse<RDSummaryFieldDefinition> both(&summary(
@@ -134,16 +134,15 @@ TEST_F(SummaryField, goesWithItsLastUserItsFieldOrItsGroup)
     EXPECT_EQ(countSummaries(), 0U);
     EXPECT_FALSE(amount.isUsed());
 
-    // The field is summarised twice over by the same summary, and heard once.
+    // The field is summarised twice over by the same summary, which is notified once.
     FieldUser first(summary({.group = &months, .field = &pieces, .operation = covariance, .secondField = &pieces}));
     summary({.group = &months, .field = &pieces});
     fields.removeField(pieces);
     EXPECT_EQ(countSummaries(), 0U);
 
-    auto group = std::make_unique<TestAreaPair>(RDAreaPairKind::group, std::uint16_t {0}, &monthOptions);
-    FieldUser second(summary({.group = group.get(), .field = &amount}));
+    FieldUser second(summary({.group = &cities, .field = &amount}));
     FieldUser kept(summary({.group = &months, .field = &amount}));
-    group.reset();
+    report.definition.deleteGroupAreaPair(cities);
     EXPECT_EQ(countSummaries(), 1U);
     EXPECT_FALSE(second.use);
 }
@@ -174,7 +173,7 @@ TEST_F(SummaryField, comesBackToItsPlace)
 TEST_F(SummaryField, belongsToItsCrossTab)
 {
     auto crossTab = std::make_unique<TestCrossTab>(std::uint8_t {3}, date, city);
-    report.crossTabs = {crossTab.get()};
+    report.definition.crossTabs = {crossTab.get()};
     FieldUser user(summary({.crossTab = crossTab.get(), .field = &amount, .percentageLevel = 0, .crossTabAxis = 1}));
     auto& field = static_cast<RDSummaryFieldDefinition&>(*user.use);
     EXPECT_EQ(field.getFormulaForm(), u"");
@@ -192,7 +191,7 @@ TEST_F(SummaryField, belongsToItsCrossTab)
     EXPECT_EQ(name.getGridGroupName(), u"column");
     EXPECT_EQ(name.getFormulaForm(), u"");
 
-    report.crossTabs.clear();
+    report.definition.crossTabs.clear();
     crossTab.reset();
     EXPECT_FALSE(user.use);
     EXPECT_EQ(loaded.getCrossTab(), nullptr);

@@ -157,8 +157,8 @@ TEST(BorderDrawing, widthsMayBeAnything)
     for (Twips width : {INT32_MIN, -1, 0, INT32_MAX}) {
         for (std::int32_t placement : {0, 1, 2, 3}) {
             for (VXLineStyle style : {vxLSSingleLine, vxLSDoubleLine, vxLSDashLine}) {
-                for (Twips corner : {0, INT32_MAX, INT32_MIN})
-                    draw({.leftLineStyle = style,
+                for (Twips corner : {0, INT32_MAX, INT32_MIN}) {
+                    std::string picture = draw({.leftLineStyle = style,
                         .rightLineStyle = style,
                         .topLineStyle = style,
                         .bottomLineStyle = style,
@@ -166,6 +166,14 @@ TEST(BorderDrawing, widthsMayBeAnything)
                         .lineWidth = width,
                         .placement = static_cast<Border::Placement>(placement),
                         .cornerSize = {corner, corner}});
+                    // Lines outside the object leave its middle unpainted, and a hairline is still drawn.
+                    if (width <= 0 && corner == 0 && placement == 0) {
+                        EXPECT_NE(picture.find_first_not_of(".\n"), std::string::npos) << width;
+                        EXPECT_TRUE(
+                            picture.find("?....") != std::string::npos || picture.find("....?") != std::string::npos)
+                            << picture;
+                    }
+                }
             }
         }
     }

@@ -83,6 +83,6 @@ TEST(ConditionFormulaTypes, ofObjectsAreChangesOfTheReport)
     RDReportObjectFormat format;
     RDConditionFormulaType suppress {60};
     EXPECT_TRUE(setConditionFormulaText(format, suppress, u"True", FLSyntax::vortane, report.fields()).succeeded());
-    EXPECT_TRUE(report.isModified);
+    EXPECT_TRUE(report.document.IsModified());
     EXPECT_EQ(std::ranges::count(report.hints, RDChange::formulaText), 1);
 }

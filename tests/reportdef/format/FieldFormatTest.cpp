@@ -1,8 +1,9 @@
+#include "ktlib/archive/PageRecordType.h"
 #include "messages/formulas.h"
 #include "messages/ktlib.h"
+#include "reportdef/TestFieldSet.h"
 #include "reportdef/TestReport.h"
 #include "reportdef/format/RDFieldFormat.h"
-#include "reportdef/report/PageRecordType.h"
 #include "values/RDDefaultFieldFormats.h"
 
 class FieldFormat : public testing::Test {
@@ -272,9 +273,9 @@ TEST_F(FieldFormat, changesWhileConditionsAreCompiled)
         for (RDFormattingKind kind : {RDFormattingKind::suppressIfZero, RDFormattingKind::useThousandsSeparators,
                  RDFormattingKind::useLeadingZero})
             owner.format.number.setConditionFormula(&condition(kind, RDResultKind::boolean, u"{@Shown} > 0"), kind);
-        report.changesStructure = true; // nothing is compiled meanwhile
+        report.definition.beginChangingReportStructure(); // nothing is compiled meanwhile
         owner.shown->setFormulaText(u"1", FLSyntax::vortane);
-        report.changesStructure = false;
+        endChange(report);
         test.compile(owner);
         EXPECT_EQ(owner.shown->getValueType(), RDValueType::number) << test.name;
         std::size_t conditions = 0;

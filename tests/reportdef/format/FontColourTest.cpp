@@ -1,4 +1,5 @@
 #include "messages/formulas.h"
+#include "reportdef/TestFieldSet.h"
 #include "reportdef/TestReport.h"
 #include "reportdef/fieldmgr/RDFieldReferences.h"
 #include "reportdef/format/HighlightingItem.h"

@@ -104,7 +104,7 @@ TEST_F(Paragraph, deletesRanges)
     } const cases[] = {
         {u"abcdef", 1, 3, "aef"}, {u"abcdef", 3, 1, "aef"}, {u"abcdef", 0, 99, ""}, {u"abcd|efgh", 2, 5, "ab gh"},
         {u"ab|cd[]|ef|gh", 1, 8, "a h"}, {u"ab[]cd", 1, 4, "a d"}, {u"ab[]cd", 2, 2, "ab cd"},
-        {u"x\U0001F600y", 1, 1, "xy"}, // a surrogate pair goes as a whole
+        {u"x\U0001F600y", 1, 1, "xy"}, // a surrogate pair is removed as a whole
     };
     for (const auto& [content, from, to, result] : cases) {
         RDTextContent text;
@@ -238,7 +238,9 @@ TEST_F(Paragraph, scalesFontsOfOldFiles)
     paragraph.addElement(std::make_unique<RDTextElement>(u"a", RDFontColour(report.fonts.findFont(description))));
     TestArchive archive(report);
     ASSERT_TRUE(paragraph.store(archive.toWrite()).succeeded());
-    report.fontSizePercent = 90;
+    report.document.setVersion({7, 0});
+    report.definition.settings.use70TextCompatibility = true;
+    report.definition.settings.fontSizePercent = 90;
     std::unique_ptr<RDParagraph> loaded = RDParagraph::loadNext(archive.toRead()).take();
     EXPECT_EQ(loaded->getElements()[0]->fontColour.getFont()->getSizeValue(), 180);
 }

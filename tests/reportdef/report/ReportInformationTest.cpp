@@ -5,7 +5,8 @@
 TEST(ReportInformation, comesBackFromItsRecord)
 {
     TestReport report;
-    RDReportInformation information {u"first", u"second", 1, -2, 3, 4, 5, 6};
+    RDReportInformation information {
+        u"first", u"second", 1, -2, 3, 4, RDReportInformation::Direction::acrossThenDown, true};
     TestArchive archive(report);
     ASSERT_TRUE(storeRecord(archive.toWrite(), information).succeeded());
     RDReportInformation loaded;

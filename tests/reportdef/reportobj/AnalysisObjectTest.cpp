@@ -170,15 +170,15 @@ protected:
             {.group = &group, .field = &field, .isPercentage = isPercentage, .percentageLevel = isPercentage});
     }
 
-    TestSection header {report, wholeReport};
-    TestSection monthHeader {report, months};
+    RDSection& header = tall(report.reportHeader());
+    RDSection& monthHeader = tall(report.header(months));
 };
 
 } // namespace
 
 TEST_F(AnalysisObject, followsTheGroupsBelowIt)
 {
-    auto& chart = header.make<TestChart>();
+    auto& chart = make<TestChart>(header);
     RDGroupValueGridDefinition* grid = nullptr;
     chart.setDefinition(show(grid));
     EXPECT_TRUE(chart.setSection(&header).succeeded());
@@ -207,24 +207,28 @@ TEST_F(AnalysisObject, followsTheGroupsBelowIt)
     EXPECT_EQ(castTo<RDSummaryFieldDefinition>(grid->getValueField(1))->getGroup(), &months);
     EXPECT_EQ(castTo<RDSummaryFieldDefinition>(grid->getValueField(1))->getPercentageLevel(), 0);
 
-    // A group goes.
-    report.areaPairs = {&wholeReport, &cities};
-    months.changed(KTChange::goingAway);
+    // Inside a smaller group the percentage is again the one that was chosen.
+    EXPECT_TRUE(chart.setSection(&monthHeader).succeeded());
+    EXPECT_EQ(castTo<RDSummaryFieldDefinition>(grid->getValueField(1))->getPercentageLevel(), 1);
+
+    EXPECT_TRUE(chart.setSection(&header).succeeded());
+    report.definition.deleteGroupAreaPair(months);
     EXPECT_EQ(grid->getConditionField(0), &city);
     EXPECT_EQ(castTo<RDSummaryFieldDefinition>(grid->getValueField(0))->getGroup(), &cities);
-    // Inside a smaller group the percentage is again the one that was chosen.
-    EXPECT_EQ(castTo<RDSummaryFieldDefinition>(grid->getValueField(1))->getPercentageLevel(), 1);
+    EXPECT_EQ(castTo<RDSummaryFieldDefinition>(grid->getValueField(1))->getPercentageLevel(), 0);
 
     // Another percentage comes with a choice of its own.
     RDSummarySettings ofAll {.group = &cities, .field = &pieces, .isPercentage = true};
     grid->setValueField(1, fields.getOrCreateSummaryField(ofAll));
-    cities.changed(KTChange::groupsRenumbered);
+    RDGroupAreaPair& inner = report.addGroup(amount);
+    EXPECT_TRUE(chart.setSection(&tall(report.header(cities))).succeeded());
+    EXPECT_EQ(castTo<RDSummaryFieldDefinition>(grid->getValueField(1))->getGroup(), &inner);
     EXPECT_EQ(castTo<RDSummaryFieldDefinition>(grid->getValueField(1))->getPercentageLevel(), 0);
 }
 
 TEST_F(AnalysisObject, takesItsGroupsWhenTheyAreLoaded)
 {
-    auto& chart = header.make<TestChart>();
+    auto& chart = make<TestChart>(header);
     RDGroupValueGridDefinition* grid = nullptr;
     chart.setDefinition(show(grid));
     grid->addCondition(monthOptions);
@@ -324,7 +328,7 @@ TEST_F(AnalysisObject, takesItsConditionsFromACrossTab)
     ShownCrossTab other(8, {}, {});
     auto crossTab = std::make_unique<ShownCrossTab>(7, std::vector {month}, std::vector {place});
     crossTab->summaries = {&amount, &pieces, &city};
-    report.crossTabs = {crossTab.get(), &other};
+    report.definition.crossTabs = {crossTab.get(), &other};
     RDCrossTabValueGridDefinition* grid = nullptr;
     auto definition = show(grid, crossTab.get(), 1, 2, true);
     auto loaded = saveAndCompare(*definition);
@@ -340,7 +344,7 @@ TEST_F(AnalysisObject, takesItsConditionsFromACrossTab)
     EXPECT_EQ(grid->getSummary(), &pieces);
     removeFirst();
     EXPECT_EQ(grid->getSummary(), &city);
-    report.crossTabs = {&other};
+    report.definition.crossTabs = {&other};
     crossTab.reset();
     EXPECT_EQ(grid->getGridObject(), nullptr);
     EXPECT_FALSE(grid->isComplete());
@@ -353,7 +357,7 @@ TEST_F(AnalysisObject, asksACube)
     TestOlapGrid cube;
     cube.rows = {{u"City", 1, 4}};
     cube.columns = {{u"Product", 2, 5}, {u"Year", 1, 1}};
-    report.olapGrids = {&cube};
+    report.definition.olapGrids = {&cube};
     RDOlapValueGridDefinition* grid = nullptr;
     auto definition = show(grid);
     grid->setGridObject(&cube);

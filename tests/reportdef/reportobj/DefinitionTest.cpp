@@ -1,3 +1,4 @@
+#include "reportdef/TestContents.h"
 #include "reportdef/TestSection.h"
 #include "reportdef/fieldmgr/RDRunningTotalFieldDefinition.h"
 #include "reportdef/fieldmgr/RDSummaryFieldDefinition.h"
@@ -9,13 +10,14 @@
 #include "reportdef/reportobj/RDTextObject.h"
 #include "reportdef/reportobj/TestChart.h"
 
-// The leaves of a whole report: its fields, and objects of every kind in a header and in the details.
+#include <set>
+
+// A report with fields and objects of every kind in its header and in its details.
 class SmallDefinition {
 public:
     SmallDefinition()
     {
         registerReportObjectMaker(RecordType {180}, [] { return std::unique_ptr<RDReportObject>(new TestChart()); });
-        report.areaPairs = {&whole, &details};
         report.database.add(u"Orders", u"Unused", RDValueType::number, 8);
         report.database.add(u"Orders", u"Amount", RDValueType::number, 8);
         report.database.add(u"Orders", u"Photo", RDValueType::blob, 0);
@@ -34,8 +36,8 @@ public:
 
         for (RDFieldDefinition* field : {&amount, static_cast<RDFieldDefinition*>(&tax),
                  static_cast<RDFieldDefinition*>(&parameter), static_cast<RDFieldDefinition*>(&running)})
-            body.make<RDFieldObject>(*field, font, 0U).setRect({0, 0, 1440, 240});
-        RDFieldObject& total = header.make<RDFieldObject>(sum, font, 0U);
+            make<RDFieldObject>(body, *field, font, 0U).setRect({0, 0, 1440, 240});
+        RDFieldObject& total = make<RDFieldObject>(header, sum, font, 0U);
 
         // The formula of a link is made anew from its text, and has no place among those that are stored.
         total.setHyperlinkType(vxHyperlinkReportObject);
@@ -55,122 +57,99 @@ public:
             RDFormattingKind::fontColour);
         EXPECT_TRUE(total.setFontColour(colour).succeeded());
 
-        EXPECT_TRUE(header.make<RDTextObject>().setText(u"Orders").succeeded());
-        header.make<RDLineObject>(
+        EXPECT_TRUE(make<RDTextObject>(header).setText(u"Orders").succeeded());
+        make<RDLineObject>(header,
             RDDrawingObject::Shape {.start = {100, 100}, .endSection = &body, .end = {100, 500}, .lineWidth = 40});
-        header.make<RDBoxObject>(RDDrawingObject::Shape {.start = {200, 100}, .end = {900, 500}}, 0xFFU, false, true);
-        body.make<RDBlobFieldObject>(report.databaseField(u"Orders.Photo"));
-        body.make<RDSubreportObject>(font, 0U, 7U).isOnDemand = true;
+        make<RDBoxObject>(header, RDDrawingObject::Shape {.start = {200, 100}, .end = {900, 500}},
+            RDBoxObject::Style {.fillColour = 0xFF});
+        make<RDBlobFieldObject>(body, report.databaseField(u"Orders.Photo"));
+        make<RDSubreportObject>(body, font, 0U, report.document.createSubreport(u"Inner").take()->getChildID())
+            .isOnDemand = true;
 
-        auto& heading = header.make<RDFieldHeadingObject>();
-        heading.setHeadedFieldName(body.objects[0]->getName());
+        auto& heading = make<RDFieldHeadingObject>(header);
+        heading.setHeadedFieldName(body.getObjects()[0]->getName());
         EXPECT_TRUE(heading.setText(u"Amount").succeeded());
         KTDIB bitmap {.width = 4, .height = 2};
         bitmap.bits.resize(bitmap.getRowSize() * 2);
         auto item = std::make_unique<RDOleItem>();
         EXPECT_TRUE(item->createFromDIB(bitmap).succeeded());
-        header.make<RDOleObject>(std::move(item));
+        make<RDOleObject>(header, std::move(item));
         auto values = std::make_unique<RDDetailValueGridDefinition>(report);
         values->addSummary({.field = &amount});
-        header.make<TestChart>().setDefinition(std::make_shared<RDAnalysisObjectDefinition>(report, std::move(values)));
-    }
-
-    KTCode store(KTRecordArchive& archive)
-    {
-        TRY(report.fields().storeFieldSet(archive));
-        for (TestSection* section : {&header, &body}) {
-            for (const std::unique_ptr<RDReportObject>& object : section->objects)
-                TRY(object->store(archive));
-        }
-        return success;
-    }
-
-    KTCode load(KTRecordArchive& archive, std::size_t headerObjects, std::size_t bodyObjects)
-    {
-        report.changesStructure = true;
-        TRY(report.fields().loadFieldSet(archive));
-        TRY(report.fields().resolveAfterLoad());
-        for (auto [section, count] : {std::pair(&header, headerObjects), std::pair(&body, bodyObjects)}) {
-            for (; count > 0; --count)
-                section->add(TRY(loadReportObject(archive, *section)));
-        }
-        for (TestSection* section : {&header, &body}) {
-            for (const std::unique_ptr<RDReportObject>& object : section->objects)
-                TRY(object->finishLoading());
-        }
-        report.changesStructure = false;
-        report.fields().checkUsedFormulas();
-        return success;
-    }
-
-    std::string dump() const
-    {
-        KTString out;
-        for (const TestSection* section : {&header, &body}) {
-            for (const std::unique_ptr<RDReportObject>& object : section->objects)
-                out += object->dump() + u"\n";
-        }
-        return out.toUtf8();
-    }
-
-    // Without the keys of parameters, which each report draws anew.
-    std::string dumpFields() const
-    {
-        std::string out = report.fieldManager.dump().toUtf8();
-        constexpr std::string_view start = "vxobj://";
-        for (std::size_t key = 0; (key = out.find(start, key)) != std::string::npos;)
-            out.erase(key, out.find('"', key) - key);
-        return out;
+        make<TestChart>(header).setDefinition(std::make_shared<RDAnalysisObjectDefinition>(report, std::move(values)));
     }
 
     TestReport report;
-    TestAreaPair whole {RDAreaPairKind::report};
-    TestAreaPair details {RDAreaPairKind::detail};
-    TestSection header {report, whole};
-    TestSection body {report, details};
+    RDAreaPair& whole = *report.definition.getReportAreaPair();
+    RDSection& header = tall(report.reportHeader());
+    RDSection& body = tall(report.details());
 };
+
+static std::string dumpObjects(const RDReportDefinition& definition)
+{
+    KTString out;
+    for (const RDReportObject* object : definition.getObjects())
+        out += object->dump() + u" ";
+    return out.toUtf8();
+}
+
+static std::multiset<std::string> sortLines(const KTString& text)
+{
+    std::multiset<std::string> lines;
+    std::istringstream stream(text.toUtf8());
+    for (std::string line; std::getline(stream, line);)
+        lines.insert(line);
+    return lines;
+}
+
+static plat::Ref<plat::IStorage> saveCopy(RDReportDocument& document)
+{
+    using namespace plat::access;
+    plat::Ref<plat::IStorage> storage;
+    EXPECT_EQ(plat::createStorage({}, deleteOnRelease | transacted | create | exclusive | readWrite, storage), S_OK);
+    document.remember = false;
+    EXPECT_EQ(document.SaveToStorage(storage), success);
+    return storage;
+}
 
 TEST(Definition, comesBackEqual)
 {
     SmallDefinition original;
     original.fill();
-    TestArchive archive(original.report);
-    ASSERT_TRUE(original.store(archive.toWrite()).succeeded());
-    std::vector<std::byte> content = archive.getContent();
+    std::string objects = dumpObjects(original.report.definition);
+    RDReportDocument loaded;
+    ASSERT_EQ(loaded.openFromStorage(saveCopy(original.report.document)), success);
+    EXPECT_EQ(dumpObjects(loaded.getDefinition()), objects);
 
-    SmallDefinition loaded;
-    TestArchive copy(loaded.report, content);
-    ASSERT_TRUE(loaded.load(copy.archive, original.header.objects.size(), original.body.objects.size()).succeeded());
-    EXPECT_EQ(loaded.dump(), original.dump());
+    // A column that nobody uses isn't stored, and the formula of the link is made last.
+    original.report.fields().removeField(original.report.databaseField(u"Orders.Unused"));
+    EXPECT_EQ(sortLines(loaded.getDefinition().getFieldManager().dump()), sortLines(original.report.fields().dump()));
 
-    // And once more, now without the field that nobody uses.
-    TestArchive again(loaded.report);
-    ASSERT_TRUE(loaded.store(again.toWrite()).succeeded());
-    SmallDefinition second;
-    TestArchive third(second.report, again.getContent());
-    ASSERT_TRUE(second.load(third.archive, original.header.objects.size(), original.body.objects.size()).succeeded());
-    EXPECT_EQ(second.dump(), original.dump());
-    EXPECT_EQ(second.dumpFields(), loaded.dumpFields());
+    RDReportDocument second;
+    ASSERT_EQ(second.openFromStorage(saveCopy(loaded)), success);
+    EXPECT_EQ(dumpObjects(second.getDefinition()), objects);
 }
 
 TEST(Definition, standsDamagedFiles)
 {
     SmallDefinition original;
     original.fill();
-    TestArchive archive(original.report);
-    ASSERT_TRUE(original.store(archive.toWrite()).succeeded());
-    std::vector<std::byte> content = archive.getContent();
-    auto tryToLoad = [&](std::span<const std::byte> damaged) {
-        SmallDefinition loaded;
-        TestArchive copy(loaded.report, damaged);
-        if (loaded.load(copy.archive, original.header.objects.size(), original.body.objects.size()).succeeded())
-            (void)loaded.dump();
+    plat::Ref<plat::IStorage> storage = saveCopy(original.report.document);
+    std::vector<std::byte> records = readContents(*storage);
+    auto load = [&](std::span<const std::byte> content) {
+        writeContents(*storage, content);
+        RDReportDocument loaded;
+        KTCode code = loaded.openFromStorage(storage);
+        if (code.succeeded())
+            (void)dumpObjects(loaded.getDefinition());
+        return code;
     };
+    ASSERT_EQ(load(records), success);
     constexpr std::size_t step = 7; // every place would take minutes
-    for (std::size_t i = 0; i < content.size(); i += step) {
-        tryToLoad(std::span(content).first(i));
-        std::vector<std::byte> damaged = content;
+    for (std::size_t i = 0; i < records.size(); i += step) {
+        EXPECT_TRUE(load(std::span(records).first(i)).failed()) << i;
+        std::vector<std::byte> damaged = records;
         damaged[i] ^= std::byte {0xFF};
-        tryToLoad(damaged);
+        (void)load(damaged);
     }
 }

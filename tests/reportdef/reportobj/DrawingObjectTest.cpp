@@ -4,9 +4,13 @@
 
 class DrawingObject : public testing::Test {
 protected:
-    DrawingObject() { first.height = second.height = 1000; }
+    DrawingObject()
+    {
+        first.setHeightValue(1000);
+        second.setHeightValue(1000);
+    }
 
-    // As it stands in the section after loading.
+    // As it is in the section after loading.
     std::unique_ptr<RDReportObject> reload(RDDrawingObject& object)
     {
         std::unique_ptr<RDReportObject> loaded = saveAndLoad(report, object);
@@ -24,9 +28,8 @@ protected:
     }
 
     TestReport report;
-    TestAreaPair details {RDAreaPairKind::detail};
-    TestSection first {report, details};
-    TestSection second {report, details};
+    RDSection& first = report.details();
+    RDSection& second = report.definition.addSection(first.getArea());
 };
 
 TEST_F(DrawingObject, bringsEndsIntoOrder)
@@ -50,9 +53,9 @@ TEST_F(DrawingObject, bringsEndsIntoOrder)
         RDDrawingObject::Shape shape {.start = start, .endSection = endsBelow ? &second : nullptr, .end = end};
         RDDrawingObject* object = nullptr;
         if (isBox)
-            object = &first.make<RDBoxObject>(shape, 0U, false, true);
+            object = &make<RDBoxObject>(first, shape, RDBoxObject::Style {.fillColour = 0});
         else
-            object = &first.make<RDLineObject>(shape);
+            object = &make<RDLineObject>(first, shape);
         std::unique_ptr<RDReportObject> loaded = reload(*object);
         EXPECT_EQ(show(*loaded), result);
         EXPECT_EQ(static_cast<RDDrawingObject&>(*loaded).getEndSection(), endsBelow ? &second : &first);
@@ -61,14 +64,15 @@ TEST_F(DrawingObject, bringsEndsIntoOrder)
 
 TEST_F(DrawingObject, drawsWithItsBorder)
 {
-    auto& line = first.make<RDLineObject>(
-        RDDrawingObject::Shape {.start = {0, 5}, .end = {9, 5}, .lineStyle = vxLSDashLine, .lineWidth = 40});
+    auto& line = make<RDLineObject>(
+        first, RDDrawingObject::Shape {.start = {0, 5}, .end = {9, 5}, .lineStyle = vxLSDashLine, .lineWidth = 40});
     EXPECT_TRUE(line.isHorizontal());
     EXPECT_EQ(line.getAdornment()->topLineStyle, vxLSDashLine);
     EXPECT_EQ(line.getAdornment()->leftLineStyle, vxLSNoLine);
     EXPECT_EQ(line.getLineWidth(), 40);
 
-    auto& box = first.make<RDBoxObject>(RDDrawingObject::Shape {.end = {9, 9}}, 0x112233U, true, false);
+    auto& box = make<RDBoxObject>(first, RDDrawingObject::Shape {.end = {9, 9}},
+        RDBoxObject::Style {.fillColour = 0x112233, .hasDropShadow = true, .closesAtPageBreak = false});
     EXPECT_EQ(box.getAdornment()->backgroundColour, 0x112233U);
     EXPECT_EQ(box.getAdornment()->placement, RDAdornmentTypeInstance::Placement::inside);
     box.setLineStyle(vxLSDotLine);
@@ -76,7 +80,7 @@ TEST_F(DrawingObject, drawsWithItsBorder)
     EXPECT_EQ(reload(box)->dump(), box.dump());
 
     // For the run only.
-    first.formatting = true;
+    first.beginFormatEvent();
     box.setLineStyle(vxLSDoubleLine);
     EXPECT_EQ(box.getLineStyle(), vxLSDoubleLine);
     EXPECT_EQ(box.getDesignedAdornment()->leftLineStyle, vxLSDotLine);
@@ -85,26 +89,27 @@ TEST_F(DrawingObject, drawsWithItsBorder)
 TEST_F(DrawingObject, isKnownWhereItEnds)
 {
     RDDrawingObject::Shape shape {.endSection = &second, .end = {0, 10}};
-    auto third = std::make_unique<TestSection>(report, details);
+    RDSection* third = &report.definition.addSection(first.getArea());
     auto line = std::make_unique<RDLineObject>(first, shape);
-    EXPECT_EQ(second.endingObjects, std::vector<RDDrawingObject*> {line.get()});
-    line->setEndSection(third.get());
-    EXPECT_TRUE(second.endingObjects.empty());
+    EXPECT_TRUE(std::ranges::equal(second.getEndingObjects(), std::array {line.get()}));
+    line->setEndSection(third);
+    EXPECT_TRUE(second.getEndingObjects().empty());
     std::unique_ptr<RDReportObject> loaded = reload(*line);
-    third.reset();
+    report.definition.deleteSection(*third);
     EXPECT_EQ(line->getEndSection(), nullptr);
-    TestSection fourth(report, details); // in place of the third
+    report.definition.addSection(first.getArea()); // in place of the third
     EXPECT_TRUE(loaded->finishLoading().succeeded());
     EXPECT_EQ(static_cast<RDDrawingObject&>(*loaded).getEndSection(), &first);
     line->setEndSection(&second);
     line.reset();
-    EXPECT_TRUE(second.endingObjects.empty());
+    EXPECT_TRUE(second.getEndingObjects().empty());
     EXPECT_EQ(RDLineObject().finishLoading(), codes::notSupported);
 }
 
 TEST_F(DrawingObject, standsDamagedRecords)
 {
-    auto& box = first.make<RDBoxObject>(RDDrawingObject::Shape {.endSection = &second, .end = {9, 9}}, 0U, true, true);
+    auto& box = make<RDBoxObject>(first, RDDrawingObject::Shape {.endSection = &second, .end = {9, 9}},
+        RDBoxObject::Style {.hasDropShadow = true});
     TestArchive archive(report);
     ASSERT_TRUE(box.store(archive.toWrite()).succeeded());
     loadDamaged(report, archive.getContent(), [&](KTRecordArchive& damaged) {

@@ -1,3 +1,4 @@
+#include "reportdef/TestFieldSet.h"
 #include "reportdef/TestSection.h"
 #include "reportdef/fieldmgr/RDSummaryFieldDefinition.h"
 #include "reportdef/reportobj/RDFieldObject.h"
@@ -12,7 +13,7 @@ protected:
         font = report.fonts.findFont(KTFontDesc());
     }
 
-    RDFieldObject& show(RDFieldDefinition& field) { return section.make<RDFieldObject>(field, font, 0x123456U); }
+    RDFieldObject& show(RDFieldDefinition& field) { return make<RDFieldObject>(section, field, font, 0x123456U); }
     static std::unique_ptr<HighlightingItem> above(double hundredths)
     {
         auto value = [&] { return *HighlightingValue::create(RDValueType::number, &hundredths); };
@@ -24,8 +25,7 @@ protected:
     }
 
     TestReport report;
-    TestAreaPair details {RDAreaPairKind::detail};
-    TestSection section {report, details};
+    RDSection& section = tall(report.details());
     LogicalFont* font;
 };
 
@@ -63,9 +63,9 @@ TEST_F(FieldObject, hyperlinksMayAskForTheValue)
     object.getHyperlinkInfo()->setText(RDHyperlinkInfo::bookmark, u"\"Details of \" + CurrentFieldValue");
     ASSERT_TRUE(object.getHyperlinkInfo()->getFormula(RDHyperlinkInfo::bookmark));
 
-    report.changesStructure = true;
+    report.definition.beginChangingReportStructure();
     std::unique_ptr<RDReportObject> loaded = saveAndLoad(report, object);
-    report.changesStructure = false;
+    endChange(report);
     ASSERT_TRUE(loaded);
     report.fields().checkUsedFormulas();
     loaded->recheckHyperlinkFormulas();
@@ -121,18 +121,18 @@ TEST_F(FieldObject, goesWithItsFieldAndTakesTheHeading)
 {
     RDFieldDefinition& field = report.databaseField(u"Orders.Amount");
     RDFieldObject& object = show(field);
-    auto& heading = section.make<RDFieldHeadingObject>();
+    auto& heading = make<RDFieldHeadingObject>(section);
     heading.setHeadedFieldName(object.getName());
-    section.make<RDFieldHeadingObject>(); // of no field
+    make<RDFieldHeadingObject>(section); // of no field
     report.fields().removeField(field);
-    ASSERT_EQ(section.objects.size(), 1U);
-    EXPECT_TRUE(section.objects[0]->isFieldHeadingObject());
+    ASSERT_EQ(section.getObjects().size(), 1U);
+    EXPECT_TRUE(section.getObjects()[0]->isFieldHeadingObject());
 
     // An object without a name has no heading.
     RDFieldDefinition& city = report.databaseField(u"Orders.City 2");
     show(city).internalSetName({});
     report.fields().removeField(city);
-    EXPECT_EQ(section.objects.size(), 1U);
+    EXPECT_EQ(section.getObjects().size(), 1U);
 }
 
 TEST_F(FieldObject, formatFollowsTheType)
@@ -163,7 +163,7 @@ TEST_F(FieldObject, formatFollowsTheType)
 // The percent sign comes with the field. All else is the user's, in the file and in the open report.
 TEST_F(FieldObject, percentageKeepsItsFormat)
 {
-    TestAreaPair whole(RDAreaPairKind::report);
+    RDAreaPair& whole = *report.definition.getReportAreaPair();
     RDSummarySettings settings {
         .group = &whole, .field = &report.databaseField(u"Orders.Amount"), .isPercentage = true};
     RDFieldObject& object = show(report.fields().getOrCreateSummaryField(settings));
@@ -206,11 +206,12 @@ TEST_F(FieldObject, highlightingMayBeGivenItsOwnList)
 }
 
 // Formulas that nobody used before take their type while those of the highlighting are compiled, at once or when the
-// report has been loaded. The object hears it and drops what doesn't fit.
+// report has been loaded. The object is notified and drops what doesn't fit.
 TEST_F(FieldObject, highlightingMayTestAnUnusedFormula)
 {
     for (bool isLoading : {false, true}) {
-        report.changesStructure = isLoading;
+        if (isLoading)
+            report.definition.beginChangingReportStructure();
         RDFormulaFieldDefinition& unused = report.formula(u"f", u"{Orders.Amount} * 2");
         ASSERT_EQ(unused.getValueType(), RDValueType::string);
         RDFieldObject& object = show(report.databaseField(u"Orders.Amount"));
@@ -219,7 +220,7 @@ TEST_F(FieldObject, highlightingMayTestAnUnusedFormula)
         items[1]->field.set(&unused);
         items[1]->value1 = items[1]->value2 = *HighlightingValue::create(RDValueType::string);
         object.setHighlightingItems(items);
-        report.changesStructure = false;
+        endChange(report);
         report.fields().checkUsedFormulas();
         EXPECT_EQ(unused.getValueType(), RDValueType::number);
         EXPECT_EQ(object.getHighlightingItems().size(), 1U);
@@ -288,7 +289,7 @@ TEST_F(FieldObject, conditionsForTheRunLeaveTheHighlighting)
     items[0]->tested = HighlightingItem::Tested::otherField;
     items[0]->field.set(&amount);
     object.setHighlightingItems(items);
-    section.formatting = true;
+    section.beginFormatEvent();
     object.setConditionFormula(RDFormattingKind::suppressObject,
         &report.condition(RDFormattingKind::suppressObject, RDResultKind::boolean, u"true"));
     EXPECT_TRUE(object.getConditionFormula(RDFormattingKind::suppressObject));
@@ -303,7 +304,7 @@ TEST_F(FieldObject, savesTheDesignInTheMiddleOfARun)
 {
     RDFieldObject& object = show(report.databaseField(u"Orders.Amount"));
     KTString design = object.dump();
-    section.formatting = true;
+    section.beginFormatEvent();
     RDFieldFormat format;
     format.number.change().setDecimalPlaces(5);
     format.markCustomised(RDValueType::number);
@@ -321,16 +322,16 @@ TEST_F(FieldObject, savesTheDesignInTheMiddleOfARun)
 
 TEST_F(FieldObject, showsTheTotalOfTheGroupThatItIsMovedTo)
 {
-    TestAreaPair whole(RDAreaPairKind::report);
-    TestAreaPair cities(RDAreaPairKind::group);
-    TestSection footer(report, cities, false);
+    RDAreaPair& whole = *report.definition.getReportAreaPair();
+    RDAreaPair& cities = report.addGroup(report.databaseField(u"Orders.Amount"));
+    RDSection& footer = report.footer(cities);
     RDSummarySettings settings {.group = &whole, .field = &report.databaseField(u"Orders.Amount")};
     RDFieldObject& object = show(report.fields().getOrCreateSummaryField(settings));
     EXPECT_TRUE(object.setSection(&footer).succeeded());
     const auto* total = castTo<RDSummaryFieldDefinition>(object.getFieldDefinition());
     ASSERT_TRUE(total);
     EXPECT_EQ(total->getGroup(), &cities);
-    section.objects.clear();
+    removeObjects(section);
 }
 
 // A column that has become a memo is laid out as before.
@@ -352,7 +353,7 @@ TEST_F(FieldObject, textsOfAllTypesHaveOneFormat)
 TEST_F(FieldObject, changesToTheFieldThatItsOwnIsBuiltOn)
 {
     RDFormulaFieldDefinition& formula = report.formula(u"f", u"{Orders.Amount}");
-    TestAreaPair whole(RDAreaPairKind::report);
+    RDAreaPair& whole = *report.definition.getReportAreaPair();
     RDFieldObject& object = show(report.fields().getOrCreateSummaryField({.group = &whole, .field = &formula}));
     EXPECT_TRUE(object.setFieldDefinition(&formula).succeeded());
     EXPECT_EQ(object.getFieldDefinition(), &formula);
@@ -377,7 +378,7 @@ TEST_F(FieldObject, gridDecidesOnItsCells)
         TwipSize cell;
         int typeChanges = 0;
     };
-    Grid& grid = section.make<Grid>();
+    Grid& grid = make<Grid>(section);
     RDFormulaFieldDefinition& formula = report.formula(u"f", u"1.5");
     RDFieldObjectInCrossTab object(grid, section, formula, nullptr, nullptr, nullptr, font, 0x123456);
     EXPECT_TRUE(object.isNamed({}));
@@ -395,5 +396,5 @@ TEST_F(FieldObject, gridDecidesOnItsCells)
     EXPECT_TRUE(formula.check().succeeded());
     EXPECT_EQ(grid.typeChanges, 1);
     report.fields().removeField(formula); // takes the grid along
-    EXPECT_TRUE(section.objects.empty());
+    EXPECT_TRUE(section.getObjects().empty());
 }

@@ -4,21 +4,17 @@
 #include "reportdef/reportobj/RDDrawingObject.h"
 #include "reportdef/reportobj/RDFieldObject.h"
 #include "reportdef/reportobj/RDObjectArranger.h"
+#include "reportdef/reportobj/RDRulerDefinition.h"
 #include "reportdef/reportobj/RDTextObject.h"
 
 class Guideline : public testing::Test {
 protected:
-    Guideline()
-    {
-        report.ruler = &across;
-        section.ruler = &down;
-        report.database.add(u"Orders", u"Amount", RDValueType::number, 8);
-    }
+    Guideline() { report.database.add(u"Orders", u"Amount", RDValueType::number, 8); }
 
     RDReportObject& makeField(TwipRect rect)
     {
         LogicalFont* font = report.fonts.findFont(KTFontDesc());
-        auto& object = section.make<RDFieldObject>(report.databaseField(u"Orders.Amount"), font, 0U);
+        auto& object = make<RDFieldObject>(section, report.databaseField(u"Orders.Amount"), font, 0U);
         object.setRect(rect);
         return object;
     }
@@ -31,10 +27,9 @@ protected:
     }
 
     TestReport report;
-    TestAreaPair details {RDAreaPairKind::detail};
-    TestSection section {report, details};
-    RDHorizontalRulerDefinition across {report};
-    RDVerticalRulerDefinition down {section};
+    RDSection& section = tall(report.details());
+    RDHorizontalRulerDefinition& across = report.definition.getRuler();
+    RDVerticalRulerDefinition& down = section.getOrCreateRuler();
 };
 
 TEST_F(Guideline, isFoundByPosition)
@@ -65,29 +60,29 @@ TEST_F(Guideline, carriesObjectsByTheirBaselines)
 
     // What lies on the line and below moves with it, and the section shrinks again.
     RDGuideline& next = down.newGuideline(1400);
-    section.height = 2000;
+    section.setHeightValue(2000);
     line.setDistanceFromPrevious(1100);
     EXPECT_EQ(field.getPosition().y, 1100 - baseline);
     EXPECT_EQ(next.position, 1500);
     line.setDistanceFromPrevious(1000);
     EXPECT_EQ(getPositions(down), (std::vector<Twips> {1000, 1400}));
-    EXPECT_EQ(section.height, 1900);
+    EXPECT_EQ(section.getHeight(), 1900);
 
-    auto& box = section.make<RDBoxObject>(RDDrawingObject::Shape {.end = {9, 9}}, 0U, false, true);
+    auto& box = make<RDBoxObject>(section, RDDrawingObject::Shape {.end = {9, 9}}, RDBoxObject::Style());
     EXPECT_FALSE(line.attachObject(box, true));
 
-    // Either side may go first.
+    // Either side may be destroyed first.
     down.removeGuideline(line);
     EXPECT_TRUE(field.getConnections().empty());
     ASSERT_TRUE(next.attachObject(field, false));
-    report.deleteReportObject(field);
+    report.definition.deleteObject(field);
     EXPECT_TRUE(next.getConnections().empty());
 }
 
 // Else the report couldn't be opened again: horizontal guidelines are saved with the places in their own section.
 TEST_F(Guideline, staysWhenAnObjectMovesToAnotherSection)
 {
-    TestSection other(report, details);
+    RDSection& other = tall(report.definition.addSection(section.getArea()));
     RDReportObject& field = makeField({0, 0, 500, 300});
     RDGuideline& line = down.newGuideline(1000);
     RDGuideline& column = across.newGuideline(0);
@@ -96,7 +91,7 @@ TEST_F(Guideline, staysWhenAnObjectMovesToAnotherSection)
     EXPECT_TRUE(field.setSection(&other).succeeded());
     EXPECT_TRUE(line.getConnections().empty());
     EXPECT_EQ(column.getConnections().size(), 1U);
-    section.objects.clear();
+    removeObjects(section);
 }
 
 TEST_F(Guideline, keepsRoomForALine)
@@ -152,31 +147,31 @@ TEST_F(Guideline, arrangesColumns)
         {10, RDArrangement::left, {60, 1680, 3300}, 1500},
         {10, RDArrangement::right, {5100, 6720, 8340}, 1500},
     };
-    section.width = 10080;
+    report.definition.setPageMargins({0, report.definition.getPageSize().width - 10080, 0, 0});
     RDFontColour font(report.fonts.findFont(KTFontDesc()));
     for (const auto& [characters, arrangement, lefts, width] : cases) {
-        section.objects.clear();
+        removeObjects(section);
         RDGuideline& row = down.newGuideline(1000);
         for (Twips left : {0, 2000, 4000}) {
-            auto& text = section.make<RDTextObject>(KTString(std::u16string(characters, u'x')), font);
+            auto& text = make<RDTextObject>(section, KTString(std::u16string(characters, u'x')), font);
             text.setRect({left, 0, left + 1000, 240});
             ASSERT_TRUE(row.attachObject(text, false));
         }
         // A line across the columns is stretched, while a box within one stays as it is.
-        auto& line = section.make<RDLineObject>(RDDrawingObject::Shape {.start = {100, 5}, .end = {4900, 5}});
-        auto& box =
-            section.make<RDBoxObject>(RDDrawingObject::Shape {.start = {100, 5}, .end = {300, 205}}, 0U, false, true);
+        auto& line = make<RDLineObject>(section, RDDrawingObject::Shape {.start = {100, 5}, .end = {4900, 5}});
+        auto& box = make<RDBoxObject>(
+            section, RDDrawingObject::Shape {.start = {100, 5}, .end = {300, 205}}, RDBoxObject::Style());
         ASSERT_TRUE(arrangeObjects(report, RDArrangement::left, RDArrangement::right, arrangement));
         for (std::size_t i = 0; i < lefts.size(); ++i) {
-            EXPECT_EQ(section.objects[i]->getPosition().x, lefts[i]);
-            EXPECT_EQ(section.objects[i]->getWidth(), width);
-            EXPECT_EQ(section.objects[i]->getConnections().size(), 2U); // row and column
+            EXPECT_EQ(section.getObjects()[i]->getPosition().x, lefts[i]);
+            EXPECT_EQ(section.getObjects()[i]->getWidth(), width);
+            EXPECT_EQ(section.getObjects()[i]->getConnections().size(), 2U); // row and column
         }
         EXPECT_EQ(line.getPosition().x, lefts[0] - 60);
         EXPECT_EQ(line.endPoint.x, lefts[2] + width + 60);
         EXPECT_EQ(line.getWidth(), line.endPoint.x - line.getPosition().x);
         EXPECT_EQ(box.getRect(), (TwipRect {lefts[0] - 60, 5, lefts[0] + 140, 205}));
-        section.objects.clear();
+        removeObjects(section);
         down.removeGuideline(row);
     }
     EXPECT_FALSE(arrangeObjects(report, RDArrangement::left, RDArrangement::right, RDArrangement::left));
@@ -185,18 +180,16 @@ TEST_F(Guideline, arrangesColumns)
 TEST_F(Guideline, leavesPicturesWithoutAColumnTheirWidth)
 {
     report.database.add(u"Orders", u"Photo", RDValueType::blob, 0);
-    TestAreaPair page {RDAreaPairKind::page};
-    TestSection header(report, page);
-    RDVerticalRulerDefinition headerRuler(header);
-    header.ruler = &headerRuler;
+    RDSection& header = tall(report.pageHeader());
+    RDVerticalRulerDefinition& headerRuler = header.getOrCreateRuler();
     ASSERT_TRUE(down.newGuideline(1000).attachObject(makeField({0, 0, 1000, 240}), false));
     RDGuideline& row = headerRuler.newGuideline(0);
     for (Twips left : {0, 5000}) {
-        auto& picture = header.make<RDBlobFieldObject>(report.databaseField(u"Orders.Photo"));
+        auto& picture = make<RDBlobFieldObject>(header, report.databaseField(u"Orders.Photo"));
         picture.setRect({left, 0, left + 700, 300});
         ASSERT_TRUE(picture.attachIfAligned(row));
     }
     ASSERT_TRUE(arrangeObjects(report, RDArrangement::left, RDArrangement::left, RDArrangement::left));
-    EXPECT_EQ(header.objects[0]->getWidth(), section.objects[0]->getWidth());
-    EXPECT_EQ(header.objects[1]->getWidth(), 700);
+    EXPECT_EQ(header.getObjects()[0]->getWidth(), section.getObjects()[0]->getWidth());
+    EXPECT_EQ(header.getObjects()[1]->getWidth(), 700);
 }

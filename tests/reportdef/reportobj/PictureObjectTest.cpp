@@ -49,15 +49,14 @@ protected:
     }
 
     TestReport report;
-    TestAreaPair details {RDAreaPairKind::detail};
-    TestSection section {report, details};
+    RDSection& section = tall(report.details());
 };
 
 } // namespace
 
 TEST_F(PictureObject, keepsThePicturesOfAColumn)
 {
-    auto& object = section.make<RDBlobFieldObject>(report.databaseField(u"Staff.Photo"));
+    auto& object = make<RDBlobFieldObject>(section, report.databaseField(u"Staff.Photo"));
     EXPECT_EQ(object.getName(), u"Photo1");
     object.setRect({100, 200, 2980, 3080});
     object.setNaturalSize({2880, 1440});
@@ -70,29 +69,34 @@ TEST_F(PictureObject, keepsThePicturesOfAColumn)
     EXPECT_EQ(*static_cast<RDBlobFieldObject&>(*loaded).getBlobData(), *data);
 
     // Older files have the imploded stream alone.
-    replace(content, bytes({1, 0, 0, 0, 1, 0, 1, 0, 0, 0}), bytes({1, 0, 0, 0, 0, 0, 1, 0, 0, 0}));
-    loaded = load(content);
+    std::vector<std::byte> older = content;
+    replace(older, bytes({1, 0, 0, 0, 1, 0, 1, 0, 0, 0}), bytes({1, 0, 0, 0, 0, 0, 1, 0, 0, 0}));
+    loaded = load(older);
     EXPECT_EQ(*static_cast<RDBlobFieldObject&>(*loaded).getBlobData(), *data);
 
-    loadDamaged(report, content, [&](KTRecordArchive& archive) { (void)loadReportObject(archive, section); });
+    loadDamaged(report, older, [&](KTRecordArchive& archive) { (void)loadReportObject(archive, section); });
 
     // A stream that can't be unpacked is written back as it was.
-    constexpr std::uint32_t create = plat::access::create | plat::access::write | plat::access::exclusive;
-    std::vector<std::byte> unknown = bytes({9, 9, 9, 9, 9, 9, 9, 9});
-    auto stream = report.document.openStream(1, create, u"BLOB");
-    EXPECT_TRUE(stream->write(unknown.data(), unknown.size()).succeeded());
-    EXPECT_TRUE(stream->close().succeeded());
-    loaded = load(content);
-    EXPECT_EQ(static_cast<RDBlobFieldObject&>(*loaded).getBlobData(), nullptr);
-    EXPECT_TRUE(report.document.removeStream(1, u"BLOB").succeeded());
-    EXPECT_EQ(save(*loaded), content);
-    stream = report.document.openStream(1, plat::access::read | plat::access::exclusive, u"BLOB");
-    ASSERT_NE(stream, nullptr);
-    std::vector<std::byte> kept(stream->getLength());
-    EXPECT_TRUE(stream->read(kept.data(), kept.size()).succeeded());
-    EXPECT_EQ(kept, unknown);
-    static_cast<RDBlobFieldObject&>(*loaded).setBlobData(data); // until the next run reads the picture
-    EXPECT_EQ(*static_cast<RDBlobFieldObject&>(*load(save(*loaded))).getBlobData(), *data);
+    for (const auto& [name, record] : {std::pair(u"BLOB", older), std::pair(u"zlibBLOB", content)}) {
+        constexpr std::uint32_t create = plat::access::create | plat::access::write | plat::access::exclusive;
+        std::vector<std::byte> unknown = bytes({9, 9, 9, 9, 9, 9, 9, 9});
+        auto stream = report.document.openStream(1, create, name);
+        EXPECT_TRUE(stream->write(unknown.data(), unknown.size()).succeeded());
+        EXPECT_TRUE(stream->close().succeeded());
+        loaded = load(record);
+        ASSERT_NE(loaded, nullptr);
+        EXPECT_EQ(static_cast<RDBlobFieldObject&>(*loaded).getBlobData(), nullptr);
+        EXPECT_TRUE(report.document.removeStream(1, name).succeeded());
+        EXPECT_EQ(save(*loaded), record);
+        stream = report.document.openStream(1, plat::access::read | plat::access::exclusive, name);
+        ASSERT_NE(stream, nullptr);
+        std::vector<std::byte> kept(stream->getLength());
+        EXPECT_TRUE(stream->read(kept.data(), kept.size()).succeeded());
+        EXPECT_TRUE(stream->close().succeeded());
+        EXPECT_EQ(kept, unknown);
+        static_cast<RDBlobFieldObject&>(*loaded).setBlobData(data); // until the next run reads the picture
+        EXPECT_EQ(*static_cast<RDBlobFieldObject&>(*load(save(*loaded))).getBlobData(), *data);
+    }
 }
 
 TEST_F(PictureObject, numbersOfPicturesStayApart)
@@ -100,10 +104,10 @@ TEST_F(PictureObject, numbersOfPicturesStayApart)
     report.document.nextStreamID = 99'999;
     report.databaseField(u"Staff.Photo").addHold();
     RDFieldDefinition& photo = report.databaseField(u"Staff.Photo");
-    auto& last = section.make<RDBlobFieldObject>(photo);
-    auto& first = section.make<RDBlobFieldObject>(photo); // begins again
+    auto& last = make<RDBlobFieldObject>(section, photo);
+    auto& first = make<RDBlobFieldObject>(section, photo); // begins again
     report.document.nextStreamID = 1;
-    auto& next = section.make<RDBlobFieldObject>(photo);
+    auto& next = make<RDBlobFieldObject>(section, photo);
     std::unordered_set<std::uint32_t> numbers;
     for (const RDBlobFieldObject* object : {&last, &first, &next})
         object->addStreamNumbers(numbers);
@@ -114,17 +118,17 @@ TEST_F(PictureObject, numbersOfPicturesStayApart)
 TEST_F(PictureObject, goesWithItsColumn)
 {
     RDFieldDefinition& photo = report.databaseField(u"Staff.Photo");
-    section.make<RDBlobFieldObject>(photo);
+    make<RDBlobFieldObject>(section, photo);
     photo.setValueType(RDValueType::number, 8); // which can't be shown as a picture
-    EXPECT_TRUE(section.objects.empty());
-    section.make<RDBlobFieldObject>(photo);
+    EXPECT_TRUE(section.getObjects().empty());
+    make<RDBlobFieldObject>(section, photo);
     report.fieldManager.removeField(photo);
-    EXPECT_TRUE(section.objects.empty());
+    EXPECT_TRUE(section.getObjects().empty());
 }
 
 TEST_F(PictureObject, isScaledAndCropped)
 {
-    auto& object = section.make<RDBlobFieldObject>(report.databaseField(u"Staff.Photo"));
+    auto& object = make<RDBlobFieldObject>(section, report.databaseField(u"Staff.Photo"));
     object.setNaturalSize({1000, 2000});
     object.setSize({500, 4000});
     EXPECT_EQ(object.getPictureFormat(), (KTPictureFormat {.scaleX = 500, .scaleY = 2000}));
@@ -142,12 +146,12 @@ TEST_F(PictureObject, isScaledAndCropped)
 
     // The run leaves the design alone.
     std::vector<std::byte> design = save(object);
-    section.formatting = true;
+    section.beginFormatEvent();
     object.setSize({300, 300});
     EXPECT_EQ(object.getPictureFormat().scaleY, 150);
     EXPECT_EQ(save(object), design);
     object.endFormatting();
-    section.formatting = false;
+    section.endFormatEvent();
     EXPECT_EQ(object.getPictureFormat().scaleY, 1000);
 
     struct {
@@ -166,7 +170,7 @@ TEST_F(PictureObject, isScaledAndCropped)
 
 TEST_F(PictureObject, placedPicturesComeBack)
 {
-    auto& object = section.make<RDOleObject>(picture(30, 20));
+    auto& object = make<RDOleObject>(section, picture(30, 20));
     object.setSize(*object.getPreferredSize());
     std::vector<std::byte> content = save(object);
     EXPECT_EQ(load(content)->dump(), object.dump());
@@ -193,7 +197,7 @@ TEST_F(PictureObject, drawsWhatIsLeftOfThePicture)
         halves.pixels.push_back(i % 40 < 20 ? 0xFFFF0000 : 0xFF0000FF);
     auto item = std::make_unique<RDOleItem>();
     ASSERT_TRUE(item->createFromDIB(KTDIB::fromBitmap(halves)).succeeded());
-    auto& object = section.make<RDOleObject>(std::move(item));
+    auto& object = make<RDOleObject>(section, std::move(item));
     object.setPictureFormat({.cropLeft = 300, .scaleX = 500, .scaleY = 500});
     EXPECT_EQ(object.getSize(), (TwipSize {150, 150}));
 
@@ -210,29 +214,29 @@ TEST_F(PictureObject, drawsWhatIsLeftOfThePicture)
 
 TEST_F(PictureObject, followsItsItem)
 {
-    auto& object = section.make<RDOleObject>(picture(30, 20));
+    auto& object = make<RDOleObject>(section, picture(30, 20));
     object.setSize(*object.getPreferredSize());
     report.hints.clear();
     object.getItem()->OnChange(KTOleItem::Notification::changed);
     EXPECT_EQ(report.hints, (std::vector {RDChange::objectChanged}));
 
-    section.height = 100;
+    section.setHeightValue(100);
     object.setPosition({0, 50});
     object.getItem()->OnChange(KTOleItem::Notification::changed);
-    EXPECT_EQ(section.height, 100);
+    EXPECT_EQ(section.getHeight(), 100);
     object.RDReportObject::setSize({10, 10}); // without scaling
     object.getItem()->OnChange(KTOleItem::Notification::changed);
-    EXPECT_EQ(section.height, 50 + object.getPreferredSize()->height);
+    EXPECT_EQ(section.getHeight(), 50 + object.getPreferredSize()->height);
 }
 
 TEST_F(PictureObject, takesPicturesForTheRunAlone)
 {
-    auto& object = section.make<RDOleObject>(picture(1, 1));
+    auto& object = make<RDOleObject>(section, picture(1, 1));
     auto given = plat::createStandardPicture(
         plat::Picture::load(picture(2, 2)->getObject()->getData(plat::DataFormat::packedBitmap)));
     EXPECT_EQ(object.setFormattingPicture(given.get()), plat::E_FAIL);
     EXPECT_FALSE(object.hasRuntimeState());
-    section.formatting = true;
+    section.beginFormatEvent();
     EXPECT_EQ(object.setFormattingPicture(given.get()), plat::S_OK);
     EXPECT_EQ(object.getFormattingPicture(), given.get());
     object.endFormatting();

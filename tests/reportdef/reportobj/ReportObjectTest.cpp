@@ -1,6 +1,7 @@
 #include "reportdef/TestSection.h"
 #include "reportdef/report/RDObjectPath.h"
 #include "reportdef/reportobj/RDGuideline.h"
+#include "reportdef/reportobj/RDRulerDefinition.h"
 
 // An object with nothing but what all of them have.
 class PlainObject final : public RDReportObject {
@@ -36,13 +37,12 @@ protected:
     }
 
     TestReport report;
-    TestAreaPair details {RDAreaPairKind::detail};
-    TestSection section {report, details};
+    RDSection& section = tall(report.details());
 };
 
 TEST_F(ReportObject, comesBackFromItsRecords)
 {
-    PlainObject& object = section.make<PlainObject>();
+    PlainObject& object = make<PlainObject>(section);
     object.setRect({100, 200, 400, 900});
     object.setName(u"Mark");
     object.getXmlTag().name = u"mark";
@@ -62,10 +62,10 @@ TEST_F(ReportObject, comesBackFromItsRecords)
     std::unique_ptr<RDReportObject> loaded = saveAndLoad(report, object);
     ASSERT_TRUE(loaded);
     EXPECT_EQ(loaded->dump().toUtf8(), object.dump().toUtf8());
-    EXPECT_TRUE(report.hyperlinkObjects.contains(loaded.get()));
+    EXPECT_TRUE((std::ranges::count(report.definition.getHyperlinkedObjects(), loaded.get()) == 1));
     RDReportObject* address = loaded.get();
     loaded.reset();
-    EXPECT_FALSE(report.hyperlinkObjects.contains(address));
+    EXPECT_FALSE((std::ranges::count(report.definition.getHyperlinkedObjects(), address) == 1));
 
     TestArchive archive(report);
     ASSERT_TRUE(object.store(archive.toWrite()).succeeded());
@@ -75,7 +75,7 @@ TEST_F(ReportObject, comesBackFromItsRecords)
 
 TEST_F(ReportObject, correctsWhatFilesMayHold)
 {
-    PlainObject& object = section.make<PlainObject>();
+    PlainObject& object = make<PlainObject>(section);
     object.setSize({INT32_MIN, -300});
     object.setPosition({-20, 35});
     std::unique_ptr<RDReportObject> loaded = saveAndLoad(report, object);
@@ -86,7 +86,7 @@ TEST_F(ReportObject, correctsWhatFilesMayHold)
 
 TEST_F(ReportObject, moveWithTheGridThatTheyAreIn)
 {
-    PlainObject& grid = section.make<PlainObject>();
+    PlainObject& grid = make<PlainObject>(section);
     PlainObject object(&section);
     using Container = RDGridContainerRef::Container;
     for (Container container : {Container::grid, Container::sectionHeading}) {
@@ -114,13 +114,13 @@ TEST_F(ReportObject, withoutPlaceHasNothingAround)
 // While the host handles the section's format event, everything it sets is for this run alone.
 TEST_F(ReportObject, designStaysWhileItIsFormatted)
 {
-    PlainObject& object = section.make<PlainObject>();
+    PlainObject& object = make<PlainObject>(section);
     object.setRect({100, 200, 400, 900});
     object.setHyperlinkType(vxHyperlinkDrilldown);
     object.getHyperlinkInfo()->setText(RDHyperlinkInfo::bookmark, u"Total");
     KTString design = object.dump();
 
-    section.formatting = true;
+    section.beginFormatEvent();
     object.setLeft(500);
     EXPECT_EQ(object.getPosition(), (TwipPoint {500, 200}));
     object.setHeight(50);
@@ -142,7 +142,7 @@ TEST_F(ReportObject, designStaysWhileItIsFormatted)
     EXPECT_EQ(loaded->dump().toUtf8(), design.toUtf8());
 
     object.endFormatting();
-    section.formatting = false;
+    section.endFormatEvent();
     EXPECT_FALSE(object.hasRuntimeState());
     EXPECT_TRUE(object.getObjectFormat()->visible);
     EXPECT_EQ(object.getRect(), (TwipRect {100, 200, 400, 900}));
@@ -166,10 +166,11 @@ TEST_F(ReportObject, findsTheHyperlinkTypeThatOldFilesDontTell)
         EXPECT_TRUE(object.setHyperlinkText(text, false));
         object.upgradeHyperlinkType();
         EXPECT_EQ(object.getHyperlinkType(), type) << KTString(text).toUtf8();
-        EXPECT_EQ(report.hyperlinkObjects.contains(&object), type != vxHyperlinkUndefined);
+        EXPECT_EQ((std::ranges::count(report.definition.getHyperlinkedObjects(), &object) == 1),
+            type != vxHyperlinkUndefined);
         object.setHyperlinkType(vxHyperlinkUndefined);
     }
-    EXPECT_TRUE(report.hyperlinkObjects.empty()); // whatever type they had in the end
+    EXPECT_TRUE(report.definition.getHyperlinkedObjects().empty()); // whatever type they had in the end
 }
 
 TEST_F(ReportObject, hyperlinkTextsMayBeFormulas)
@@ -197,7 +198,7 @@ TEST_F(ReportObject, hyperlinkTextsMayBeFormulas)
 
 TEST_F(ReportObject, hyperlinkWithoutTargetCanBeGivenOne)
 {
-    PlainObject& object = section.make<PlainObject>();
+    PlainObject& object = make<PlainObject>(section);
     object.setHyperlinkType(vxHyperlinkReportObject);
     std::unique_ptr<RDReportObject> loaded = saveAndLoad(report, object);
     ASSERT_TRUE(loaded);
@@ -208,10 +209,10 @@ TEST_F(ReportObject, hyperlinkWithoutTargetCanBeGivenOne)
 // It doesn't come back as a drill-down when the report is opened again.
 TEST_F(ReportObject, hyperlinkGoesWithTheFormatOfAnotherObject)
 {
-    PlainObject& object = section.make<PlainObject>();
+    PlainObject& object = make<PlainObject>(section);
     object.setHyperlinkType(vxHyperlinkDrilldown);
     object.getHyperlinkInfo()->setText(RDHyperlinkInfo::bookmark, u"Total");
-    object.setObjectFormat(section.make<PlainObject>().getObjectFormat());
+    object.setObjectFormat(make<PlainObject>(section).getObjectFormat());
     EXPECT_EQ(object.getHyperlinkType(), vxHyperlinkUndefined);
     std::unique_ptr<RDReportObject> loaded = saveAndLoad(report, object);
     ASSERT_TRUE(loaded);
@@ -247,17 +248,17 @@ TEST_F(ReportObject, boundsForPages)
 
 TEST_F(ReportObject, isFoundByItsPlace)
 {
-    TestSection other(report, details);
-    other.make<PlainObject>();
-    PlainObject& object = other.make<PlainObject>();
+    RDSection& other = tall(report.definition.addSection(section.getArea()));
+    make<PlainObject>(other);
+    PlainObject& object = make<PlainObject>(other);
     RDObjectPath path = getObjectLocation(report, object);
-    EXPECT_EQ(path, (RDObjectPath {.section = 1, .object = 1}));
+    EXPECT_EQ(path, (RDObjectPath {.section = 3, .object = 1})) << "after the two headers and the first details";
     EXPECT_EQ(getObjectAtLocation(report, path), &object);
     path.object = 2;
     EXPECT_EQ(getObjectAtLocation(report, path), nullptr);
-    path.section = 2;
+    path.section = 99;
     EXPECT_EQ(getObjectAtLocation(report, path), nullptr);
-    path = {.section = 1, .object = 1, .flag = 1}; // in a grid, which it isn't
+    path = {.section = 3, .object = 1, .flag = 1}; // in a grid, which it isn't
     EXPECT_EQ(getObjectAtLocation(report, path), nullptr);
 }
 
@@ -280,6 +281,6 @@ TEST_F(ReportObject, liesOnGuidelines)
             EXPECT_EQ(connection->horizontalEdge, edge);
         EXPECT_EQ(object.detachFrom(guideline), edge.has_value());
         EXPECT_TRUE(guideline.getConnections().empty());
-        (void)object.attachIfAligned(guideline); // which lets go of the object when that is destroyed first
+        (void)object.attachIfAligned(guideline); // which releases the object when that is destroyed first
     }
 }

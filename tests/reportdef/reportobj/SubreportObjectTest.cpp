@@ -1,75 +1,22 @@
 #include "reportdef/TestSection.h"
 #include "reportdef/reportobj/RDSubreportObject.h"
 
-// A subreport with a report of its own inside.
-class TestSubreport final : public KTDoc, public RDReportHolder {
-public:
-    using KTDoc::KTDoc;
-    ~TestSubreport() override { KTDoc::DeleteContents(); }
-
-    KTCode loadContents(bool) override { return success; }
-    KTCode storeContents(std::uint32_t) override { return success; }
-    RDReport& getReport() override { return report; }
-
-    TestReport report;
-
-protected:
-    std::unique_ptr<KTDoc> makeChild(std::uint32_t) override { return nullptr; }
-};
-
-// Links to parameters that were made for them.
-class TestLinks final : public RDSubreportPromptingVarLinks {
-public:
-    struct Link {
-        RDFieldDefinition* field;
-        RDPromptingVarFieldDefinition* parameter;
-    };
-    explicit TestLinks(std::vector<Link> links)
-        : links(std::move(links))
-    {
-    }
-
-    std::size_t getNLinks() const override { return links.size(); }
-    RDFieldDefinition* getMainReportField(std::size_t index) const override { return links[index].field; }
-    RDPromptingVarFieldDefinition* getParameterField(std::size_t index) const override
-    {
-        return links[index].parameter;
-    }
-    void removeLink(std::size_t index) override { links.erase(links.begin() + static_cast<std::ptrdiff_t>(index)); }
-    KTCode store(KTRecordArchive& archive) override
-    {
-        TRY(archive.startRecord(RecordType {9100}, 0x0700, 0));
-        return archive.endRecord();
-    }
-
-    std::vector<Link> links;
-};
-
 class SubreportObject : public testing::Test {
 protected:
-    SubreportObject()
+    SubreportObject() { report.database.add(u"Orders", u"Amount", RDValueType::number, 8); }
+    RDSubreportObject& place()
     {
-        report.database.add(u"Orders", u"Amount", RDValueType::number, 8);
-        report.document.makesChild = [](KTDoc& parent, std::uint32_t id) {
-            return std::make_unique<TestSubreport>(parent, id);
-        };
-        subreport = static_cast<TestSubreport*>(report.document.createChild());
-        subreport->report.subreportName = u"Orders";
-    }
-    RDSubreportObject& make()
-    {
-        return section.make<RDSubreportObject>(report.fonts.findFont(KTFontDesc()), 0U, subreport->getChildID());
+        return make<RDSubreportObject>(section, report.fonts.findFont(KTFontDesc()), 0U, subreport->getChildID());
     }
 
     TestReport report;
-    TestAreaPair details {RDAreaPairKind::detail};
-    TestSection section {report, details};
-    TestSubreport* subreport;
+    RDSection& section = tall(report.details());
+    RDReportDocument* subreport = report.document.createSubreport(u"Orders").take();
 };
 
 TEST_F(SubreportObject, comesBackFromItsRecords)
 {
-    RDSubreportObject& object = make();
+    RDSubreportObject& object = place();
     object.isOnDemand = true;
     object.secondFlag = true;
     object.setConditionFormula(RDFormattingKind::onDemandCaption,
@@ -90,14 +37,14 @@ TEST_F(SubreportObject, comesBackFromItsRecords)
 
 TEST_F(SubreportObject, takesItsDocumentAlong)
 {
-    make();
-    section.objects.clear();
+    place();
+    removeObjects(section);
     EXPECT_EQ(report.document.getNChildren(), 0U);
 }
 
 TEST_F(SubreportObject, isPreparedForRemoval)
 {
-    RDSubreportObject& object = make();
+    RDSubreportObject& object = place();
     EXPECT_TRUE(object.prepareForRemoval());
     EXPECT_THAT(report.hints, testing::Contains(RDChange::subreportRemoved));
     EXPECT_EQ(report.document.getNChildren(), 0U);
@@ -105,7 +52,7 @@ TEST_F(SubreportObject, isPreparedForRemoval)
     EXPECT_TRUE(object.prepareForRemoval());
 }
 
-// A clause that the link brought goes with it; the others stay as they were written.
+// A clause that the link brought is removed with it; the others stay as they were written.
 TEST_F(SubreportObject, removedLinkLeavesTheSelectionFormula)
 {
     struct {
@@ -121,18 +68,19 @@ TEST_F(SubreportObject, removedLinkLeavesTheSelectionFormula)
         {u"{Orders.Amount} = {?Link}", u"{Orders.Amount} = {?Link}", false}, // the user's own parameter stays
     };
     for (const auto& [text, rest, isMadeForLink] : cases) {
-        RDFieldManager& fields = subreport->report.fields();
-        subreport->report.database.columns = report.database.columns;
+        RDReportDefinition& child = subreport->getDefinition();
+        RDFieldManager& fields = child.getFieldManager();
+        static_cast<TestDatabase*>(child.getDatabase())->columns = report.database.columns;
         auto& parameter = *fields
                                .addOrUpdatePromptingVarField(
                                    u"Link", {.valueType = RDValueType::number, .creationWord = isMadeForLink})
                                .take();
-        RDFormulaFieldDefinition& selection = fields.createFormulaField({}, {FLFormulaKind::recordSelection});
+        RDFormulaFieldDefinition& selection = child.getRecordSelectionFormula();
         selection.setFormulaText(text, FLSyntax::vortane);
-        subreport->report.ownFormulas[FLFormulaKind::recordSelection] = &selection;
-        RDSubreportObject& object = make();
-        object.setPromptingVarLinks(std::make_unique<TestLinks>(
-            std::vector<TestLinks::Link> {{&report.databaseField(u"Orders.Amount"), &parameter}}));
+        RDSubreportObject& object = place();
+        ASSERT_EQ(
+            report.definition.setSubreportLink(object, parameter, &report.databaseField(u"Orders.Amount"), nullptr),
+            success);
         EXPECT_TRUE(object.hasLinkNeedingRecord());
         EXPECT_TRUE(object.removeLink(0).succeeded());
         EXPECT_EQ(selection.getText(), rest);

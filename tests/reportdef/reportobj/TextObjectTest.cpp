@@ -10,7 +10,6 @@ class TextObject : public testing::Test {
 protected:
     TextObject()
     {
-        report.areaPairs = {&whole, &details};
         report.database.add(u"Orders", u"Amount", RDValueType::number, 8);
         report.database.add(u"Orders", u"City", RDValueType::string, 40);
     }
@@ -18,17 +17,16 @@ protected:
     // "Total: [] of []"
     RDTextObject& makeText()
     {
-        auto& text = section.make<RDTextObject>(KTString(u"Total:  of "), plain);
+        auto& text = make<RDTextObject>(section, KTString(u"Total:  of "), plain);
         text.addFieldElement(report.databaseField(u"Orders.Amount"), plain, 7);
         text.addFieldElement(report.databaseField(u"Orders.City"), plain, 99);
         return text;
     }
 
     TestReport report;
-    TestAreaPair whole {RDAreaPairKind::report};
-    TestAreaPair details {RDAreaPairKind::detail};
-    TestSection section {report, details};
-    TestSection header {report, whole};
+    RDAreaPair& whole = *report.definition.getReportAreaPair();
+    RDSection& section = tall(report.details());
+    RDSection& header = tall(report.reportHeader());
     RDFontColour plain {report.fonts.findFont(KTFontDesc()), 0x112233};
 };
 
@@ -41,7 +39,7 @@ TEST_F(TextObject, takesTextInTheFontOfItsBeginning)
     EXPECT_EQ(text.getText(true), u"a\r\nb");
     EXPECT_EQ(text.getCommonFont()->colour, 0x112233U);
 
-    auto& empty = section.make<RDTextObject>();
+    auto& empty = make<RDTextObject>(section);
     ASSERT_TRUE(empty.setText(u"x").succeeded());
     EXPECT_NE(empty.getFont(), nullptr);
     EXPECT_EQ(RDTextObject().setText(u"x"), codes::notSupported);
@@ -76,7 +74,7 @@ TEST_F(TextObject, keepsItsDesignWhileFormatting)
 {
     RDTextObject& text = makeText();
     std::string design = text.dump().toUtf8();
-    section.formatting = true;
+    section.beginFormatEvent();
     ASSERT_TRUE(text.setText(u"now").succeeded());
     text.setTextColour(0xFF);
     text.setHorizontalAlignment(vxRightAlign);
@@ -88,7 +86,7 @@ TEST_F(TextObject, keepsItsDesignWhileFormatting)
     EXPECT_TRUE(text.hasRuntimeState());
     EXPECT_EQ(text.dump().toUtf8(), design);
     text.endFormatting();
-    section.formatting = false;
+    section.endFormatEvent();
     EXPECT_FALSE(text.hasRuntimeState());
     EXPECT_EQ(text.getText(), u"Total: [] of []");
 }
@@ -109,7 +107,7 @@ TEST_F(TextObject, losesFieldsThatGo)
 TEST_F(TextObject, formatsFollowTheTypesOfItsFields)
 {
     RDFormulaFieldDefinition& formula = report.formula(u"f", u"1.5");
-    auto& text = section.make<RDTextObject>(KTString(u"x"), plain);
+    auto& text = make<RDTextObject>(section, KTString(u"x"), plain);
     text.addFieldElement(formula, plain, 0);
     RDFieldElement& element = *text.getFieldElement(0);
     RDFormulaFieldDefinition& condition = report.condition(
@@ -130,9 +128,9 @@ TEST_F(TextObject, takesTheTotalsOfItsSection)
 {
     RDFieldDefinition& sum =
         report.fields().getOrCreateSummaryField({.group = &whole, .field = &report.databaseField(u"Orders.Amount")});
-    TestAreaPair group {RDAreaPairKind::group};
-    TestSection footer(report, group, false);
-    auto& text = header.make<RDTextObject>(KTString(), plain);
+    RDAreaPair& group = report.addGroup(report.databaseField(u"Orders.Amount"));
+    RDSection& footer = report.footer(group);
+    auto& text = make<RDTextObject>(header, KTString(), plain);
     text.addFieldElement(sum, plain, 0);
     ASSERT_TRUE(text.setSection(&footer).succeeded());
     auto* moved = castTo<RDSummaryFieldDefinition>(text.getFieldElement(0)->getField());
@@ -161,7 +159,7 @@ TEST_F(TextObject, comesBackEqual)
 
 TEST_F(TextObject, comesBackAsHeading)
 {
-    auto& heading = section.make<RDFieldHeadingObject>(KTString(u"Amount "), plain);
+    auto& heading = make<RDFieldHeadingObject>(section, KTString(u"Amount "), plain);
     heading.addFieldElement(report.databaseField(u"Orders.Amount"), plain, 99);
     heading.setHeadedFieldName(u"Field7");
     heading.setConditionFormula(RDFormattingKind::suppressObject,
@@ -176,19 +174,19 @@ TEST_F(TextObject, comesBackAsHeading)
     EXPECT_EQ(static_cast<RDFieldHeadingObject&>(*loaded).getHeadedFieldName(), u"Field7");
     EXPECT_EQ(loaded->getName(), name);
     EXPECT_EQ(loaded->dump().toUtf8(), design);
-    EXPECT_EQ(findFieldHeading(report, u"Field7"), &heading);
-    EXPECT_EQ(findFieldHeading(report, u""), nullptr);
+    EXPECT_EQ(findHeadingFor(report, u"Field7"), &heading);
+    EXPECT_EQ(findHeadingFor(report, u""), nullptr);
 }
 
 TEST_F(TextObject, doesNotGrowWithTheNumberOfPagesInOldFiles)
 {
-    auto& text = section.make<RDTextObject>(KTString(u"of "), plain);
+    auto& text = make<RDTextObject>(section, KTString(u"of "), plain);
     RDFieldDefinition& pages = report.fields().getOrCreateSpecialVarField(RDSpecialVarFieldDefinition::totalPageCount);
     text.addFieldElement(pages, plain, 99);
     RDReportObjectFormat format = text.getObjectFormat();
     format.change().canGrow = true;
     text.setObjectFormat(format);
     EXPECT_TRUE(saveAndLoad(report, text)->getObjectFormat()->canGrow);
-    report.fileVersion = 0x0800;
+    report.document.setVersion({8, 0});
     EXPECT_FALSE(saveAndLoad(report, text)->getObjectFormat()->canGrow);
 }

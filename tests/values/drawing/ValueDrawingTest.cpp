@@ -14,7 +14,7 @@ protected:
         line = font->getHeight() + font->getLineSpacing();
     }
 
-    // "one two|three/": | where a line was wrapped, / where a paragraph ends. > when the text goes on.
+    // "one two|three/": | where a line was wrapped, / where a paragraph ends. > when the text continues.
     std::string breakText(const char16_t* text, TwipSize& size, Twips available = 1'000'000)
     {
         value.breakText(text, format, font, available, size);
@@ -56,7 +56,7 @@ TEST_F(ValueInField, breaksTexts)
         {u"aaaa bbbb cccc dddd", true, 1, 2, "aaaa|bbbb|>", 2},
         {u"aaaa bbbb cccc dddd", false, 3, 2, "aaaa|bbbb|>", 2},
         {u"aaaa bbbb ", true, 1, 2, "aaaa|bbbb /", 2},
-        {u"aaaa bbbb", true, 1, 0, "aaaa|>", 1}, // something always goes on
+        {u"aaaa bbbb", true, 1, 0, "aaaa|>", 1}, // there is always progress
         {u"\U0001F600", true, 1, 99, "\U0001F600/", 1},
     };
     for (const auto& test : cases) {
@@ -182,7 +182,7 @@ TEST_F(DrawnValue, partsOfNumbers)
     value.layout.alignment = vxHorCenterAlign;
     EXPECT_EQ(draw(11), "-@3 123@4 %@7");
 
-    // The symbol stands at the edge, whatever the digits do; a positive value keeps the room of the sign.
+    // The symbol is at the edge, whatever the digits do; a positive value keeps the space of the sign.
     value.fixedLeading = {u"-$", u"$"};
     value.fixedLeadingIsInsideSign = false;
     value.floatingLeading = {};

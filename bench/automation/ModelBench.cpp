@@ -1,0 +1,81 @@
+#include "interfaces/All.h"
+#include "lumo/Server.h"
+#include "platform/com/ClassFactory.h"
+#include "platform/com/Variant.h"
+
+#include <benchmark/benchmark.h>
+#include <filesystem>
+#include <sqlite3.h>
+
+// Each task at two sizes. Ten times the work should take at most twelve times as long.
+
+using namespace plat;
+
+// Calls a member by name, and ends the program when it fails.
+static Variant call(const Variant& object, std::u16string_view member, const std::vector<Variant>& arguments = {},
+    CallKind kind = CallKind::method | CallKind::get)
+{
+    Variant result;
+    if (failed(callByName(**object.getIf<Ref<IDispatch>>(), member, kind, arguments, &result)))
+        std::abort();
+    return result;
+}
+
+static Variant newReport()
+{
+    Ref<IClassFactory> factory;
+    Ref<IDispatch> application;
+    if (failed(getEngineClassObject(classes::Application, IClassFactory::iid, factory.outUntyped()))
+        || failed(factory->createInstance(nullptr, IDispatch::iid, application.outUntyped())))
+        std::abort();
+    return call(application, u"NewReport");
+}
+
+static std::u16string widen(const std::string& ascii) { return {ascii.begin(), ascii.end()}; }
+
+static void addObjects(benchmark::State& state)
+{
+    for (auto _ : state) {
+        const Variant report = newReport();
+        const Variant details = call(call(report, u"Sections"), u"Item", {u"D"});
+        for (int index = 0; index < state.range(0); ++index)
+            call(call(details, u"AddTextObject", {u"Text", 0, 10 * index}), u"Left", {100}, CallKind::put);
+    }
+}
+BENCHMARK(addObjects)->Arg(500)->Arg(5000)->Unit(benchmark::kMillisecond);
+
+static void walkColumns(benchmark::State& state)
+{
+    const std::string path = std::filesystem::temp_directory_path() / "mobelux-columns.db";
+    std::string statement = "create table wide (c0 integer";
+    for (int index = 1; index < state.range(0); ++index)
+        statement += ", c" + std::to_string(index) + " integer";
+    sqlite3* database = nullptr;
+    sqlite3_open(path.c_str(), &database);
+    sqlite3_exec(database, (statement + ")").c_str(), nullptr, nullptr, nullptr);
+    sqlite3_close(database);
+
+    for (auto _ : state) {
+        state.PauseTiming();
+        const Variant report = newReport();
+        const Variant tables = call(call(report, u"Database"), u"Tables");
+        call(tables, u"Add", {widen(path), u"wide"});
+        state.ResumeTiming();
+        for (int position = 1; position <= state.range(0); ++position)
+            call(call(call(call(tables, u"Item", {1}), u"Fields"), u"Item", {position}), u"Name");
+    }
+    std::filesystem::remove(path);
+}
+BENCHMARK(walkColumns)->Arg(150)->Arg(1500)->Unit(benchmark::kMillisecond);
+
+static void addCurrentValues(benchmark::State& state)
+{
+    for (auto _ : state) {
+        const Variant report = newReport();
+        const Variant parameter = call(call(report, u"ParameterFields"), u"Add", {u"values", +vxNumberField});
+        call(parameter, u"EnableMultipleValues", {true}, CallKind::put);
+        for (int value = 0; value < state.range(0); ++value)
+            call(parameter, u"AddCurrentValue", {value});
+    }
+}
+BENCHMARK(addCurrentValues)->Arg(3000)->Arg(30000)->Unit(benchmark::kMillisecond);

@@ -1,0 +1,99 @@
+#include "query/drivers/QEODBCCursor.h"
+
+static KTString textOf(std::size_t number) { return KTString::fromUtf8(std::to_string(number)); }
+
+namespace {
+
+// An SQL cursor, which lives in a transaction.
+class DeclaredCursor final : public QEODBCCursor {
+public:
+    DeclaredCursor(QEODBCDatabase& database, KTString name, const KTString& sql)
+        : m_database(database)
+        , m_name(std::move(name))
+        , m_sql(sql)
+    {
+        m_database.holdTransaction();
+    }
+
+    ~DeclaredCursor() override
+    {
+        if (m_database.releaseTransaction()) // Otherwise the cursor has ended with the transaction.
+            (void)m_database.ask(KTString(u"CLOSE ") + m_name);
+    }
+
+    std::vector<Step> writeOpening() const override
+    {
+        return {{KTString(u"DECLARE ") + m_name + u" NO SCROLL CURSOR FOR " + m_sql}};
+    }
+
+    KTString writeFetch(std::size_t, std::size_t rowCount) const override
+    {
+        return KTString(u"FETCH ") + textOf(rowCount) + u" FROM " + m_name;
+    }
+
+private:
+    QEODBCDatabase& m_database;
+    KTString m_name;
+    KTString m_sql;
+};
+
+// A temporary table with numbered rows, for MariaDB, which has cursors only inside procedures.
+class TableCursor final : public QEODBCCursor {
+public:
+    TableCursor(QEODBCDatabase& database, KTString name, const KTString& sql, std::size_t columnCount)
+        : m_database(database)
+        , m_name(std::move(name))
+        , m_sql(sql)
+    {
+        for (std::size_t i = 0; i < columnCount; ++i)
+            m_columns += KTString(i == 0 ? u"c" : u", c") + textOf(i);
+    }
+
+    ~TableCursor() override { (void)m_database.ask(KTString(u"DROP TEMPORARY TABLE IF EXISTS ") + m_name); }
+
+    std::vector<Step> writeOpening() const override
+    {
+        // At the usual isolation level, copying rows would lock them against writers.
+        const Step withoutLocks {u"SET TRANSACTION ISOLATION LEVEL READ COMMITTED", false};
+        // The columns of a result may have names that a table doesn't allow. The order of a subquery doesn't count, so
+        // the rows are added in a step of their own.
+        KTString create = KTString(u"CREATE TEMPORARY TABLE ") + m_name
+            + u" (n BIGINT AUTO_INCREMENT PRIMARY KEY) ENGINE=MyISAM WITH kt_result (" + m_columns + u") AS (" + m_sql
+            + u"\n) SELECT * FROM kt_result LIMIT 0";
+        // The numbers must have no gaps, also where servers share a series.
+        KTString insert = KTString(u"SET STATEMENT auto_increment_increment = 1, auto_increment_offset = 1 FOR ")
+            + u"INSERT INTO " + m_name + u" (" + m_columns + u") " + m_sql;
+        return {withoutLocks, {create}, withoutLocks, {insert}};
+    }
+
+    KTString writeFetch(std::size_t rowsBefore, std::size_t rowCount) const override
+    {
+        return KTString(u"SELECT ") + m_columns + u" FROM " + m_name + u" FORCE INDEX (PRIMARY) WHERE n > "
+            + textOf(rowsBefore) + u" ORDER BY n LIMIT " + textOf(rowCount);
+    }
+
+private:
+    QEODBCDatabase& m_database;
+    KTString m_name;
+    KTString m_sql;
+    KTString m_columns;
+};
+
+} // namespace
+
+std::unique_ptr<QEODBCCursor> QEODBCCursor::create(
+    QEODBCDatabase& database, const KTString& sql, std::size_t columnCount)
+{
+    if (!QEIsSelect(sql))
+        return nullptr;
+    KTString name = KTString(u"kt_rows_") + textOf(database.takeCursorNumber());
+    switch (database.getServer().cursors) {
+    case QEODBCServer::Cursors::none:
+        break;
+    case QEODBCServer::Cursors::declared:
+        return std::make_unique<DeclaredCursor>(database, std::move(name), sql);
+    case QEODBCServer::Cursors::temporaryTable:
+        return std::make_unique<TableCursor>(database, std::move(name), sql, columnCount);
+    }
+    return nullptr;
+}

@@ -1,0 +1,72 @@
+#pragma once
+
+#include "Engine.h"
+
+#include <initializer_list>
+#include <string_view>
+
+// The engine measures in twips.
+constexpr std::int32_t points(double count) { return static_cast<std::int32_t>(count * 20); }
+
+// Colours are 0xBBGGRR.
+constexpr std::uint32_t rgb(std::uint32_t red, std::uint32_t green, std::uint32_t blue)
+{
+    return red | green << 8 | blue << 16;
+}
+
+// Where an object lies across its section.
+struct Column {
+    std::int32_t left;
+    std::int32_t width;
+    VXAlignment alignment = vxLeftAlign;
+};
+
+struct Style {
+    double size = 9; // points
+    bool bold = false;
+    std::uint32_t colour = 0;
+    std::int32_t top = 0; // within the section
+};
+
+// Short calls for building a report. Fields are named as in formulas: "{sales.amount}", "{@Net}". Sections are named
+// by their codes: "RH" report header, "PH" page header, "GH1" first group's header, "D" details, "GF1", "RF", "PF".
+class Designer {
+public:
+    Designer(const Engine&, Ref<IReport>);
+
+    void setPage(VXPaperSize, std::int32_t margin);
+    void addTable(const std::string& databaseFile, std::u16string_view table); // of an SQLite database
+    void addFormula(std::u16string_view name, std::u16string_view text);
+    void addGroup(std::u16string_view column); // of the first table, inside the groups that there are
+    void sortBy(std::u16string_view column);
+
+    // Chooses the section that the next calls fill.
+    Ref<ISection> startSection(std::u16string_view code, std::int32_t height, const Style& = {});
+    Ref<IArea> getArea(std::u16string_view code) const;
+    Style style; // of the objects that are added
+
+    Ref<IFieldObject> addField(std::u16string_view field, Column);
+    Ref<IFieldObject> addSum(std::u16string_view field, Column); // over the section's group, or the whole report
+    Ref<IFieldObject> addSpecialField(VXSpecialVarType, Column);
+    Ref<ITextObject> addText(std::u16string_view text, Column);
+    Ref<ITextObject> addText(std::u16string_view text, std::u16string_view fieldBehind, Column);
+    void addLine(std::int32_t top, std::int32_t left, std::int32_t right, std::int32_t thickness, std::uint32_t colour);
+
+    struct Number {
+        std::int16_t decimals = 0;
+        bool separatesThousands = false;
+        std::u16string_view currency = {};
+    };
+    void formatNumber(IFieldObject&, const Number&) const;
+    void formatDate(IFieldObject&, VXDateOrder, VXMonthType, std::u16string_view separator) const;
+
+private:
+    Ref<IDatabaseFieldDefinition> findColumn(std::u16string_view name) const;
+    template <typename Object>
+    Ref<Object> place(Ref<Object>, Column);
+
+    const Engine& m_engine;
+    Ref<IReport> m_report;
+    Ref<ISection> m_section;
+    std::int32_t m_height = 0;
+};

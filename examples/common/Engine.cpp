@@ -1,0 +1,80 @@
+#include "Engine.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <filesystem>
+#include <map>
+
+Engine::Engine()
+{
+    if (!m_module.isLoaded())
+        throw std::runtime_error("cannot load the report engine: " + m_module.getLoadError());
+    m_application = m_module.create<IApplication>(classes::Application);
+    if (!m_application)
+        throw std::runtime_error("cannot start the report engine");
+}
+
+void Engine::check(plat::HResult result, const std::string& doing) const
+{
+    if (!failed(result))
+        return;
+    std::string message = plat::toUtf8(m_module.takeErrorText());
+    std::ranges::replace(message, '\n', ' ');
+    if (message.empty()) { // wrong arguments, for instance, have only a number
+        char number[32];
+        std::snprintf(number, sizeof number, "error 0x%08X", static_cast<unsigned>(result));
+        message = number;
+    }
+    throw std::runtime_error(doing.empty() ? message : "cannot " + doing + ": " + message);
+}
+
+Ref<IReport> Engine::newReport() const { return get(*m_application, &IApplication::NewReport); }
+
+Ref<IReport> Engine::openReport(const std::string& path) const
+{
+    Ref<IReport> report;
+    check(m_application->OpenReport(plat::fromUtf8(path), {}, report), "open the report " + path);
+    return report;
+}
+
+static VXExportFormatType formatOf(const std::string& path)
+{
+    static const std::map<std::string, VXExportFormatType> formats {{".pdf", vxEFTPortableDocFormat},
+        {".csv", vxEFTCommaSeparatedValues}, {".tsv", vxEFTTabSeparatedValues}, {".txt", vxEFTText},
+        {".dif", vxEFTDataInterchange}, {".xml", vxEFTXML}, {".rpt", vxEFTVortaneReport}, {".html", vxEFTHTML40},
+        {".rtf", vxEFTEditableRichText}, {".doc", vxEFTWordForWindows}};
+    std::string extension = std::filesystem::path(path).extension();
+    std::ranges::transform(extension, extension.begin(), [](unsigned char c) { return std::tolower(c); });
+    if (auto found = formats.find(extension); found != formats.end())
+        return found->second;
+
+    std::string message = "cannot tell the format of " + path + "; its name must end with one of";
+    for (const auto& [known, type] : formats)
+        message += " " + known;
+    throw std::runtime_error(message);
+}
+
+void Engine::exportReport(IReport& report, const std::string& path) const
+{
+    Ref<IExportOptions> options = get(report, &IReport::get_ExportOptions);
+    check(options->put_FormatType(formatOf(path)));
+    check(options->put_DestinationType(vxEDTDiskFile));
+    check(options->put_DiskFileName(plat::fromUtf8(path)));
+    check(options->put_HTMLFileName(plat::fromUtf8(path))); // so that pictures become files beside it
+    check(report.Export(false), "export to " + path);
+
+    // An export that was cancelled is no error for the engine.
+    if (get(*get(report, &IReport::get_PrintingStatus), &IPrintingStatus::get_Progress) != vxPrintingCompleted)
+        throw std::runtime_error("cancelled; " + path + " was not written");
+}
+
+int runProgram(const char* name, const std::function<void()>& body)
+{
+    try {
+        body();
+        return 0;
+    } catch (const std::exception& error) {
+        std::fprintf(stderr, "%s: %s\n", name, error.what());
+        return 1;
+    }
+}

@@ -1,0 +1,63 @@
+#include "platform/files/File.h"
+#include "platform/files/Path.h"
+#include "platform/files/Text.h"
+#include "plugins/destination/DestinationPlugin.h"
+#include "plugins/destination/Program.h"
+
+namespace {
+
+// Hands the document to the desktop's opener. The file stays, since the application reads it later.
+class ApplicationJob final : public QPDJob {
+public:
+    ApplicationJob(const QPDJobRecord& record, const QPDDiskOptions& options)
+        : m_record(record)
+        , m_options(options)
+    {
+        if (hasName())
+            info.fileNames = {1, &m_options.path};
+    }
+
+    const QPOptions* getOptions() const override { return &m_options; }
+    std::string encodeOptions() const override { return hasName() ? plat::toUtf8(m_options.path) : ""; }
+
+    void deliver(const QPDExportRecord& exported) override
+    {
+        if (exported.paths.count == 0)
+            return;
+        const QPDOutputFileRecord& file = *m_record.files.elements[0];
+        const std::u16string written = exported.paths.elements[0];
+        // An absolute path can't be mistaken for an option or an address.
+        const std::u16string path = plat::networkPath(hasName() || file.isNamed ? written : keepCopy(written, file));
+        runProgram({"xdg-open", plat::toUtf8(path)}, {}, std::chrono::seconds(2));
+    }
+
+private:
+    bool hasName() const { return m_options.path && *m_options.path; }
+
+    // The engine removes its temporary file. The copy lies in a folder that only this user may enter.
+    static std::u16string keepCopy(const std::u16string& path, const QPDOutputFileRecord& file)
+    {
+        std::string folder = plat::toUtf8(plat::tempFolder()) + "export-XXXXXX";
+        const bool hasFolder = mkdtemp(folder.data()) != nullptr;
+        const std::u16string copy = plat::appendToPath(plat::fromUtf8(folder), file.suggestedName);
+        if (!hasFolder || plat::copyFile(path, copy).failed())
+            throw PluginError {u"The file " + copy + u" could not be written."};
+        return copy;
+    }
+
+    const QPDJobRecord& m_record;
+    const QPDDiskOptions m_options;
+};
+
+} // namespace
+
+const QPDDestinationEntry& getDestination()
+{
+    static const QPDDestinationEntry entry {.name = u"Application", .description = u"Opens the document."};
+    return entry;
+}
+
+std::unique_ptr<QPDJob> createDestinationJob(const QPDJobRecord& record, const QPOptions* options)
+{
+    return std::make_unique<ApplicationJob>(record, qpOptionsOrDefaults<QPDDiskOptions>(options));
+}

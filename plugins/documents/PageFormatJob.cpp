@@ -1,0 +1,38 @@
+#include "plugins/documents/PageFormatJob.h"
+
+#include "plugins/pagereader/PageReader.h"
+
+static PageFormatJob& pageJob(QPFJob* job) { return static_cast<PageFormatJob&>(*job); }
+
+std::string PageFormatJob::encodeRange() const
+{
+    return range.usesRange ? std::to_string(range.firstPage) + "-" + std::to_string(range.lastPage) : "";
+}
+
+QPFFormatEntry makePageFormatEntry(const char16_t* name, std::uint32_t index, std::uint8_t pageOptions)
+{
+    return {.name = name,
+        .index = index,
+        .type = QPFFormatType::pagesInMemory,
+        .pageOptions = static_cast<std::uint8_t>(pageOptions | qpfPageOption::laidOutStrings),
+        .wantsBitmaps = 1};
+}
+
+std::uint16_t QPFGetNPageRangesW(QPFJob* job) { return pageJob(job).range.usesRange ? 1 : 0; }
+
+QPStatus QPFGetNthPageRangeW(QPFJob* job, std::uint16_t, std::uint32_t* first, std::uint32_t* last)
+{
+    *first = pageJob(job).range.firstPage;
+    *last = pageJob(job).range.lastPage;
+    return QPStatus::ok;
+}
+
+QPStatus QPFProcessMemPageW(QPFJob* job, std::uint32_t, std::uint16_t, const void* bytes, std::uint32_t size)
+{
+    return PluginJob::guard(job, [&] {
+        KTResult<pages::Page> page = pages::readPage({static_cast<const std::byte*>(bytes), size});
+        if (page.failed())
+            throw PluginError {u"A page could not be read."};
+        pageJob(job).addPage(*page);
+    });
+}

@@ -1,0 +1,134 @@
+#include "plugins/documents/PageParts.h"
+
+#include "platform/files/Text.h"
+#include "platform/pictures/Codecs.h"
+#include "platform/pictures/Picture.h"
+
+namespace pages {
+
+bool Box::hasLines() const
+{
+    return getThickness(border.left) + getThickness(border.top) + getThickness(border.right)
+        + getThickness(border.bottom)
+        > 0;
+}
+
+Twips Box::getThickness(VXLineStyle style) const
+{
+    constexpr Twips hairline = 5;
+    constexpr Twips widest = 1440;
+    Twips width = std::clamp(border.lineWidth, hairline, widest);
+    if (style == vxLSDoubleLine)
+        return 3 * width;
+    return style == vxLSSingleLine || style == vxLSDashLine || style == vxLSDotLine ? width : 0;
+}
+
+Box getBox(const Object& object)
+{
+    Box box {object.rect, object.border};
+    auto outwards = [&](VXLineStyle style) { return box.border.gap + box.getThickness(style); };
+    box.rect.left -= outwards(box.border.left);
+    box.rect.top -= outwards(box.border.top);
+    box.rect.right += outwards(box.border.right);
+    box.rect.bottom += outwards(box.border.bottom);
+    return box;
+}
+
+Box getBox(const Drawing& drawing)
+{
+    Box box {drawing.rect, drawing.border};
+    if (drawing.kind == Drawing::Kind::box)
+        return box;
+    box.border = {.colour = drawing.border.colour, .lineWidth = drawing.border.lineWidth};
+    if (drawing.rect.width() >= drawing.rect.height()) {
+        box.border.top = drawing.border.top;
+        box.rect.bottom = box.rect.top + box.getThickness(box.border.top);
+    } else {
+        box.border.left = drawing.border.left;
+        box.rect.right = box.rect.left + box.getThickness(box.border.left);
+    }
+    return box;
+}
+
+PictureFile makePictureFile(const plat::Picture& picture)
+{
+    const plat::Bitmap* bitmap = picture.getBitmap();
+    if (!bitmap)
+        return {};
+    if (bitmap->jpeg)
+        return {PictureFile::Format::jpeg, *bitmap->jpeg};
+    return {PictureFile::Format::png, plat::encodePng(*bitmap)};
+}
+
+std::string getSafeHyperlink(const Object& object)
+{
+    constexpr std::u16string_view schemes[] = {u"http", u"https", u"ftp", u"mailto", u"tel", u"file"};
+    std::u16string_view link = object.hyperlink;
+    if (std::size_t end = link.find_first_of(u":/?#"); end != link.npos && link[end] == u':') {
+        if (std::ranges::count(schemes, plat::toLower(link.substr(0, end))) == 0)
+            return {};
+    }
+
+    constexpr std::string_view digits = "0123456789ABCDEF";
+    constexpr std::string_view unsafe = "\"<>\\^`{|}";
+    std::string url;
+    for (unsigned char c : plat::toUtf8(link)) {
+        if (c > ' ' && c < 0x7F && unsafe.find(static_cast<char>(c)) == unsafe.npos)
+            url += static_cast<char>(c);
+        else
+            url += {'%', digits[c / 16], digits[c % 16]};
+    }
+    return url;
+}
+
+Twips getHeight(const Line& line)
+{
+    constexpr double usualLineSpacing = 1.15;
+    Twips measured = line.ascent + line.descent;
+    return measured > 0 ? measured : static_cast<Twips>(getLargestFont(line).size * usualLineSpacing + 0.5);
+}
+
+Twips getHeight(const Paragraph& paragraph)
+{
+    Twips height = 0;
+    for (const Line& line : paragraph.lines)
+        height += getHeight(line);
+    return height;
+}
+
+Twips getHeight(const Text& text)
+{
+    Twips height = 0;
+    for (const Paragraph& paragraph : text.paragraphs)
+        height += getHeight(paragraph);
+    return height;
+}
+
+const Font& getLargestFont(const Line& line)
+{
+    static const Font none;
+    auto largest = std::ranges::max_element(line.runs, {}, [](const Run& run) { return run.font->size; });
+    return largest == line.runs.end() ? none : *largest->font;
+}
+
+FontFamily guessFamily(const Font& font)
+{
+    constexpr std::pair<std::u16string_view, FontFamily> hints[] = {
+        {u"Courier", FontFamily::monospace},
+        {u"Mono", FontFamily::monospace},
+        {u"Consol", FontFamily::monospace},
+        {u"Sans", FontFamily::sansSerif},
+        {u"Serif", FontFamily::serif},
+        {u"Times", FontFamily::serif},
+        {u"Georgia", FontFamily::serif},
+        {u"Garamond", FontFamily::serif},
+        {u"Cambria", FontFamily::serif},
+    };
+    for (auto [part, family] : hints) {
+        if (font.face.view().find(part) != part.npos)
+            return family;
+    }
+    return FontFamily::sansSerif;
+}
+
+} // namespace pages

@@ -1,0 +1,47 @@
+#pragma once
+
+#include "plugins/pagereader/Page.h"
+
+#include <string>
+
+// What every writer of documents needs to know about the things on a page.
+namespace pages {
+
+inline constexpr Twips shadowWidth = 60;
+
+// A rectangle with a background and lines along the inside of its edges.
+struct Box {
+    TwipRect rect;
+    Border border;
+
+    bool hasLines() const;
+    bool isVisible() const { return hasLines() || border.background != noColour; }
+    Twips getThickness(VXLineStyle) const; // 0 for no line
+};
+Box getBox(const Object&);
+Box getBox(const Drawing&); // a line is a box with one edge
+
+// A picture in a form that browsers and word processors read.
+struct PictureFile {
+    enum class Format { png, jpeg };
+    Format format = Format::png;
+    std::vector<std::byte> bytes; // empty when the picture is damaged
+};
+PictureFile makePictureFile(const plat::Picture&);
+
+// Returns the object's hyperlink as a URL of printable ASCII without quotation marks and backslashes. It is empty when
+// there is none, or when its scheme isn't known to be harmless.
+std::string getSafeHyperlink(const Object&);
+
+// These estimate the measures of a text that isn't laid out.
+Twips getHeight(const Line&);
+Twips getHeight(const Paragraph&);
+Twips getHeight(const Text&);
+
+inline bool isTurned(const Object& object) { return object.rotation == 90 || object.rotation == 270; }
+const Font& getLargestFont(const Line&);
+
+enum class FontFamily { sansSerif, serif, monospace };
+FontFamily guessFamily(const Font&); // for a reader who lacks the face
+
+} // namespace pages

@@ -1,0 +1,115 @@
+#include "plugins/html/DocumentFiles.h"
+
+#include "platform/files/Path.h"
+#include "platform/files/Text.h"
+#include "plugins/common/PluginJob.h"
+
+#include <fcntl.h>
+#include <filesystem>
+#include <sys/file.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+namespace fs = std::filesystem;
+
+DocumentFiles::DocumentFiles(std::u16string_view mainPath)
+{
+    std::string native;
+    if (plat::nativePath(mainPath, plat::PathUse::write, native).failed())
+        throw PluginError {std::u16string(mainPath) + u" is not a valid path."};
+    fs::path path = fs::weakly_canonical(fs::absolute(native));
+    m_folder = path.parent_path() / "";
+    m_mainName = path.filename();
+    m_staging = m_folder + ".~" + m_mainName + ".parts/";
+    checkReplaceable(m_mainName);
+    lockStagingFolder();
+    emptyStagingFolder();
+}
+
+DocumentFiles::~DocumentFiles()
+{
+    emptyStagingFolder();
+    rmdir(m_staging.c_str());
+    close(m_lock);
+}
+
+void DocumentFiles::fail(const std::string& name) const
+{
+    std::string reason = std::generic_category().message(errno);
+    throw PluginError {plat::fromUtf8(m_folder + name + " could not be written: " + reason + ".")};
+}
+
+// The name of the folder can be guessed, so one that exists is used only if it is this user's own, and no link.
+void DocumentFiles::lockStagingFolder()
+{
+    std::string path = m_staging.substr(0, m_staging.size() - 1);
+    if (mkdir(path.c_str(), S_IRWXU) < 0 && errno != EEXIST)
+        fail(m_mainName);
+    m_lock = open(path.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC);
+    if (m_lock < 0)
+        fail(m_mainName);
+    struct stat status { };
+    if (flock(m_lock, LOCK_EX | LOCK_NB) < 0 || fstat(m_lock, &status) < 0 || status.st_uid != geteuid()
+        || status.st_nlink == 0) {
+        close(m_lock);
+        throw PluginError {plat::fromUtf8(m_folder + m_mainName + " is being written by another export.")};
+    }
+}
+
+void DocumentFiles::emptyStagingFolder() const
+{
+    std::error_code ignored;
+    for (fs::directory_iterator entry(m_staging, ignored), end; entry != end; entry.increment(ignored))
+        unlink(entry->path().c_str());
+}
+
+// Renaming would succeed on a file that may only be read, and would do away with a device.
+void DocumentFiles::checkReplaceable(const std::string& name) const
+{
+    std::string path = m_folder + name;
+    struct stat status { };
+    if (stat(path.c_str(), &status) < 0)
+        return;
+    errno = EACCES;
+    if (!S_ISREG(status.st_mode) || faccessat(AT_FDCWD, path.c_str(), W_OK, AT_EACCESS) < 0)
+        fail(name);
+}
+
+void DocumentFiles::append(const std::string& name, std::string_view content)
+{
+    std::string path = m_staging + name;
+    if (name != m_mainName && access(path.c_str(), F_OK) < 0) {
+        checkReplaceable(name);
+        m_otherNames.push_back(name);
+    }
+    std::FILE* file = std::fopen(path.c_str(), "abe");
+    if (!file)
+        fail(name);
+    bool isWritten = std::fwrite(content.data(), 1, content.size(), file) == content.size();
+    if (std::fclose(file) != 0 || !isWritten)
+        fail(name);
+}
+
+void DocumentFiles::commit()
+{
+    struct stat earlier { };
+    bool hasEarlier = stat((m_folder + m_mainName).c_str(), &earlier) == 0;
+    m_otherNames.push_back(m_mainName); // last, because it refers to the others
+
+    // Whoever could not read the earlier document can't read any part of this one.
+    for (const std::string& name : m_otherNames) {
+        int file = open((m_staging + name).c_str(), O_RDONLY | O_CLOEXEC);
+        bool isSafe =
+            file >= 0 && (!hasEarlier || fchmod(file, earlier.st_mode & ACCESSPERMS) == 0) && fsync(file) == 0;
+        if (file >= 0)
+            close(file);
+        if (!isSafe)
+            fail(name);
+    }
+    for (const std::string& name : m_otherNames) {
+        if (rename((m_staging + name).c_str(), (m_folder + name).c_str()) < 0)
+            fail(name);
+    }
+}
+
+bool DocumentFiles::removeEarlier(const std::string& name) const { return unlink((m_folder + name).c_str()) == 0; }

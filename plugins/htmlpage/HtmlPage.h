@@ -1,0 +1,33 @@
+#pragma once
+
+#include "plugins/documents/PageParts.h"
+
+#include <functional>
+#include <string>
+
+namespace html {
+
+// What a page refers to. A function that is missing or returns nothing leaves that picture or link out.
+struct PageAddresses {
+    std::function<std::string(const pages::PictureFile&)> ofPicture;
+    std::function<std::string(const pages::Object&)> ofHyperlink;
+    std::function<std::string(const pages::Section&)> ofGroup; // asked for group headers and footers
+    std::function<std::string(const pages::Object&)> ofSubreport;
+};
+
+// Returns one element that shows the page with its margins. Everything in it is placed where it would be printed.
+std::string writePage(const pages::Page&, const PageAddresses&);
+
+std::string embedPicture(const pages::PictureFile&); // returns an address that holds the picture itself
+
+// The links from one page to the others. The address of a page that isn't there is empty.
+struct Navigator {
+    std::string first, previous, next, last;
+    std::uint32_t number = 1;
+    std::uint32_t count = 0; // 0: not known
+};
+std::string writeNavigator(const Navigator&, std::string_view furtherControls = {});
+
+extern const std::string_view pageStyleSheet; // for pages and navigators
+
+} // namespace html

@@ -1,0 +1,83 @@
+#include "plugins/htmlpage/HtmlText.h"
+
+#include "platform/files/Text.h"
+#include "plugins/common/Base64.h"
+
+namespace html {
+
+std::string escape(std::string_view text)
+{
+    std::string result;
+    result.reserve(text.size());
+    for (char c : text) {
+        if (c == '&')
+            result += "&amp;";
+        else if (c == '<')
+            result += "&lt;";
+        else if (c == '>')
+            result += "&gt;";
+        else if (c == '"')
+            result += "&quot;";
+        else if (c == '\t' || c == '\n' || (static_cast<unsigned char>(c) >= ' ' && c != '\x7F'))
+            result += c; // HTML has no way to write the other control characters
+    }
+    return result;
+}
+
+std::string escape(std::u16string_view text) { return escape(plat::toUtf8(text)); }
+
+std::string attribute(std::string_view name, std::string_view value)
+{
+    return " " + std::string(name) + "=\"" + escape(value) + "\"";
+}
+
+std::string link(std::string_view address, std::string_view content, std::string_view target)
+{
+    return "<a" + attribute("href", address) + (target.empty() ? "" : attribute("target", target)) + ">"
+        + std::string(content) + "</a>";
+}
+
+std::string encodeForUrl(std::string_view text)
+{
+    constexpr std::string_view digits = "0123456789ABCDEF";
+    std::string result;
+    for (unsigned char c : text) {
+        if ((c < 0x80 && std::isalnum(c)) || c == '-' || c == '.' || c == '_' || c == '~')
+            result += static_cast<char>(c);
+        else
+            result += {'%', digits[c / 16], digits[c % 16]};
+    }
+    return result;
+}
+
+std::string decodeFromQuery(std::string_view text)
+{
+    auto digitAt = [&](std::size_t i) { return i < text.size() ? plat::hexDigit(text[i]) : -1; };
+    std::string result;
+    for (std::size_t i = 0; i < text.size(); ++i) {
+        if (text[i] == '%' && digitAt(i + 1) >= 0 && digitAt(i + 2) >= 0) {
+            result += static_cast<char>(digitAt(i + 1) * 16 + digitAt(i + 2));
+            i += 2;
+        } else {
+            result += text[i] == '+' ? ' ' : text[i];
+        }
+    }
+    return result;
+}
+
+std::string makeDataUrl(std::string_view mediaType, std::span<const std::byte> bytes)
+{
+    std::string url = "data:" + std::string(mediaType) + ";base64,";
+    appendBase64(url, {reinterpret_cast<const char*>(bytes.data()), bytes.size()});
+    std::erase(url, '\n');
+    return url;
+}
+
+std::string startDocument(std::u16string_view title, std::string_view styleSheet)
+{
+    return "<!DOCTYPE html>\n<html>\n<head>\n<meta charset=\"utf-8\">\n<title>"
+        + escape(title.empty() ? u"Report" : title) + "</title>\n<style>\n" + std::string(styleSheet)
+        + "</style>\n</head>\n<body>\n";
+}
+
+} // namespace html

@@ -1,0 +1,64 @@
+#pragma once
+
+#include "export/interface/QPOptions.h"
+#include "plugins/records/FieldValue.h"
+
+#include <sqlext.h>
+
+#include <memory>
+#include <vector>
+
+// A new table in an ODBC data source. Unless it is committed, it is dropped by the destructor. Members fail by
+// throwing PluginError.
+class OdbcTable {
+public:
+    struct Column {
+        std::u16string name;
+        QPFValueType type;
+        std::size_t length; // the most characters of a string
+    };
+
+    OdbcTable();
+    OdbcTable(const OdbcTable&) = delete;
+    OdbcTable& operator=(const OdbcTable&) = delete;
+    ~OdbcTable();
+
+    void create(const QPFOdbcOptions&, const std::vector<Column>&); // fails if the table exists
+    void setValue(std::size_t column, const FieldValue&);
+    void addRow(); // values that weren't set are null
+    void commit();
+
+private:
+    class Handle {
+    public:
+        Handle(SQLSMALLINT kind, const Handle* parent);
+        operator SQLHANDLE() const { return m_handle.get(); }
+        void check(SQLRETURN) const;
+
+    private:
+        struct Free {
+            SQLSMALLINT kind;
+            void operator()(SQLHANDLE handle) const { SQLFreeHandle(kind, handle); }
+        };
+        std::unique_ptr<void, Free> m_handle;
+    };
+    struct Parameter {
+        SQLSMALLINT sqlType;
+        SQLSMALLINT valueType;
+        SQLULEN size;
+        std::vector<std::byte> bytes = {};
+        SQLLEN length = SQL_NULL_DATA;
+    };
+
+    std::u16string quote(std::u16string_view name) const;
+    std::u16string addParameter(const Column&); // returns the type of the column in the database
+    std::u16string findTypeName(SQLSMALLINT, std::size_t length) const;
+    void run(const std::u16string& sql) const;
+
+    Handle m_environment;
+    std::optional<Handle> m_connection;
+    std::optional<Handle> m_insert;
+    bool m_isConnected = false;
+    std::u16string m_uncommittedName; // set from when the table was created
+    std::vector<Parameter> m_parameters;
+};

@@ -1,0 +1,265 @@
+#include "plugins/pagereader/ObjectReader.h"
+
+#include "plugins/pagereader/TextReader.h"
+
+namespace pages {
+
+TwipRect makeRect(TwipPoint origin, TwipPoint position, TwipSize size)
+{
+    const Twips left = limit(std::int64_t {origin.x} + position.x);
+    const Twips top = limit(std::int64_t {origin.y} + position.y);
+    return {left, top, left + limit(size.width), top + limit(size.height)};
+}
+
+// --- Report objects
+
+static KTCode readFieldObject(RecordReader& reader, DesignedObject& object)
+{
+    constexpr std::uint8_t kindMask = 0x0F, formula = 1, parameter = 5, runningTotal = 9;
+    std::uint8_t kind = 0;
+    TRY(reader.read(object.contentName, object.valueType, kind, object.toolTip, object.name));
+    kind &= kindMask;
+    const bool isSummary = reader.read(Unused<std::uint8_t>()).succeeded(); // only that has more values
+    object.fieldKind = isSummary ? FieldKind::summary
+        : kind == formula        ? FieldKind::formula
+        : kind == parameter      ? FieldKind::parameter
+        : kind == runningTotal   ? FieldKind::runningTotal
+                                 : FieldKind::other;
+    return success;
+}
+
+static KTCode readDesignedObject(RecordReader& reader, const SharedTables& tables, DesignedObject& object)
+{
+    using enum PageRecordType;
+    TRY(reader.read(Compressed(object.position.x), Compressed(object.position.y), object.size, object.insets));
+    switch (object.type) {
+    case fieldObject:
+        return readFieldObject(reader, object);
+    case blobFieldObject:
+    case subreportObject:
+        return reader.read(object.contentName, object.toolTip, object.name);
+    case lineObject:
+    case boxObject:
+        return reader.read(Unused<std::uint8_t>(), object.name);
+    case textObject:
+        TRY(reader.read(object.toolTip, object.name));
+        object.text = TRY(readLines(reader, tables, endOfTextObject));
+        return success;
+    case textObjectWithFields:
+    case graphicObject:
+    case oleObject:
+        return reader.read(object.toolTip, object.name);
+    default:
+        return success;
+    }
+}
+
+KTResult<std::vector<DesignedObject>> readDesignedObjects(RecordReader& reader, const SharedTables& tables)
+{
+    std::vector<DesignedObject> objects;
+    for (PageRecordType type; (type = TRY(reader.next())) != PageRecordType::endOfObjectList;)
+        TRY(readDesignedObject(reader, tables, objects.emplace_back(DesignedObject {.type = type})));
+    return objects;
+}
+
+// --- Formatted objects
+
+namespace {
+
+using Record = PageObjectRecord;
+
+ValueType toValueType(PageValueType type)
+{
+    using enum ValueType;
+    constexpr ValueType types[] = {integer, integer, integer, integer, integer, integer, number, currency, boolean,
+        date, time, string, memo, memo, other, dateTime};
+    const ValueType* found = findEntry(types, static_cast<std::int32_t>(type));
+    return found ? *found : other;
+}
+
+Value toValue(const PageValue& value)
+{
+    auto getWhole = [&] { return static_cast<std::int32_t>(value.number); };
+    switch (toValueType(value.type)) {
+    case ValueType::integer:
+    case ValueType::number:
+    case ValueType::currency:
+        return value.number;
+    case ValueType::boolean:
+        return value.number != 0;
+    case ValueType::date:
+        return Date {getWhole()};
+    case ValueType::time:
+        return Time {getWhole()};
+    case ValueType::dateTime:
+        return DateTime {{getWhole()}, {value.seconds}};
+    case ValueType::string:
+        return value.text;
+    case ValueType::memo:
+    case ValueType::other:
+        break;
+    }
+    return {};
+}
+
+class ObjectReader {
+public:
+    ObjectReader(RecordReader& reader, const SharedTables& tables, std::span<const DesignedObject> designedObjects)
+        : m_reader(reader)
+        , m_tables(tables)
+        , m_designedObjects(designedObjects)
+    {
+        m_record.findValueType = [this](std::int16_t index) {
+            const DesignedObject* designed = findEntry(m_designedObjects, index);
+            return designed ? designed->valueType : PageValueType::blob;
+        };
+    }
+
+    KTResult<ReadObject> read(PageRecordType, TwipPoint origin);
+
+private:
+    KTCode load(PageRecordType type) { return m_reader.load(m_record, *Record::findLayout(type)); }
+    KTCode takeHeader(TwipPoint origin);
+    KTCode takeContent(PageRecordType);
+    void takeField();
+    KTCode takePlainValue();
+    void placeText(std::size_t lineCount = SIZE_MAX);
+
+    RecordReader& m_reader;
+    const SharedTables& m_tables;
+    std::span<const DesignedObject> m_designedObjects;
+    Record m_record;
+    const DesignedObject* m_designed = nullptr;
+    const ObjectFormat* m_format = nullptr;
+    ReadObject m_result;
+    Object& m_object = m_result.object;
+};
+
+KTResult<ReadObject> ObjectReader::read(PageRecordType type, TwipPoint origin)
+{
+    TRY(load(type));
+    if (type == PageRecordType::placeholder) {
+        m_object.kind = Object::Kind::placeholder;
+        m_object.name = m_record.text;
+        m_object.contentRect = m_object.rect = makeRect(origin, m_record.position, m_record.size);
+        return std::move(m_result);
+    }
+    if (type == PageRecordType::captionLines) {
+        type = PageRecordType::formattedCaption;
+        m_object.text = TRY(readLines(m_reader, m_tables, type));
+        TRY(load(type));
+    }
+    TRY(takeHeader(origin));
+    TRY(takeContent(type));
+    return std::move(m_result);
+}
+
+KTCode ObjectReader::takeHeader(TwipPoint origin)
+{
+    m_designed = TRY(getEntry(m_designedObjects, m_record.objectIndex));
+    m_format = TRY(getEntry(m_tables.objectFormats, m_record.formatIndex));
+    m_object.name = m_designed->name;
+    m_object.rect = m_record.flags & Record::isMoved ? makeRect(origin, m_record.position, m_record.size)
+                                                     : makeRect(origin, m_designed->position, m_designed->size);
+    const TwipRect& rect = m_object.rect;
+    const TwipRect& insets = m_designed->insets;
+    m_object.contentRect = {rect.left + limit(insets.left), rect.top + limit(insets.top),
+        rect.right - limit(insets.right), rect.bottom - limit(insets.bottom)};
+    m_object.isVisible = m_record.flags & Record::isVisible;
+    m_object.isContinued = m_record.flags & Record::isContinued;
+    m_object.continues = m_record.flags & Record::continues;
+    m_object.canGrow = m_format->canGrow;
+    m_object.rotation = m_format->rotation;
+    m_object.cssClass = m_format->cssClass;
+
+    m_object.border = *TRY(getEntry(m_tables.borders, m_record.borderIndex));
+    if (m_format->leavesBorderOpen && m_object.isContinued)
+        m_object.border.top = vxLSNoLine;
+    if (m_format->leavesBorderOpen && m_object.continues)
+        m_object.border.bottom = vxLSNoLine;
+
+    m_object.toolTip = m_record.toolTip.isEmpty() ? m_designed->toolTip : m_record.toolTip;
+    m_object.hyperlink = m_record.hyperlink;
+    if (const auto& link = m_record.reportLink)
+        m_object.reportLink = {link->reportUri, link->objectName, link->dataContext};
+    return success;
+}
+
+KTCode ObjectReader::takeContent(PageRecordType type)
+{
+    using enum PageRecordType;
+    switch (type) {
+    case formattedValue:
+        takeField();
+        return takePlainValue();
+    case formattedLines:
+        if (m_designed->type == fieldObject)
+            takeField();
+        m_object.text = TRY(readLines(m_reader, m_tables, endOfFormattedLines));
+        placeText();
+        return success;
+    case formattedConstantText:
+        m_object.text = m_designed->text;
+        placeText(m_record.lastLine);
+        return success;
+    case formattedSubreport:
+    case formattedCaption:
+        m_object.kind = type == formattedCaption ? Object::Kind::subreportCaption : Object::Kind::subreport;
+        m_object.subreportName = m_designed->contentName;
+        m_object.tabText = m_record.tabText;
+        m_result.embeddedPageIndex = m_record.embeddedPageIndex;
+        placeText();
+        return success;
+    default:
+        m_object.kind = Object::Kind::picture;
+        m_result.pictureIndex = m_record.pictureIndex;
+        return success;
+    }
+}
+
+void ObjectReader::takeField()
+{
+    m_object.kind = Object::Kind::field;
+    m_object.field = {.name = m_designed->contentName,
+        .kind = m_designed->fieldKind,
+        .type = toValueType(m_designed->valueType),
+        .value = toValue(m_record.value)};
+}
+
+KTCode ObjectReader::takePlainValue()
+{
+    Field& field = *m_object.field;
+    field.format = *TRY(getEntry(m_tables.fieldFormats, m_record.fieldFormatIndex));
+    const auto& parts = m_record.numberParts;
+    field.fixedPrefix = parts[Record::fixedLeading];
+    field.fixedSuffix = parts[Record::fixedTrailing];
+
+    Paragraph format {.alignment = m_format->alignment};
+    if (format.alignment == vxDefaultAlign)
+        format.alignment = field.type <= ValueType::currency ? vxRightAlign : vxLeftAlign;
+    if (field.type == ValueType::string || field.type == ValueType::memo) {
+        format.leftIndent = limit(field.format->leftIndent);
+        format.rightIndent = limit(field.format->rightIndent);
+        format.firstLineIndent = limit(field.format->firstLineIndent);
+    }
+    const KTString text = field.fixedPrefix + parts[Record::floatingLeading] + m_record.text
+        + parts[Record::floatingTrailing] + field.fixedSuffix;
+    m_object.text = makePlainText(text, format, *TRY(getEntry(m_tables.fonts, m_record.fontIndex)));
+    return success;
+}
+
+void ObjectReader::placeText(std::size_t lineCount)
+{
+    const TwipRect& box = m_object.contentRect;
+    placeLines(m_object.text, lineCount, m_record.firstLineTop, m_object.rotation ? box.height() : box.width());
+}
+
+} // namespace
+
+KTResult<ReadObject> readObject(RecordReader& reader, PageRecordType type, const SharedTables& tables,
+    std::span<const DesignedObject> designedObjects, TwipPoint origin)
+{
+    return ObjectReader(reader, tables, designedObjects).read(type, origin);
+}
+
+} // namespace pages

@@ -1,0 +1,37 @@
+#pragma once
+
+#include "plugins/pagereader/SharedTables.h"
+
+namespace pages {
+
+// What all instances of a report object have in common.
+struct DesignedObject {
+    PageRecordType type;
+    KTString name;
+    TwipPoint position;
+    TwipSize size;
+    TwipRect insets;
+    KTString toolTip;
+    KTString contentName; // of its field or its subreport
+    PageValueType valueType = PageValueType::blob;
+    FieldKind fieldKind = FieldKind::other;
+    Text text; // of a constant text
+};
+
+// Reads the list of a report's objects, from the record after the one that begins it.
+KTResult<std::vector<DesignedObject>> readDesignedObjects(RecordReader&, const SharedTables&);
+
+// An object with what it refers to in later parts of the file.
+struct ReadObject {
+    Object object;
+    std::int16_t pictureIndex = noPageIndex;
+    std::int16_t embeddedPageIndex = noPageIndex;
+};
+
+// Reads a formatted object from the current record on. `origin` is the corner of its section.
+KTResult<ReadObject> readObject(
+    RecordReader&, PageRecordType, const SharedTables&, std::span<const DesignedObject>, TwipPoint origin);
+
+TwipRect makeRect(TwipPoint origin, TwipPoint position, TwipSize);
+
+} // namespace pages

@@ -1,0 +1,90 @@
+#include "plugins/pagereader/Page.h"
+
+namespace pages {
+
+KTString Line::getText() const
+{
+    KTString text;
+    for (const Run& run : runs)
+        text += run.text;
+    return text;
+}
+
+KTString Text::getText() const
+{
+    KTString text;
+    for (const Paragraph& paragraph : paragraphs) {
+        if (&paragraph != &paragraphs.front())
+            text += u'\n';
+        for (const Line& line : paragraph.lines)
+            text += line.getText();
+    }
+    return text;
+}
+
+void Content::forEachObject(const std::function<void(const Object&, const Section&)>& visit) const
+{
+    for (const Section& section : sections) {
+        for (const Object& object : section.objects) {
+            visit(object, section);
+            if (object.subreport)
+                object.subreport->forEachObject(visit);
+        }
+    }
+}
+
+// --- Dump
+
+static void startLine(KTString& out, std::size_t depth, std::u16string_view name, const TwipRect& rect)
+{
+    using std::to_string;
+    out += std::u16string(depth * 2, u' ');
+    out += name;
+    out += KTString::fromUtf8(" at " + to_string(rect.left) + "," + to_string(rect.top) + " size "
+        + to_string(rect.width()) + "x" + to_string(rect.height()));
+}
+
+static void dumpText(KTString& out, const Text& text)
+{
+    for (const Paragraph& paragraph : text.paragraphs) {
+        if (!text.isLaidOut && (paragraph.alignment == vxRightAlign || paragraph.alignment == vxHorCenterAlign))
+            out += paragraph.alignment == vxRightAlign ? u" right" : u" centred";
+        for (const Line& line : paragraph.lines) {
+            KTString shown = line.getText();
+            shown.replace(u"\u00A0", u" ");
+            if (text.isLaidOut)
+                shown.trimRight();
+            out += u" \"" + shown + u"\"";
+        }
+    }
+}
+
+static void dumpContent(KTString& out, const Content& content, std::size_t depth)
+{
+    static constexpr const char16_t* kindNames[] = {
+        u"Field", u"Text", u"Picture", u"Subreport", u"Caption", u"Placeholder"};
+    for (const Section& section : content.sections) {
+        startLine(out, depth, u"Section", section.rect);
+        out += u'\n';
+        for (const Object& object : section.objects) {
+            startLine(out, depth + 1, kindNames[static_cast<std::size_t>(object.kind)], object.rect);
+            dumpText(out, object.text);
+            out += object.isVisible ? u"\n" : u" hidden\n";
+            if (object.subreport)
+                dumpContent(out, *object.subreport, depth + 2);
+        }
+    }
+    for (const Drawing& drawing : content.drawings) {
+        startLine(out, depth, drawing.kind == Drawing::Kind::box ? u"Box" : u"Line", drawing.rect);
+        out += u'\n';
+    }
+}
+
+KTString Page::dump() const
+{
+    KTString out = KTString::fromUtf8("page " + std::to_string(number) + "\n");
+    dumpContent(out, *this, 1);
+    return out;
+}
+
+} // namespace pages

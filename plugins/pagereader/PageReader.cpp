@@ -1,0 +1,245 @@
+#include "plugins/pagereader/PageReader.h"
+
+#include "platform/pictures/Picture.h"
+#include "plugins/pagereader/ObjectReader.h"
+
+#include <bit>
+#include <map>
+
+namespace pages {
+
+namespace {
+
+class PageReader {
+public:
+    explicit PageReader(std::span<const std::byte> bytes)
+        : m_reader(bytes)
+    {
+    }
+
+    KTResult<Page> read();
+
+private:
+    // Names an object while the lists that hold it still grow.
+    struct ObjectPlace {
+        Content* content;
+        std::size_t section;
+        std::size_t object;
+
+        Object& get() const { return content->sections[section].objects[object]; }
+    };
+    using PictureKey = std::pair<std::uint16_t, std::int32_t>; // the report's ordinal, and the index in its pictures
+
+    KTCode readRecord(PageRecordType);
+    KTCode readReportHead(const KTRecordLayout&);
+    KTCode readMainPage();
+    KTCode readEmbeddedPage();
+    KTCode readContent(Content&, TwipPoint origin, PageRecordType end);
+    KTResult<Drawing> readDrawing(PageRecordType, TwipPoint origin);
+    KTResult<Section> readSectionHead(TwipPoint origin);
+    KTCode readObjects(Content&);
+    KTCode readPicture();
+
+    RecordReader m_reader;
+    SharedTables m_tables;
+    Page m_page;
+    bool m_hasMainPage = false;
+
+    // Of the report whose part is being read
+    std::uint16_t m_ordinal = 0;
+    std::vector<DesignedObject> m_designedObjects;
+    std::vector<KTString> m_sectionNames;
+    std::vector<PageGroupPathRecord> m_groupPaths;
+
+    // The objects that wait for later parts of the file
+    std::map<std::int16_t, ObjectPlace> m_subreports; // by the index of their embedded page
+    std::multimap<PictureKey, ObjectPlace> m_pictures;
+};
+
+KTResult<Page> PageReader::read()
+{
+    if (TRY(m_reader.next()) != PageRecordType::sharedTables)
+        return storeDamageError();
+    TRY(m_tables.read(m_reader));
+    m_page.view = m_tables.view;
+    for (PageRecordType type; (type = TRY(m_reader.next())) != PageRecordType::endOfFile;)
+        TRY(readRecord(type));
+    if (!m_hasMainPage)
+        return storeDamageError();
+    return std::move(m_page);
+}
+
+KTCode PageReader::readRecord(PageRecordType type)
+{
+    using enum PageRecordType;
+    switch (type) {
+    case mainReport:
+        return readReportHead(PageReportRecord::mainLayout());
+    case subreport:
+        return readReportHead(PageReportRecord::subreportLayout());
+    case objectList:
+        m_designedObjects = TRY(readDesignedObjects(m_reader, m_tables));
+        return success;
+    case groupPath:
+        return m_reader.load(m_groupPaths.emplace_back());
+    case sectionName:
+        return m_reader.read(m_sectionNames.emplace_back());
+    case page:
+        return std::exchange(m_hasMainPage, true) ? storeDamageError() : readMainPage();
+    case embeddedPage:
+        return readEmbeddedPage();
+    case pictures:
+        return m_reader.read(Compressed(m_ordinal));
+    case bitmap:
+    case metafile:
+        return readPicture();
+    default:
+        return success;
+    }
+}
+
+KTCode PageReader::readReportHead(const KTRecordLayout& layout)
+{
+    PageReportRecord record;
+    TRY(m_reader.load(record, layout));
+    m_ordinal = record.ordinal;
+    if (m_ordinal == 0)
+        m_page.groupCount = record.groupCount;
+    m_sectionNames.clear();
+    return success;
+}
+
+KTCode PageReader::readMainPage()
+{
+    using Record = PageGeometryRecord;
+    Record record;
+    TRY(m_reader.load(record));
+    m_page.number = record.pageNumber;
+    m_page.knownPageCount = record.lastKnownPage;
+    m_page.isLastPage = record.flags & Record::lastPage;
+    m_page.isPageCountKnown = record.flags & Record::pageCountKnown;
+    m_page.isTotalPageCountMissing = record.flags & Record::totalPageCountMissing;
+    m_page.hasPlaceholders = record.flags & Record::hasPlaceholders;
+    m_page.size = {limit(record.width), limit(record.height)};
+    m_page.printableSize = {limit(record.printableWidth), limit(record.printableHeight)};
+    m_page.margins = {
+        limit(record.leftMargin), limit(record.topMargin), limit(record.rightMargin), limit(record.bottomMargin)};
+    m_page.horizontalPage = record.horizontalPage;
+    m_page.offset = limit((std::int64_t {record.horizontalPage} - 1) * m_page.printableSize.width);
+    return readContent(m_page, {-m_page.offset, 0}, PageRecordType::endOfPage);
+}
+
+KTCode PageReader::readEmbeddedPage()
+{
+    std::int16_t index = 0;
+    TRY(m_reader.read(Compressed(index)));
+    const auto waiting = m_subreports.extract(index);
+    if (!waiting)
+        return storeDamageError();
+    Object& owner = waiting.mapped().get();
+    const auto content = std::make_shared<Content>();
+    owner.subreport = content;
+    return readContent(*content, {owner.contentRect.left, owner.contentRect.top}, PageRecordType::endOfEmbeddedPage);
+}
+
+KTCode PageReader::readContent(Content& content, TwipPoint origin, PageRecordType end)
+{
+    for (PageRecordType type; (type = TRY(m_reader.next())) != end;) {
+        if (type == PageRecordType::lineSpan || type == PageRecordType::boxSpan) {
+            content.drawings.push_back(TRY(readDrawing(type, origin)));
+        } else if (type == PageRecordType::formattedSection) {
+            content.sections.push_back(TRY(readSectionHead(origin)));
+            TRY(readObjects(content));
+        }
+    }
+    std::ranges::stable_partition(content.drawings, [](const Drawing& one) { return one.kind == Drawing::Kind::box; });
+    return success;
+}
+
+KTResult<Drawing> PageReader::readDrawing(PageRecordType type, TwipPoint origin)
+{
+    using Record = PageSpanRecord;
+    const bool isBox = type == PageRecordType::boxSpan;
+    Record record;
+    TRY(m_reader.load(record, isBox ? Record::boxLayout() : Record::lineLayout()));
+    const TwipSize size {limit(record.end.x) - limit(record.start.x), limit(record.end.y) - limit(record.start.y)};
+    Drawing drawing {.kind = isBox ? Drawing::Kind::box : Drawing::Kind::line,
+        .name = TRY(getEntry(m_designedObjects, record.objectIndex))->name,
+        .rect = makeRect(origin, record.start, size),
+        .border = *TRY(getEntry(m_tables.borders, record.borderIndex))};
+    if (!(record.flags & Record::hasTop))
+        drawing.border.top = vxLSNoLine;
+    if (!(record.flags & Record::hasBottom))
+        drawing.border.bottom = vxLSNoLine;
+    return drawing;
+}
+
+Section::Kind toSectionKind(std::uint8_t flags)
+{
+    using enum Section::Kind;
+    constexpr Section::Kind byBit[] = {
+        groupHeader, groupFooter, reportHeader, reportFooter, pageHeader, pageFooter, detail};
+    const Section::Kind* kind = findEntry(byBit, std::countr_zero(flags));
+    return kind ? *kind : other;
+}
+
+KTResult<Section> PageReader::readSectionHead(TwipPoint origin)
+{
+    PageSectionRecord record;
+    TRY(m_reader.load(record));
+    Section section {.kind = toSectionKind(record.flags),
+        .rect = makeRect(origin, {record.x, record.y}, {record.width, record.height}),
+        .background = record.background,
+        .underlays = (record.flags & PageSectionRecord::underlays) != 0,
+        .level = static_cast<std::uint16_t>(record.level)};
+    if (const KTString* name = findEntry(m_sectionNames, record.sectionIndex))
+        section.name = *name;
+    if (const KTString* cssClass = findEntry(m_tables.sectionClasses, record.optionsIndex))
+        section.cssClass = *cssClass;
+    if (const PageGroupPathRecord* path = findEntry(m_groupPaths, record.pathIndex)) {
+        section.groupPath = path->numbers;
+        section.groupName = path->name;
+    }
+    return section;
+}
+
+KTCode PageReader::readObjects(Content& content)
+{
+    Section& section = content.sections.back();
+    for (PageRecordType type; (type = TRY(m_reader.next())) != PageRecordType::endOfFormattedSection;) {
+        if (!PageObjectRecord::findLayout(type))
+            continue;
+        ReadObject read =
+            TRY(readObject(m_reader, type, m_tables, m_designedObjects, {section.rect.left, section.rect.top}));
+        const ObjectPlace place {&content, content.sections.size() - 1, section.objects.size()};
+        if (read.object.kind == Object::Kind::picture)
+            m_pictures.emplace(PictureKey {m_ordinal, read.pictureIndex}, place);
+        if (read.object.kind == Object::Kind::subreport && &content == &m_page)
+            m_subreports.emplace(read.embeddedPageIndex, place);
+        section.objects.push_back(std::move(read.object));
+    }
+    return success;
+}
+
+// A picture may come in both forms. The metafile is first, and is preferred.
+KTCode PageReader::readPicture()
+{
+    std::uint16_t index = 0;
+    TRY(m_reader.read(Compressed(index)));
+    const auto [first, last] = m_pictures.equal_range({m_ordinal, index});
+    if (first == last)
+        return success;
+    const std::shared_ptr<const plat::Picture> picture = plat::Picture::load(TRY(m_reader.readRest()));
+    if (!picture)
+        return success;
+    for (auto waiting = first; waiting != last; ++waiting)
+        waiting->second.get().picture = picture;
+    m_pictures.erase(first, last);
+    return success;
+}
+
+} // namespace
+
+KTResult<Page> readPage(std::span<const std::byte> bytes) { return PageReader(bytes).read(); }
+
+} // namespace pages

@@ -1,0 +1,74 @@
+#include "plugins/records/DetailsJob.h"
+
+using Engine = QPFEngineCallbacks;
+using Kind = QPFAreaLayoutRecord::Kind;
+
+std::uint16_t QPFGetFormatVersion(std::uint32_t) { return qpVersion::areaLayouts; }
+
+static const QPFAreaLayoutRecord* findArea(const QPFReportRecord& report, Kind kind, std::uint16_t groupNumber = 0)
+{
+    auto found = std::ranges::find_if(report.areaLayouts, [&](const QPFAreaLayoutRecord* area) {
+        return area->kind == kind && (groupNumber == 0 || area->group->number == groupNumber);
+    });
+    return found != report.areaLayouts.end() ? *found : nullptr;
+}
+
+DetailsJob::DetailsJob(const char16_t* extension, const QPFReportRecord& mainReport, const QPOptions* given)
+    : DataJob(extension)
+    , report(mainReport)
+{
+    if (const auto* options = qpOptionsAs<QPFNumberAndDateOptions>(given))
+        m_options = *options;
+    style = {m_options.useReportNumberFormat != 0, m_options.useReportDateFormat != 0};
+    if (const QPFAreaLayoutRecord* details = findArea(report, Kind::details)) {
+        for (const QPFLayoutLineRecord* line : details->lines)
+            std::ranges::remove_copy_if(
+                line->objects, std::back_inserter(columns), &QPFFieldObjectRecord::isSuppressed);
+    }
+    if (columns.empty())
+        throw PluginError {u"This format exports the details, and the report shows none."};
+}
+
+void DetailsJob::processRecord(std::uint16_t, bool)
+{
+    const QPFPositionRecord* position = nullptr;
+    call(&Engine::getRecordPosition, &position);
+    exportAreas(*position, report.groupLevelCount - 1, !std::exchange(m_hasBegun, true));
+}
+
+// The other areas are entered too, since their formulas may set variables.
+void DetailsJob::exportLevel(std::uint16_t level, Side side)
+{
+    const bool isHeader = side == Side::header;
+    const QPFAreaLayoutRecord* area = level == report.groupLevelCount ? findArea(report, Kind::details)
+        : level > 0 ? findArea(report, isHeader ? Kind::groupHeader : Kind::groupFooter, level)
+                    : findArea(report, isHeader ? Kind::reportHeader : Kind::reportFooter);
+    if (!area)
+        return;
+    call(&Engine::enterSections, area, true);
+    if (area->kind == Kind::details && getCurrent(&Engine::getSectionFormat, area->format).isShown)
+        writeRow();
+    call(&Engine::leaveSections);
+}
+
+FieldValue DetailsJob::readColumn(const QPFFieldObjectRecord& column, std::string& text) const
+{
+    FieldValue value {column.field->valueType};
+    std::uint16_t flags = 0;
+    call(&Engine::getObjectText, &column, &value.bytes, &flags);
+    text.clear();
+    if (style.formats(value.type) || isText(value.type)) {
+        const QPFFormattedValueRecord* formatted = nullptr;
+        call(&Engine::getObjectValueFromText, &column, false, value.bytes, &formatted);
+        appendFormatted(text, *formatted);
+    } else {
+        value.appendPlain(text);
+    }
+    return value;
+}
+
+void joinLines(std::string& text)
+{
+    std::ranges::replace_if(
+        text, [](char c) { return c == '\r' || c == '\n'; }, ' ');
+}

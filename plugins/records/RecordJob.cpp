@@ -1,0 +1,197 @@
+#include "plugins/records/RecordJob.h"
+
+using Engine = QPFEngineCallbacks;
+
+QPStatus QPFProcessRecordExW(QPFJob* job, const QPFPositionRecord* position)
+{
+    return PluginJob::guard(job, [&] { static_cast<RecordJob*>(job)->processPosition(*position); });
+}
+
+RecordJob::RecordJob(const char16_t* extension, const QPFReportRecord& mainReport)
+    : DataJob(extension)
+    , report(mainReport)
+    , m_run {&mainReport}
+{
+}
+
+void RecordJob::start()
+{
+    if (!isInSubreport())
+        beginDocument();
+}
+
+void RecordJob::end()
+{
+    if (!isInSubreport())
+        endDocument();
+}
+
+// --- Areas
+
+void RecordJob::processPosition(const QPFPositionRecord& position)
+{
+    exportAreas(position, m_run.report->groupLevelCount - 1, !std::exchange(m_run.hasBegun, true));
+}
+
+static const QPFAreaRecord* findAreaOf(const QPFReportRecord& report, QPFAreaKind kind, std::uint16_t groupNumber = 0)
+{
+    auto found = std::ranges::find_if(report.areas, [&](const QPFAreaRecord* area) {
+        return area->kind == kind && (groupNumber == 0 || area->group->number == groupNumber);
+    });
+    return found != report.areas.end() ? *found : nullptr;
+}
+
+const QPFAreaRecord* RecordJob::findArea(QPFAreaKind kind) const { return findAreaOf(report, kind); }
+
+void RecordJob::exportLevel(std::uint16_t level, Side side)
+{
+    using enum QPFAreaKind;
+    const bool isHeader = side == Side::header;
+    const bool isDetails = level == m_run.report->groupLevelCount;
+    const bool isGroup = level > 0 && !isDetails;
+    const QPFAreaKind kind = isDetails ? details
+        : isGroup                      ? (isHeader ? groupHeader : groupFooter)
+                                       : (isHeader ? reportHeader : reportFooter);
+    const QPFAreaRecord* area = findAreaOf(*m_run.report, kind, isGroup ? level : 0);
+    if (!area)
+        return;
+
+    if (isHeader)
+        beginPair(*area);
+    if (kind == groupFooter && area->group->isHierarchical)
+        exportHierarchyFooters(*area);
+    else
+        exportArea(*area);
+    if (level == 0 && !isInSubreport())
+        isHeader ? beginPages() : endPages();
+    if (isDetails || !isHeader)
+        endPair();
+}
+
+// The group's own footer comes first, then those of the groups above it that also end here.
+void RecordJob::exportHierarchyFooters(const QPFAreaRecord& area)
+{
+    const std::uint16_t level = area.group->number - 1;
+    const QPFGroupInfoRecord* found = nullptr;
+    call(&Engine::getGroupInfo, level, &found);
+    const QPFGroupInfoRecord info = *found;
+    for (std::int32_t depth = info.depth; depth >= info.depth - info.closingCount; --depth) {
+        QPStatus status = engine->setGroupCursor(engine->context, level, depth);
+        if (status == QPStatus::ok)
+            exportArea(area);
+        else if (status != QPStatus::unavailable)
+            throw PluginError {.status = status};
+    }
+}
+
+void RecordJob::exportPageArea(Side side)
+{
+    if (const QPFAreaRecord* area = findArea(side == Side::header ? QPFAreaKind::pageHeader : QPFAreaKind::pageFooter))
+        exportArea(*area);
+}
+
+// Sections that aren't shown are entered too, since their formulas may set variables.
+void RecordJob::exportArea(const QPFAreaRecord& area)
+{
+    QPFSectionFormatRecord areaFormat;
+    bool hasBegun = false;
+    for (const QPFSectionRecord* section : area.sections) {
+        call(&Engine::enterSection, section, true);
+        if (section == area.sections.elements[0])
+            areaFormat = getCurrent(&Engine::getSectionFormat, area.format);
+        const QPFSectionFormatRecord format = getCurrent(&Engine::getSectionFormat, section->format);
+        const bool isShown = areaFormat.isShown && areaFormat.isNotHidden && format.isShown;
+        if (isShown && !std::exchange(hasBegun, true))
+            beginArea(area, areaFormat);
+        if (isShown)
+            writeSection(area, *section, format);
+        call(&Engine::leaveSections);
+        if (isShown)
+            sectionLeft(*section, format);
+    }
+    if (hasBegun)
+        endArea(areaFormat);
+}
+
+// The engine runs this same job over the subreport, with callbacks of its own.
+void RecordJob::exportSubreport(const QPFSubreportRecord& subreport)
+{
+    if (!subreport.report)
+        return;
+    const Engine* outerEngine = engine;
+    const Run outerRun = std::exchange(m_run, {subreport.report});
+    const QPStatus status = engine->exportSubreport(engine->context, &subreport, this);
+    engine = outerEngine;
+    m_run = outerRun;
+    if (status != QPStatus::ok)
+        throw PluginError {u"A subreport could not be exported.", status};
+}
+
+// --- Objects
+
+const std::vector<RecordJob::Line>& RecordJob::getLines(const QPFSectionRecord& section)
+{
+    constexpr std::int32_t halfLine = 120;
+    auto [entry, isNew] = m_lines.try_emplace(&section);
+    std::vector<Line>& lines = entry->second;
+    if (!isNew)
+        return lines;
+
+    Line objects;
+    std::ranges::copy_if(section.objects, std::back_inserter(objects), [&](const QPFObjectRecord* object) {
+        using enum QPFObjectKind;
+        return (object->kind == field || object->kind == text || object->kind == subreport)
+            && (object->format->isShown.value || object->format->isShown.formula);
+    });
+    std::ranges::stable_sort(objects, {}, &QPFObjectRecord::top);
+    for (const QPFObjectRecord* object : objects) {
+        if (lines.empty() || object->top - halfLine >= lines.back().front()->top)
+            lines.emplace_back();
+        lines.back().push_back(object);
+    }
+    for (Line& line : lines)
+        std::ranges::stable_sort(line, {}, &QPFObjectRecord::left);
+    return lines;
+}
+
+const QPFObjectFormatRecord& RecordJob::getFormat(const QPFObjectRecord& object) const
+{
+    return getCurrent(&Engine::getObjectFormat, object.format);
+}
+
+FieldValue RecordJob::readField(const QPFFieldReferenceRecord& field) const
+{
+    FieldValue value {field.field->valueType};
+    std::uint16_t flags = 0;
+    call(&Engine::getElementText, &field, &value.bytes, &flags);
+    value.isDuplicate = flags & Engine::isDuplicate;
+    return value;
+}
+
+QPFAlignment RecordJob::appendShown(
+    std::string& text, const QPFFieldReferenceRecord& field, const FieldValue& value) const
+{
+    const QPFFormattedValueRecord* formatted = nullptr;
+    call(&Engine::getElementValueFromText, &field, false, value.bytes, &formatted);
+    appendFormatted(text, *formatted);
+    return formatted->alignment;
+}
+
+void RecordJob::appendShown(std::string& text, const QPFTextRecord& designed) const
+{
+    for (const QPFParagraphRecord* paragraph : getCurrent(&Engine::getTextObjectText, &designed).paragraphs) {
+        for (const QPFTextElementRecord* element : paragraph->elements)
+            appendUtf8(text, element->run->text);
+    }
+}
+
+void RecordJob::appendValue(
+    std::string& text, const QPFFieldReferenceRecord& field, const FieldValue& value, ValueStyle style) const
+{
+    const QPFStringFormatRecord* string = field.format->string;
+    if (style.formats(value.type)
+        || (string && (string->textInterpretation.value || string->textInterpretation.formula)))
+        appendShown(text, field, value);
+    else
+        value.appendPlain(text);
+}

@@ -1,0 +1,66 @@
+#pragma once
+
+#include "plugins/records/DataJob.h"
+
+#include <unordered_map>
+#include <vector>
+
+// A format that exports records. This class runs through the areas and sections of each record, and calls the virtual
+// functions for those that are shown. A subreport runs through the same functions.
+class RecordJob : public DataJob {
+public:
+    RecordJob(const char16_t* extension, const QPFReportRecord&);
+
+    void start() final;
+    void processPosition(const QPFPositionRecord&);
+    void end() final;
+
+protected:
+    virtual void beginDocument() { }
+    virtual void endDocument() { flush(); }
+    // Around the report, a group or the details of one record.
+    virtual void beginPair(const QPFAreaRecord& /*header*/) { }
+    virtual void endPair() { }
+    // Around the sections of an area, if any is shown.
+    virtual void beginArea(const QPFAreaRecord&, const QPFSectionFormatRecord&) { }
+    virtual void endArea(const QPFSectionFormatRecord&) { }
+    // The values of the section's objects can be read only in the first of these.
+    virtual void writeSection(const QPFAreaRecord&, const QPFSectionRecord&, const QPFSectionFormatRecord&) = 0;
+    virtual void sectionLeft(const QPFSectionRecord&, const QPFSectionFormatRecord&) { }
+    // These are called after the report header and the report footer of the main report.
+    virtual void beginPages() { exportPageArea(Side::header); }
+    virtual void endPages() { exportPageArea(Side::footer); }
+
+    void exportPageArea(Side);
+    void exportSubreport(const QPFSubreportRecord&); // does nothing for one that is shown on demand
+    bool isInSubreport() const { return m_run.report != &report; }
+    const QPFAreaRecord* findArea(QPFAreaKind) const; // the first one of the main report
+
+    // The fields, texts and subreports of a section, line by line and from left to right. Those that are suppressed
+    // by design, without a formula, are missing.
+    using Line = std::vector<const QPFObjectRecord*>;
+    const std::vector<Line>& getLines(const QPFSectionRecord&);
+
+    const QPFObjectFormatRecord& getFormat(const QPFObjectRecord&) const; // for the current record
+    FieldValue readField(const QPFFieldReferenceRecord&) const;
+    // Appends what a field or a text object shows, in UTF-8. Returns how a field is aligned.
+    QPFAlignment appendShown(std::string&, const QPFFieldReferenceRecord&, const FieldValue&) const;
+    void appendShown(std::string&, const QPFTextRecord&) const;
+    // Appends a value in the given style. A string loses its markup.
+    void appendValue(std::string&, const QPFFieldReferenceRecord&, const FieldValue&, ValueStyle) const;
+
+    const QPFReportRecord& report;
+
+private:
+    struct Run {
+        const QPFReportRecord* report;
+        bool hasBegun = false;
+    };
+
+    void exportLevel(std::uint16_t level, Side) final;
+    void exportArea(const QPFAreaRecord&);
+    void exportHierarchyFooters(const QPFAreaRecord&);
+
+    Run m_run;
+    std::unordered_map<const QPFSectionRecord*, std::vector<Line>> m_lines;
+};

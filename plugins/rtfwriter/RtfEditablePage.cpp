@@ -1,0 +1,294 @@
+// A section is cut into rows of objects that lie side by side. A row of one object becomes its paragraphs; a row of
+// single lines becomes one paragraph with tab stops; any other row becomes a table row.
+
+#include "plugins/rtfwriter/RtfPages.h"
+
+using namespace pages;
+
+namespace rtf {
+namespace {
+
+// An object or a horizontal line.
+struct Item {
+    TwipRect rect;
+    const Object* object = nullptr; // null for a line
+    Box box;
+    Colour shading = noColour; // of its section
+
+    bool needsCell() const { return object && (box.isVisible() || isTurned(*object)); }
+    bool isOneLine() const;
+};
+using Items = std::vector<Item>;
+
+bool Item::isOneLine() const
+{
+    if (!object || object->picture || object->text.paragraphs.size() != 1)
+        return false;
+    const std::vector<Line>& lines = object->text.paragraphs[0].lines;
+    return lines.size() == 1 && lines[0].segments.size() <= 1;
+}
+
+// --- Finding rows and columns
+
+void collectLines(const Content& content, Items& items)
+{
+    for (const Drawing& drawing : content.drawings) {
+        if (Box box = getBox(drawing); drawing.kind == Drawing::Kind::line && box.getThickness(box.border.top) > 0)
+            items.push_back({.rect = box.rect, .box = box});
+    }
+}
+
+// The objects of a subreport count as objects of the section that shows it.
+void collectObjects(const Section& section, Colour shading, Items& items)
+{
+    if (section.background != noColour)
+        shading = section.background;
+    for (const Object& object : section.objects) {
+        if (object.subreport) {
+            collectLines(*object.subreport, items);
+            for (const Section& inner : object.subreport->sections)
+                collectObjects(inner, shading, items);
+        } else if (object.isVisible && (object.picture || !object.text.getText().isEmpty())) {
+            items.push_back({object.contentRect, &object, getBox(object), shading});
+        }
+    }
+}
+
+// Items belong together when the later one starts well before the others end. Lines between them are dropped.
+std::vector<Items> cutIntoBands(Items items, Twips TwipRect::*start, Twips TwipRect::*end)
+{
+    constexpr Twips tolerance = 90;
+    std::ranges::stable_sort(items, {}, [&](const Item& item) { return item.rect.*start; });
+    std::vector<Items> bands;
+    Twips reach = 0;
+    for (Item& item : items) {
+        if (bands.empty() || !bands.back()[0].object || item.rect.*start >= reach - tolerance) {
+            bands.emplace_back();
+            reach = item.rect.*end;
+        } else if (!item.object) {
+            continue;
+        }
+        reach = std::max(reach, item.rect.*end);
+        bands.back().push_back(std::move(item));
+    }
+    return bands;
+}
+
+std::vector<Items> cutIntoRows(Items items)
+{
+    return cutIntoBands(std::move(items), &TwipRect::top, &TwipRect::bottom);
+}
+std::vector<Items> cutIntoColumns(Items row) { return cutIntoBands(std::move(row), &TwipRect::left, &TwipRect::right); }
+
+TwipRect getBounds(const Items& items)
+{
+    TwipRect bounds;
+    for (const Item& item : items)
+        bounds = bounds.unionWith(item.rect);
+    return bounds;
+}
+
+// --- Writing
+
+// Fills the page, or a cell, from top to bottom.
+class Flow {
+public:
+    enum class Place { page, cell };
+
+    Flow(Tables& tables, Place place, const TwipRect& area)
+        : m_tables(tables)
+        , m_place(place)
+        , m_area(area)
+        , m_top(area.top)
+    {
+    }
+
+    void addRows(Items);
+    void skipTo(Twips top) { m_top = std::max(m_top, top); } // leaves no space for what lies above
+    std::string finish() const { return m_isParagraphOpen ? m_text + "\\par\n" : m_text; }
+
+private:
+    void startParagraph(const Item&, Twips height);
+    void addLine(const Item&);
+    void addObject(const Item&);
+    void addTabbedLine(const std::vector<Items>& columns);
+    void addTableRow(const std::vector<Items>& columns, const TwipRect& bounds);
+    std::string writeBorder(const Box&, std::string_view side, VXLineStyle);
+    std::string writeCellFormat(const Items&);
+
+    Tables& m_tables;
+    const Place m_place;
+    const TwipRect m_area;
+    Twips m_top; // how far the text has come
+    std::string m_text;
+    bool m_isParagraphOpen = false; // the last one of a cell ends differently
+};
+
+void Flow::addRows(Items items)
+{
+    for (const Items& row : cutIntoRows(std::move(items))) {
+        if (!row[0].object) {
+            addLine(row[0]);
+            continue;
+        }
+        std::vector<Items> columns = cutIntoColumns(row);
+        bool areLines = row.size() > 1 && columns.size() == row.size() && std::ranges::all_of(row, &Item::isOneLine);
+        bool needsCells = std::ranges::any_of(row, &Item::needsCell) || (columns.size() > 1 && !areLines);
+        if (needsCells && m_place == Place::page) {
+            addTableRow(columns, getBounds(row));
+        } else if (areLines) {
+            addTabbedLine(columns);
+        } else {
+            for (const Item& item : row)
+                addObject(item);
+        }
+    }
+}
+
+void Flow::startParagraph(const Item& item, Twips height)
+{
+    m_text += std::exchange(m_isParagraphOpen, true) ? "\\par\n\\pard\\plain" : "\\pard\\plain";
+    if (m_place == Place::cell)
+        m_text += "\\intbl";
+    else if (item.shading != noColour)
+        m_text += word("cbpat", m_tables.numberOf(item.shading));
+    if (item.rect.top > m_top)
+        m_text += word("sb", item.rect.top - m_top);
+    m_top = std::max(m_top, item.rect.top) + height;
+}
+
+std::string Flow::writeBorder(const Box& box, std::string_view side, VXLineStyle style)
+{
+    constexpr Twips widest = 75; // that RTF allows
+    if (box.getThickness(style) == 0)
+        return {};
+    const char* name = style == vxLSDoubleLine ? "\\brdrdb"
+        : style == vxLSDashLine                ? "\\brdrdash"
+        : style == vxLSDotLine                 ? "\\brdrdot"
+                                               : "\\brdrs";
+    return std::string(side) + name + word("brdrw", std::min(box.getThickness(vxLSSingleLine), widest))
+        + word("brdrcf", m_tables.numberOf(box.border.colour));
+}
+
+void Flow::addLine(const Item& item)
+{
+    constexpr Twips emptyLine = 20;
+    startParagraph(item, item.rect.height() + emptyLine);
+    m_text += word("li", item.rect.left - m_area.left) + word("ri", std::max(m_area.right - item.rect.right, 0))
+        + writeBorder(item.box, "\\brdrt", item.box.border.top) + word("sl", -emptyLine) + "\\fs2 ";
+}
+
+void Flow::addObject(const Item& item)
+{
+    const Object& object = *item.object;
+    Twips left = std::max(item.rect.left - m_area.left, 0);
+    Twips right = std::max(m_area.right - item.rect.right, 0);
+    if (object.picture) {
+        startParagraph(item, item.rect.height());
+        m_text +=
+            word("li", left) + "\\fs2 " + linkTo(object, writePicture(object, {item.rect.width(), item.rect.height()}));
+    }
+    for (const Paragraph& paragraph : object.text.paragraphs) {
+        // A single line is limited only at the side to which it is aligned, so that it has room to grow.
+        bool isOpenAtLeft = item.isOneLine() && paragraph.alignment == vxRightAlign;
+        bool isOpenAtRight = item.isOneLine() && paragraph.alignment == vxLeftAlign;
+        startParagraph(item, getHeight(paragraph));
+        m_text += writeAlignment(paragraph)
+            + writeIndents(paragraph, isOpenAtLeft ? 0 : left, isOpenAtRight ? 0 : right) + " "
+            + linkTo(object, m_tables.writeRuns(paragraph, Tables::LineBreaks::dropped));
+    }
+}
+
+void Flow::addTabbedLine(const std::vector<Items>& columns)
+{
+    std::string stops;
+    std::string text;
+    Twips height = 0;
+    for (const Items& column : columns) {
+        const Item& item = column[0];
+        const Paragraph& paragraph = item.object->text.paragraphs[0];
+        Twips left = item.rect.left - m_area.left + paragraph.leftIndent + paragraph.firstLineIndent;
+        Twips right = std::min(item.rect.right, m_area.right) - m_area.left - paragraph.rightIndent;
+        std::string stop = paragraph.alignment == vxRightAlign ? "\\tqr" + word("tx", right)
+            : paragraph.alignment == vxHorCenterAlign          ? "\\tqc" + word("tx", (left + right) / 2)
+            : text.empty()                                     ? word("li", left)
+                                                               : word("tx", left);
+        text += stop.starts_with("\\li") ? "" : "\\tab ";
+        text += linkTo(*item.object, m_tables.writeRuns(paragraph, Tables::LineBreaks::kept));
+        stops += stop;
+        height = std::max(height, getHeight(paragraph));
+    }
+    startParagraph(columns[0][0], height);
+    m_text += stops + m_tables.writeFont(columns[0][0].object->text.paragraphs[0].lines[0]) + text;
+}
+
+// A cell shows the border and the background of an object that has it to itself.
+std::string Flow::writeCellFormat(const Items& column)
+{
+    const Item& item = column[0];
+    Box box = column.size() == 1 ? item.box : Box();
+    const Border& border = box.border;
+    Colour shading = border.background != noColour ? border.background : item.shading;
+    std::uint16_t rotation = column.size() == 1 && item.object ? item.object->rotation : 0;
+    const char* direction = rotation == 90 ? "\\cltxbtlr" : rotation == 270 ? "\\cltxtbrl" : "";
+    return direction + writeBorder(box, "\\clbrdrt", border.top) + writeBorder(box, "\\clbrdrl", border.left)
+        + writeBorder(box, "\\clbrdrb", border.bottom) + writeBorder(box, "\\clbrdrr", border.right)
+        + (shading == noColour ? "" : word("clcbpat", m_tables.numberOf(shading)));
+}
+
+void Flow::addTableRow(const std::vector<Items>& columns, const TwipRect& bounds)
+{
+    constexpr Twips narrowestCell = 60;
+    if (bounds.top > m_top) { // a row has no space before it
+        m_text = finish() + "\\pard\\plain\\fs2" + word("sl", m_top - bounds.top) + " ";
+        m_isParagraphOpen = true;
+    }
+
+    std::string definition =
+        "\\trowd\\trgaph0" + word("trleft", bounds.left - m_area.left) + word("trrh", bounds.height());
+    std::string cells;
+    Twips left = bounds.left;
+    Twips bottom = bounds.bottom;
+    for (const Items& column : columns) {
+        TwipRect place = getBounds(column);
+        if (place.left - left >= narrowestCell) {
+            definition += writeCellFormat({{.shading = column[0].shading}}) + word("cellx", place.left - m_area.left);
+            cells += "\\pard\\plain\\intbl\\fs2\\cell\n";
+            left = place.left;
+        }
+        Twips right = std::max(place.right, left + narrowestCell);
+        Flow cell(m_tables, Place::cell, {left, bounds.top, right, bounds.bottom});
+        cell.addRows(column);
+        definition += writeCellFormat(column) + word("cellx", right - m_area.left);
+        cells += cell.m_text + "\\cell\n";
+        left = right;
+        bottom = std::max(bottom, cell.m_top);
+    }
+    m_text = finish() + definition + "\n" + cells + "\\row\n";
+    m_isParagraphOpen = false;
+    m_top = std::max(m_top, bounds.top) + bottom - bounds.top;
+}
+
+} // namespace
+
+std::string writeEditablePage(const Page& page, PageEnd end, Tables& tables)
+{
+    Items lines;
+    collectLines(page, lines);
+    Flow flow(tables, Flow::Place::page, {0, 0, page.size.width, page.size.height});
+    for (const Section& section : page.sections) {
+        Items items;
+        collectObjects(section, noColour, items);
+        auto below = std::ranges::stable_partition(lines,
+            [&](const Item& line) { return line.rect.top < section.rect.bottom || &section == &page.sections.back(); });
+        items.insert(items.end(), lines.begin(), below.begin());
+        lines.erase(lines.begin(), below.begin());
+
+        if (section.kind == Section::Kind::pageFooter && end == PageEnd::open)
+            flow.skipTo(section.rect.top);
+        flow.addRows(std::move(items));
+    }
+    return flow.finish();
+}
+
+} // namespace rtf

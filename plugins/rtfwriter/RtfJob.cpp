@@ -1,0 +1,135 @@
+#include "plugins/rtfwriter/RtfJob.h"
+
+#include "platform/files/File.h"
+#include "plugins/documents/PageFormatJob.h"
+#include "plugins/rtfwriter/RtfPages.h"
+
+using rtf::word;
+
+namespace {
+
+// A document starts with the fonts and colours of all its pages, so the pages wait in a scratch file.
+class RtfJob : public PageFormatJob {
+public:
+    RtfJob(const QPFReportRecord&, const char16_t* extension);
+
+    void start() final { check(m_pages.openScratch()); }
+    void addPage(const pages::Page&) final;
+    void end() final;
+
+protected:
+    rtf::Tables m_tables;
+
+private:
+    virtual std::string writePage(const pages::Page&) = 0;
+    virtual bool breaksPages() const { return true; }
+
+    static void check(plat::FileError error)
+    {
+        if (error.failed())
+            throw PluginError {u"The temporary file of the document could not be written.", QPStatus::fileError};
+    }
+
+    std::string m_information;
+    plat::File m_pages;
+    bool m_hasPage = false;
+};
+
+RtfJob::RtfJob(const QPFReportRecord& report, const char16_t* extension)
+    : PageFormatJob(extension)
+{
+    for (auto [name, text] : {std::pair {"title", report.title}, {"subject", report.subject}, {"author", report.author},
+             {"keywords", report.keywords}}) {
+        if (text && *text)
+            m_information += "{\\" + std::string(name) + " " + rtf::escape(text) + "}";
+    }
+}
+
+// The bottom margin is halved, so that a page still fits when a word processor sets it a little longer.
+std::string writePaper(const pages::Page& page)
+{
+    const TwipRect& margins = page.margins;
+    Twips width = margins.left + page.printableSize.width + margins.right;
+    Twips height = margins.top + page.printableSize.height + margins.bottom;
+    return word("paperw", width) + word("paperh", height) + word("margl", margins.left) + word("margr", margins.right)
+        + word("margt", margins.top) + word("margb", margins.bottom / 2) + (width > height ? "\\landscape" : "") + "\n";
+}
+
+void RtfJob::addPage(const pages::Page& page)
+{
+    std::string text;
+    if (!std::exchange(m_hasPage, true))
+        text = writePaper(page) + std::string(rtf::tinyParagraph) + "\\par\n";
+    else if (breaksPages())
+        text = std::string(rtf::tinyParagraph) + "\\pagebb\\par\n";
+    text += writePage(page);
+    check(m_pages.write(text.data(), text.size()));
+}
+
+void RtfJob::end()
+{
+    writeText("{\\rtf1\\ansi\\ansicpg1252\\uc1\\deff0\\stshfdbch0\n" + m_tables.writeTables() + "{\\info"
+        + m_information + "}\n");
+    std::vector<std::byte> buffer(UINT16_MAX);
+    for (std::uint64_t position = 0, length = m_pages.getLength(); position < length; position += buffer.size()) {
+        std::size_t count = 0;
+        check(m_pages.readAt(position, buffer.data(), buffer.size(), count));
+        write(std::span(buffer).first(count));
+    }
+    writeText(std::string(rtf::tinyParagraph) + "\\par}\n");
+}
+
+class ExactJob final : public RtfJob {
+public:
+    ExactJob(const QPFReportRecord& report, const char16_t* extension, const QPFPageRangeOptions& options)
+        : RtfJob(report, extension)
+    {
+        range = options;
+    }
+
+private:
+    const QPOptions* getOptions() const override { return &range; }
+    std::string encodeOptions() const override { return encodeRange(); }
+    std::string writePage(const pages::Page& page) override { return rtf::writeExactPage(page, m_tables); }
+};
+
+class EditableJob final : public RtfJob {
+public:
+    EditableJob(const QPFReportRecord& report, const QPFEditableRtfOptions& options)
+        : RtfJob(report, u"rtf")
+        , m_options(options)
+    {
+        range.usesRange = m_options.usesRange;
+        range.firstPage = m_options.firstPage;
+        range.lastPage = m_options.lastPage;
+    }
+
+private:
+    const QPOptions* getOptions() const override { return &m_options; }
+    std::string encodeOptions() const override { return std::to_string(m_options.pageBreaks) + "," + encodeRange(); }
+    bool breaksPages() const override { return m_options.pageBreaks != 0; }
+    std::string writePage(const pages::Page& page) override
+    {
+        return rtf::writeEditablePage(page, breaksPages() ? rtf::PageEnd::kept : rtf::PageEnd::open, m_tables);
+    }
+
+    const QPFEditableRtfOptions m_options;
+};
+
+} // namespace
+
+std::unique_ptr<QPFJob> createExactRtfJob(
+    const QPFReportRecord& report, const char16_t* extension, const QPOptions* options)
+{
+    return std::make_unique<ExactJob>(report, extension, qpOptionsOrDefaults<QPFPageRangeOptions>(options));
+}
+
+std::unique_ptr<QPFJob> createEditableRtfJob(const QPFReportRecord& report, const QPOptions* options)
+{
+    return std::make_unique<EditableJob>(report, qpOptionsOrDefaults<QPFEditableRtfOptions>(options));
+}
+
+QPFFormatEntry makeRtfFormatEntry(const char16_t* name, std::uint32_t index)
+{
+    return makePageFormatEntry(name, index, qpfPageOption::horizontalPages);
+}

@@ -1,0 +1,18 @@
+#pragma once
+
+#include "plugins/rtfwriter/RtfText.h"
+
+// The two ways of writing a page. Both return whole paragraphs.
+namespace rtf {
+
+// Each object is a frame at its place; backgrounds, lines and boxes are shapes behind them.
+std::string writeExactPage(const pages::Page&, Tables&);
+
+// Objects become flowing paragraphs and table rows. Boxes and vertical lines are left out. With PageEnd::open, the page
+// footer follows the last section directly.
+enum class PageEnd { open, kept };
+std::string writeEditablePage(const pages::Page&, PageEnd, Tables&);
+
+inline constexpr std::string_view tinyParagraph = "\\pard\\plain\\fs2\\sl-1"; // takes no room; end it with \par
+
+} // namespace rtf

@@ -1,0 +1,156 @@
+#include "plugins/rtfwriter/RtfText.h"
+
+#include "platform/drawing/Font.h"
+#include "platform/pictures/Picture.h"
+
+using namespace pages;
+
+namespace rtf {
+
+static long toHalfPoints(Twips size) { return std::max((size + 5L) / 10, 2L); }
+
+std::string word(std::string_view name, long value) { return "\\" + std::string(name) + std::to_string(value); }
+
+std::string escape(std::u16string_view text)
+{
+    std::string result;
+    for (char16_t unit : text) {
+        if (unit == u'\\' || unit == u'{' || unit == u'}')
+            result += {'\\', static_cast<char>(unit)};
+        else if (unit == u'\t')
+            result += "\\tab ";
+        else if (unit > u'~')
+            result += word("u", static_cast<std::int16_t>(unit)) + "?";
+        else if (unit >= u' ')
+            result += static_cast<char>(unit);
+    }
+    return result;
+}
+
+std::string writePicture(const Object& object, TwipSize size)
+{
+    constexpr std::string_view digits = "0123456789abcdef";
+    constexpr std::size_t bytesPerLine = 64;
+    PictureFile file = makePictureFile(*object.picture);
+    if (file.bytes.empty())
+        return {};
+    const plat::Bitmap& bitmap = *object.picture->getBitmap();
+    std::string result = std::string("{\\pict") + (file.format == PictureFile::Format::png ? "\\pngblip" : "\\jpegblip")
+        + word("picw", bitmap.width) + word("pich", bitmap.height) + word("picwgoal", size.width)
+        + word("pichgoal", size.height);
+    for (std::size_t i = 0; i < file.bytes.size(); ++i) {
+        auto byte = std::to_integer<std::size_t>(file.bytes[i]);
+        if (i % bytesPerLine == 0)
+            result += '\n';
+        result += {digits[byte / 16], digits[byte % 16]};
+    }
+    return result + "}";
+}
+
+std::string writeAlignment(const Paragraph& paragraph)
+{
+    std::string direction = paragraph.isRightToLeft ? "\\rtlpar" : "";
+    if (paragraph.alignment == vxHorCenterAlign)
+        return direction + "\\qc";
+    if (paragraph.alignment == vxJustified)
+        return direction + "\\qj";
+    return direction + (paragraph.alignment == vxRightAlign ? "\\qr" : "\\ql");
+}
+
+std::string writeIndents(const Paragraph& paragraph, Twips left, Twips right)
+{
+    std::string result = word("li", left + paragraph.leftIndent) + word("ri", right + paragraph.rightIndent)
+        + word("fi", paragraph.firstLineIndent);
+    for (const TabStop& stop : paragraph.tabStops) {
+        using Kind = TabStop::Alignment;
+        result += stop.alignment == Kind::centre ? "\\tqc"
+            : stop.alignment == Kind::right      ? "\\tqr"
+            : stop.alignment == Kind::decimal    ? "\\tqdec"
+                                                 : "";
+        result += word("tx", left + stop.position);
+    }
+    return result;
+}
+
+std::string linkTo(const Object& object, std::string content)
+{
+    std::string url = getSafeHyperlink(object);
+    if (url.empty())
+        return content;
+    return "{\\field{\\*\\fldinst HYPERLINK \"" + url + "\"}{\\fldrslt " + content + "}}";
+}
+
+int Tables::numberOf(Colour colour)
+{
+    auto [entry, isNew] = m_colourNumbers.emplace(colour, static_cast<int>(m_colours.size()) + 1); // 0 is "automatic"
+    if (isNew)
+        m_colours.push_back(colour);
+    return entry->second;
+}
+
+int Tables::numberOf(const Font& font)
+{
+    auto number = static_cast<std::size_t>(std::ranges::find(m_fonts, font.face, &Font::face) - m_fonts.begin());
+    if (number == m_fonts.size())
+        m_fonts.push_back(font);
+    return static_cast<int>(number);
+}
+
+std::string Tables::writeRun(const Run& run, std::u16string_view text)
+{
+    if (text.empty())
+        return {};
+    const Font& font = *run.font;
+    return "{" + std::string(run.isRightToLeft ? "\\rtlch" : "") + word("f", numberOf(font))
+        + word("fs", toHalfPoints(font.size)) + word("cf", numberOf(font.colour)) + (font.isBold ? "\\b" : "")
+        + (font.isItalic ? "\\i" : "") + (font.isUnderlined ? "\\ul" : "") + (font.isStruckOut ? "\\strike" : "") + " "
+        + escape(text) + "}";
+}
+
+std::string Tables::writeFont(const Line& line)
+{
+    const Font& font = getLargestFont(line);
+    return word("f", numberOf(font)) + word("fs", toHalfPoints(font.size)) + " ";
+}
+
+std::string Tables::writeRuns(const Paragraph& paragraph, LineBreaks breaks)
+{
+    std::string result;
+    for (const Line& line : paragraph.lines) {
+        if (&line == &paragraph.lines.front())
+            result += writeFont(line);
+        else if (breaks == LineBreaks::kept)
+            result += "\\line ";
+        for (const Run& run : line.runs) {
+            std::u16string_view text = run.text;
+            if (breaks == LineBreaks::kept && &run == &line.runs.back())
+                text = text.substr(0, text.find_last_not_of(u' ') + 1);
+            result += writeRun(run, text);
+        }
+    }
+    return result;
+}
+
+std::string Tables::writeTables() const
+{
+    std::string result = "{\\fonttbl";
+    for (std::size_t number = 0; number < m_fonts.size(); ++number) {
+        const Font& font = m_fonts[number];
+        FontFamily family = guessFamily(font);
+        std::u16string face(font.face);
+        std::erase(face, u';'); // it ends the name
+        result += "{" + word("f", static_cast<long>(number))
+            + (family == FontFamily::monospace    ? "\\fmodern"
+                    : family == FontFamily::serif ? "\\froman"
+                                                  : "\\fswiss")
+            + word("fcharset", font.characterSet == plat::symbolCharacterSet ? plat::symbolCharacterSet : 0) + " "
+            + escape(face) + ";}";
+    }
+    result += "}\n{\\colortbl;";
+    for (Colour colour : m_colours)
+        result +=
+            word("red", colour & 0xFF) + word("green", colour >> 8 & 0xFF) + word("blue", colour >> 16 & 0xFF) + ";";
+    return result + "}\n";
+}
+
+} // namespace rtf

@@ -1,0 +1,40 @@
+#pragma once
+
+#include "plugins/documents/PageParts.h"
+
+#include <string>
+#include <unordered_map>
+
+// Pieces of RTF. They are ASCII throughout.
+namespace rtf {
+
+std::string word(std::string_view name, long value); // a control word with its number: \li720
+std::string escape(std::u16string_view);
+
+std::string writePicture(const pages::Object&, TwipSize);
+std::string writeAlignment(const pages::Paragraph&);
+// The indents and tab stops of a paragraph whose box has these distances from the edges of the page, cell or frame.
+std::string writeIndents(const pages::Paragraph&, Twips left, Twips right);
+std::string linkTo(const pages::Object&, std::string content); // without a hyperlink it returns the content
+
+// The fonts and colours of a document. They get their numbers as they are used, and are listed at its start.
+class Tables {
+public:
+    enum class LineBreaks { kept, dropped };
+
+    int numberOf(pages::Colour);
+    std::string writeFont(const pages::Line&); // for the tabs and the paragraph mark beside that line
+    std::string writeRuns(const pages::Paragraph&, LineBreaks); // with the size of the paragraph's end mark
+
+    std::string writeTables() const;
+
+private:
+    int numberOf(const pages::Font&);
+    std::string writeRun(const pages::Run&, std::u16string_view text);
+
+    std::vector<pages::Font> m_fonts; // one of each face
+    std::unordered_map<pages::Colour, int> m_colourNumbers;
+    std::vector<pages::Colour> m_colours;
+};
+
+} // namespace rtf

@@ -1,0 +1,130 @@
+#include "plugins/records/RecordJob.h"
+
+namespace {
+
+enum Format : std::uint32_t { commas, tabs, characters, separated };
+
+// Writes a row for each area that shows fields or texts. The page header is written once, as the headings.
+class SeparatedValuesJob final : public RecordJob {
+public:
+    SeparatedValuesJob(
+        const QPFReportRecord& mainReport, std::uint32_t format, const QPFSeparatedValuesOptions& options)
+        : RecordJob(format == tabs ? u"tsv" : u"csv", mainReport)
+        , m_options(options)
+        , m_style {options.useReportNumberFormat != 0, options.useReportDateFormat != 0}
+        , m_separator(format == tabs ? "\t" : ",")
+    {
+        if (format != characters && format != separated)
+            return;
+        if (options.fieldDelimiter && *options.fieldDelimiter)
+            m_separator = toUtf8(options.fieldDelimiter);
+        m_quotesAllStrings = options.stringDelimiter != 0;
+        if (m_quotesAllStrings)
+            m_quote = toUtf8(std::array {options.stringDelimiter, u'\0'}.data());
+    }
+
+    const QPOptions* getOptions() const override { return &m_options; }
+    std::string encodeOptions() const override
+    {
+        return m_style.encode() + "quote=" + (m_quotesAllStrings ? m_quote : "") + "\nseparator=" + m_separator + "\n";
+    }
+
+private:
+    void endPages() override { }
+
+    void writeSection(const QPFAreaRecord&, const QPFSectionRecord& section, const QPFSectionFormatRecord&) override
+    {
+        const std::vector<Line>& lines = getLines(section);
+        bool hasSubreports = false;
+        for (const Line& line : lines) {
+            for (const QPFObjectRecord* object : line) {
+                if (object->kind == QPFObjectKind::subreport)
+                    hasSubreports = true;
+                else
+                    writeCell(*object);
+            }
+        }
+        if (hasSubreports)
+            writeSubreports(lines);
+    }
+
+    void writeSubreports(const std::vector<Line>& lines)
+    {
+        endRow();
+        for (const Line& line : lines) {
+            for (const QPFObjectRecord* object : line) {
+                if (object->kind == QPFObjectKind::subreport && getFormat(*object).isShown.value)
+                    exportSubreport(*object->subreport);
+            }
+        }
+    }
+
+    // An object that is suppressed for this record leaves its cell empty, so that the columns stay in place.
+    void writeCell(const QPFObjectRecord& object)
+    {
+        if (m_cellCount++ > 0)
+            out += m_separator;
+        m_text.clear();
+        bool isString = false;
+        if (!getFormat(object).isShown.value) {
+            return;
+        } else if (object.kind == QPFObjectKind::text) {
+            appendShown(m_text, *object.text);
+            isString = true;
+        } else {
+            const FieldValue value = readField(*object.field);
+            appendValue(m_text, *object.field, value, m_style);
+            isString = value.bytes && isText(value.type);
+        }
+        if ((isString && m_quotesAllStrings) || needsQuotes(m_text))
+            appendQuoted(out, m_text, m_quote);
+        else
+            out += m_text;
+        m_isRowEmpty = m_isRowEmpty && m_text.empty() && !(isString && m_quotesAllStrings);
+    }
+
+    bool needsQuotes(std::string_view text) const
+    {
+        // A part of a long separator could join the real one.
+        return std::ranges::any_of(
+            text, [&](char c) { return c == m_separator[0] || c == m_quote[0] || c == '\r' || c == '\n'; });
+    }
+
+    void endArea(const QPFSectionFormatRecord&) override { endRow(); }
+
+    void endRow()
+    {
+        if (m_cellCount == 1 && m_isRowEmpty) // readers skip an empty line
+            appendQuoted(out, {}, m_quote);
+        if (m_cellCount > 0)
+            out += "\r\n";
+        m_cellCount = 0;
+        m_isRowEmpty = true;
+    }
+
+    const QPFSeparatedValuesOptions m_options;
+    const ValueStyle m_style;
+    std::string m_separator;
+    std::string m_quote = "\"";
+    bool m_quotesAllStrings = true; // otherwise only those that couldn't be read back without quotes
+
+    std::string m_text;
+    std::size_t m_cellCount = 0;
+    bool m_isRowEmpty = true;
+};
+
+} // namespace
+
+const QPFFormatList& getFormats()
+{
+    static const FormatList list("SEPV",
+        {{.name = u"Comma-separated values (CSV)", .index = commas}, {.name = u"Tab-separated values", .index = tabs},
+            {.name = u"Character-separated values", .index = characters},
+            {.name = u"Separated values", .index = separated}});
+    return list;
+}
+
+std::unique_ptr<QPFJob> createFormatJob(const QPFReportRecord& report, std::uint32_t format, const QPOptions* given)
+{
+    return std::make_unique<SeparatedValuesJob>(report, format, qpOptionsOrDefaults<QPFSeparatedValuesOptions>(given));
+}

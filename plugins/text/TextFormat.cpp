@@ -1,0 +1,347 @@
+#include "plugins/records/RecordJob.h"
+
+namespace {
+
+enum Format : std::uint32_t { plain, tabSeparated, paginated };
+
+using TextLines = std::vector<std::string>;
+
+constexpr std::int32_t twipsPerInch = 1440;
+constexpr std::int32_t lineHeight = twipsPerInch / 6;
+constexpr std::uint32_t defaultCharactersPerInch = 12;
+constexpr std::size_t defaultLinesPerPage = 60;
+
+std::size_t toLines(std::int32_t twips)
+{
+    return static_cast<std::size_t>((std::clamp<std::int32_t>(twips, 0, UINT16_MAX) + lineHeight / 2) / lineHeight);
+}
+
+// Breaks a text at its line ends, and with a width also between words.
+TextLines breakLines(std::string_view text, std::optional<std::size_t> width)
+{
+    TextLines lines(1);
+    while (!text.empty()) {
+        const std::string_view word = text.substr(0, text.find_first_of(" \t\f\r\n"));
+        if (width && !word.empty() && !lines.back().empty()
+            && countCharacters(lines.back()) + countCharacters(word) > *width)
+            lines.emplace_back();
+        lines.back() += word;
+        text.remove_prefix(word.size());
+        if (text.starts_with('\r') || text.starts_with('\n'))
+            lines.emplace_back();
+        else if (!text.empty())
+            lines.back() += ' ';
+        text.remove_prefix(text.starts_with("\r\n") ? 2 : !text.empty());
+    }
+    for (std::string& line : lines)
+        line.erase(line.find_last_not_of(' ') + 1);
+    return lines;
+}
+
+// Writes each line of a section as one line, with tabs between its objects.
+class TabbedTextJob final : public RecordJob {
+public:
+    explicit TabbedTextJob(const QPFReportRecord& mainReport)
+        : RecordJob(u"ttx", mainReport)
+    {
+    }
+
+private:
+    void writeSection(const QPFAreaRecord&, const QPFSectionRecord& section, const QPFSectionFormatRecord&) override
+    {
+        for (const Line& line : getLines(section)) {
+            std::size_t cellCount = 0;
+            for (const QPFObjectRecord* object : line) {
+                if (object->kind != QPFObjectKind::subreport)
+                    writeCell(*object, cellCount++ > 0 ? "\t" : "");
+            }
+            if (cellCount > 0)
+                out += '\n';
+            for (const QPFObjectRecord* object : line) {
+                if (object->kind == QPFObjectKind::subreport && getFormat(*object).isShown.value)
+                    exportSubreport(*object->subreport);
+            }
+        }
+    }
+
+    void writeCell(const QPFObjectRecord& object, std::string_view separator)
+    {
+        out += separator;
+        if (!getFormat(object).isShown.value)
+            return;
+        m_text.clear();
+        bool isString = object.kind == QPFObjectKind::text;
+        if (isString) {
+            appendShown(m_text, *object.text);
+        } else if (const FieldValue value = readField(*object.field); value.bytes && !value.isDuplicate) {
+            appendShown(m_text, *object.field, value);
+            isString = isText(value.type);
+        }
+        if (isString || m_text.find_first_of("\t\r\n\"") != m_text.npos)
+            appendQuoted(out, m_text, "\"");
+        else
+            out += m_text;
+    }
+
+    std::string m_text;
+};
+
+// Places the objects on a grid of characters. Nothing is cut off: a text that is too long pushes its neighbours on.
+class TextJob : public RecordJob {
+public:
+    TextJob(const QPFReportRecord& mainReport, std::uint32_t charactersPerInch)
+        : RecordJob(u"txt", mainReport)
+        , m_charactersPerInch(std::min<std::int64_t>(charactersPerInch, twipsPerInch))
+    {
+    }
+
+protected:
+    // Receives the lines of each section of the main report.
+    virtual void addSection(const TextLines& lines, const QPFSectionFormatRecord&)
+    {
+        for (const std::string& line : lines)
+            (out += line) += '\n';
+    }
+
+    // Returns the lines of the sections that `run` exports, instead of adding them.
+    TextLines collect(const std::function<void()>& run)
+    {
+        TextLines lines;
+        TextLines* outer = std::exchange(m_collected, &lines);
+        run();
+        m_collected = outer;
+        return lines;
+    }
+    bool isCollecting() const { return m_collected != nullptr; }
+
+private:
+    struct Block {
+        TextLines lines;
+        QPFAlignment alignment = QPFAlignment::left;
+    };
+
+    void writeSection(
+        const QPFAreaRecord&, const QPFSectionRecord& section, const QPFSectionFormatRecord& format) override
+    {
+        TextLines lines;
+        for (const Line& line : getLines(section)) {
+            const std::size_t first = std::max(lines.size(), toLines(line.front()->top));
+            for (const QPFObjectRecord* object : line)
+                place(lines, first, *object, render(*object));
+        }
+        lines.resize(std::max(lines.size(), toLines(section.height)));
+        if (format.suppressIfBlank && std::ranges::all_of(lines, &std::string::empty))
+            lines.clear();
+        m_sectionLines = std::move(lines);
+    }
+
+    // Page areas can be exported only while no section is entered.
+    void sectionLeft(const QPFSectionRecord&, const QPFSectionFormatRecord& format) override
+    {
+        TextLines lines = std::exchange(m_sectionLines, {});
+        if (m_collected)
+            std::ranges::move(lines, std::back_inserter(*m_collected));
+        else
+            addSection(lines, format);
+    }
+
+    Block render(const QPFObjectRecord& object)
+    {
+        const QPFObjectFormatRecord format = getFormat(object);
+        if (!format.isShown.value)
+            return {};
+        if (object.kind == QPFObjectKind::subreport)
+            return {collect([&] { exportSubreport(*object.subreport); })};
+
+        std::string text;
+        QPFAlignment alignment = format.alignment.value;
+        if (object.kind == QPFObjectKind::text)
+            appendShown(text, *object.text);
+        else if (const FieldValue value = readField(*object.field); !value.isDuplicate)
+            alignment = appendShown(text, *object.field, value);
+        const bool wraps = format.canGrow.value || toLines(object.height) > 1;
+        return {breakLines(text, wraps ? std::optional(toColumns(object.width)) : std::nullopt), alignment};
+    }
+
+    void place(TextLines& lines, std::size_t row, const QPFObjectRecord& object, const Block& block) const
+    {
+        const std::size_t left = toColumns(object.left);
+        const std::size_t right = toColumns(std::int64_t {object.left} + object.width);
+        lines.resize(std::max(lines.size(), row + block.lines.size()));
+        for (const std::string& text : block.lines) {
+            std::string& line = lines[row++];
+            if (text.empty())
+                continue;
+            const std::size_t spare = right - std::min(right, left + countCharacters(text));
+            const std::size_t wanted = left
+                + (block.alignment == QPFAlignment::right          ? spare
+                        : block.alignment == QPFAlignment::centred ? spare / 2
+                                                                   : 0);
+            const std::size_t used = countCharacters(line);
+            line.append(wanted > used ? wanted - used : !line.empty(), ' ') += text;
+        }
+    }
+
+    std::size_t toColumns(std::int64_t twips) const
+    {
+        constexpr std::int64_t widest = 100 * twipsPerInch;
+        return static_cast<std::size_t>(
+            (std::clamp<std::int64_t>(twips, 0, widest) * m_charactersPerInch + twipsPerInch / 2) / twipsPerInch);
+    }
+
+    const std::int64_t m_charactersPerInch;
+    TextLines m_sectionLines;
+    TextLines* m_collected = nullptr;
+};
+
+// Adds pages of a fixed number of lines, with their headers and footers and a form feed between them.
+class PaginatedTextJob final : public TextJob {
+public:
+    PaginatedTextJob(const QPFReportRecord& mainReport, const QPFPaginatedTextOptions& options)
+        : TextJob(mainReport,
+            options.useDefaultCharactersPerInch || options.charactersPerInch == 0 ? defaultCharactersPerInch
+                                                                                  : options.charactersPerInch)
+        , m_options(options)
+        , m_bodyLines(options.linesPerPage ? options.linesPerPage : defaultLinesPerPage)
+    {
+        const QPFAreaRecord* footer = findArea(QPFAreaKind::pageFooter);
+        if (!footer || !footer->format->isShown)
+            return;
+        for (const QPFSectionRecord* section : footer->sections) {
+            if (section->format->isShown)
+                m_bodyLines -= std::min(m_bodyLines, std::max(toLines(section->height), getLines(*section).size()));
+        }
+    }
+
+    const QPOptions* getOptions() const override { return &m_options; }
+    std::string encodeOptions() const override
+    {
+        return "lines=" + std::to_string(m_options.linesPerPage) + "\npitch="
+            + std::to_string(m_options.useDefaultCharactersPerInch ? 0 : m_options.charactersPerInch) + "\n";
+    }
+
+private:
+    void beginPages() override
+    {
+        m_isPastReportHeader = true;
+        if (m_isPageOpen || m_pageCount == 0)
+            openPage();
+    }
+
+    void endPages() override
+    {
+        if (m_isPageOpen)
+            closePage();
+    }
+
+    void beginArea(const QPFAreaRecord&, const QPFSectionFormatRecord& format) override
+    {
+        m_breaksBefore = m_breaksBefore || (format.newPageBefore && !isCollecting());
+    }
+
+    void endArea(const QPFSectionFormatRecord& format) override
+    {
+        if (!isCollecting())
+            finish(format);
+    }
+
+    void addSection(const TextLines& lines, const QPFSectionFormatRecord& format) override
+    {
+        if (std::exchange(m_breaksBefore, false) || format.newPageBefore || m_lineCount + lines.size() > m_bodyLines)
+            breakPage();
+        if (m_isPageOpen || m_pageCount == 0 || !std::ranges::all_of(lines, &std::string::empty)) {
+            for (const std::string& line : lines)
+                addBodyLine(line);
+        }
+        finish(format);
+        // The page ends as early as possible, so that its footer still sees this record.
+        if (m_lineCount >= m_bodyLines)
+            breakPage();
+    }
+
+    void finish(const QPFSectionFormatRecord& format)
+    {
+        if (format.resetPageNumberAfter && !m_isPageOpen)
+            pageNumber = 1;
+        m_restartsNumbers = m_restartsNumbers || (format.resetPageNumberAfter && m_isPageOpen);
+        if (format.newPageAfter)
+            breakPage();
+    }
+
+    // Every page takes at least one line of the body, however large its header and footer are.
+    void addBodyLine(const std::string& line)
+    {
+        if (m_lineCount >= m_bodyLines)
+            breakPage();
+        if (!m_isPageOpen)
+            openPage();
+        addLine(line);
+        m_hasBody = m_hasBody || m_isPastReportHeader || !line.empty();
+    }
+
+    void addLine(const std::string& line)
+    {
+        (out += line) += '\n';
+        ++m_lineCount;
+    }
+
+    void addPageArea(Side side)
+    {
+        for (const std::string& line : collect([&] { exportPageArea(side); }))
+            addLine(line);
+    }
+
+    // On the first page, the page header follows the report header.
+    void openPage()
+    {
+        if (!std::exchange(m_isPageOpen, true) && m_pageCount++ > 0)
+            out += '\f';
+        if (m_isPastReportHeader)
+            addPageArea(Side::header);
+    }
+
+    void breakPage()
+    {
+        if (m_hasBody)
+            closePage();
+    }
+
+    void closePage()
+    {
+        while (m_lineCount < m_bodyLines)
+            addLine({});
+        addPageArea(Side::footer);
+        pageNumber = std::exchange(m_restartsNumbers, false) ? 1 : pageNumber + 1;
+        m_isPageOpen = m_hasBody = false;
+        m_lineCount = 0;
+    }
+
+    const QPFPaginatedTextOptions m_options;
+    std::size_t m_bodyLines; // all but those of the page footer
+    std::size_t m_lineCount = 0;
+    std::size_t m_pageCount = 0;
+    bool m_isPastReportHeader = false;
+    bool m_isPageOpen = false;
+    bool m_hasBody = false;
+    bool m_breaksBefore = false; // the next section begins a page
+    bool m_restartsNumbers = false;
+};
+
+} // namespace
+
+const QPFFormatList& getFormats()
+{
+    static const FormatList list("TEXT",
+        {{.name = u"Text", .index = plain}, {.name = u"Tab-separated text", .index = tabSeparated},
+            {.name = u"Paginated text", .index = paginated}});
+    return list;
+}
+
+std::unique_ptr<QPFJob> createFormatJob(const QPFReportRecord& report, std::uint32_t format, const QPOptions* given)
+{
+    if (format == tabSeparated)
+        return std::make_unique<TabbedTextJob>(report);
+    if (format == paginated)
+        return std::make_unique<PaginatedTextJob>(report, qpOptionsOrDefaults<QPFPaginatedTextOptions>(given));
+    return std::make_unique<TextJob>(report, defaultCharactersPerInch);
+}

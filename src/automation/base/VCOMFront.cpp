@@ -1,0 +1,40 @@
+#include "automation/base/VCOMFront.h"
+
+#include "ktlib/automation/KTComError.h"
+#include "platform/com/Exceptions.h"
+#include "reportdef/containers/RDReportDocument.h"
+#include "reportdef/containers/RDUpperLayers.h"
+
+HResult toHostResult(const plat::Guid& interfaceId, KTCode code)
+{
+    HResult plain {code.value()};
+    if (!failed(plain))
+        return setComErrorFromEngineCode(interfaceId, code);
+    // The result of a component may have been recorded with a text. Otherwise no older text must stay behind.
+    KTErrorChain chain = GetKTErrorChain();
+    KTCode reported;
+    KTString text;
+    if (chain.getFirstCode() == code)
+        chain.findErrorCode(reported, text);
+    plat::setErrorInfo(text.isEmpty() ? nullptr : plat::makeErrorInfo(interfaceId, text));
+    return plain;
+}
+
+HResult toHostResultOfException(const plat::Guid& interfaceId)
+{
+    try {
+        throw;
+    } catch (const KTException&) {
+        return toHostResult(interfaceId, KTRStoreException());
+    } catch (...) {
+        return plat::resultOfException();
+    }
+}
+
+VCOMCallHold::VCOMCallHold(KTDualObject& object)
+    : m_object(&object)
+{
+    const RDReportDocument* document = RDReportDocument::of(object.getDocument());
+    if (RDDocumentProxy* proxy = document ? document->getMainReport().getProxy() : nullptr)
+        m_report = proxy->getReportObject();
+}

@@ -1,0 +1,255 @@
+// The collections of a report's fields.
+#include "automation/base/VCOMBases.h"
+#include "automation/fields/Fields.h"
+#include "automation/fields/SummaryRequests.h"
+#include "interfaces/IFormulaFieldDefinitionsFront.h"
+#include "interfaces/IGroupNameFieldDefinitionsFront.h"
+#include "interfaces/IParameterFieldDefinitionsFront.h"
+#include "interfaces/IRunningTotalFieldDefinitionsFront.h"
+#include "interfaces/ISQLExpressionFieldDefinitionsFront.h"
+#include "interfaces/ISummaryFieldDefinitionsFront.h"
+#include "messages/automation.h"
+#include "reportdef/containers/RDAreaPairs.h"
+#include "reportdef/containers/RDReportDefinition.h"
+#include "reportdef/containers/RDReportDocument.h"
+#include "reportdef/fieldmgr/RDFieldManager.h"
+#include "reportdef/fieldmgr/RDFormulaFieldDefinition.h"
+#include "reportdef/fieldmgr/RDGroupNameFieldDefinition.h"
+#include "reportdef/fieldmgr/RDPromptingVarFieldDefinition.h"
+#include "reportdef/fieldmgr/RDRunningTotalFieldDefinition.h"
+#include "reportdef/fieldmgr/RDSQLExpressionFieldDefinition.h"
+#include "reportdef/fieldmgr/RDValueTypes.h"
+
+using FieldList = std::vector<RDFieldDefinition*>;
+
+static FieldList toList(const auto& fields) { return {fields.begin(), fields.end()}; }
+
+static KTResult<RDFieldDefinition*> findNamed(const FieldList& fields, std::u16string_view name)
+{
+    auto found = std::ranges::find_if(fields, [&](auto* field) { return field->getName().equalsNoCase(name); });
+    if (found == fields.end())
+        return KTRStoreError(codes::invalidName);
+    return *found;
+}
+
+namespace {
+
+class CMFieldCollection : public VCOMCollection {
+public:
+    using VCOMCollection::VCOMCollection;
+
+    std::size_t getCount() const { return getFields().size(); }
+    KTResult<RDFieldDefinition*> getItem(std::int32_t position) const
+    {
+        FieldList fields = getFields();
+        return fields[TRY(indexOfPosition(position, fields.size()))];
+    }
+    KTResult<RDFieldDefinition*> getItemByName(std::u16string_view name) const { return findNamed(getFields(), name); }
+
+protected:
+    RDFieldManager& getManager() const { return getDefinition().getFieldManager(); }
+    virtual FieldList getFields() const = 0;
+    virtual KTResult<RDFieldDefinition*> findToRemove(const KTString& name) const { return getItemByName(name); }
+
+    KTCode removeField(const Variant& index);
+    KTCode removeField(const Variant& index, RDChange::Code);
+};
+
+KTCode CMFieldCollection::removeField(const Variant& index)
+{
+    if (!isIntegerVariant(index) && !isStringVariant(index))
+        return KTRStoreError(codes::invalidName);
+    RDFieldDefinition& field =
+        *TRY(isIntegerVariant(index) ? getItem(variantToLong(index)) : findToRemove(variantToString(index)));
+    // The run-time value of a parameter holds it, and releases it when it is removed.
+    if (field.isPromptingVarField() ? field.isUsed() : field.isNeeded())
+        return KTRStoreError(codes::fieldIsInUse);
+    getManager().removeField(field);
+    return success;
+}
+
+KTCode CMFieldCollection::removeField(const Variant& index, RDChange::Code change)
+{
+    TRY(removeField(index));
+    announceChange(getReportDocument(), change);
+    return success;
+}
+
+class CMFormulaFieldDefinitions : public CMFieldCollection {
+public:
+    using CMFieldCollection::CMFieldCollection;
+
+    KTResult<RDFieldDefinition*> add(std::u16string_view name, std::u16string_view text)
+    {
+        if (name.empty() || text.empty())
+            return refusals::invalidArgument;
+        if (getManager().findFormulaFieldByName(name))
+            return KTRStoreError(codes::invalidName);
+        RDFormulaFieldDefinition& formula = getManager().createFormulaField(name, {});
+        formula.setFormulaText(text, getReportDocument().formulaSyntax);
+        (void)formula.check(); // for its type; a fault shows in Check and when the report runs
+        announceChange(getReportDocument(), RDChange::formulaAdded);
+        return &formula;
+    }
+    KTCode remove(const Variant& index) { return removeField(index, RDChange::formulaDeleted); }
+
+private:
+    FieldList getFields() const override { return toList(getManager().getFormulaFields(/*withReading*/ false)); }
+};
+
+class CMSQLExpressionFieldDefinitions : public CMFieldCollection {
+public:
+    using CMFieldCollection::CMFieldCollection;
+
+    KTResult<RDFieldDefinition*> add(std::u16string_view name, std::u16string_view text)
+    {
+        if (name.empty() || text.empty())
+            return refusals::invalidArgument;
+        if (getManager().findSQLExpressionFieldByName(name))
+            return KTRStoreError(codes::invalidName);
+        RDSQLExpressionFieldDefinition& expression = getManager().getOrCreateSQLExpressionField(name);
+        expression.setText(text);
+        announceChange(getReportDocument(), RDChange::sqlExpressionAdded);
+        return &expression;
+    }
+    KTCode remove(const Variant& index) { return removeField(index, RDChange::sqlExpressionDeleted); }
+
+private:
+    FieldList getFields() const override { return toList(getManager().getFields(RDFieldKind::sqlExpression)); }
+};
+
+class CMParameterFieldDefinitions : public CMFieldCollection {
+public:
+    using CMFieldCollection::CMFieldCollection;
+
+    KTResult<RDFieldDefinition*> add(std::u16string_view name, VXFieldValueType given)
+    {
+        RDValueType type = fromAutomationValueType(given);
+        if (isIntegerType(type))
+            type = RDValueType::number;
+        if (name.empty() || getParameterValueSize(type) == 0)
+            return refusals::invalidArgument;
+        if (getManager().findPromptingVarFieldByName(name))
+            return KTRStoreError(codes::invalidName);
+        RDFieldDefinition* parameter = TRY(getManager().addOrUpdatePromptingVarField(name, {.valueType = type}));
+        announceChange(getReportDocument(), RDChange::parametersAdded);
+        return parameter;
+    }
+    KTCode remove(const Variant& index) { return removeField(index, RDChange::parameterRemoved); }
+    KTResult<RDFieldDefinition*> getItemByName(std::u16string_view name, const Variant& subreportName) const
+    {
+        KTString wanted = variantToString(subreportName);
+        for (RDReportDocument* subreport : getReportDocument().getSubreports()) {
+            if (!wanted.isEmpty() && wanted.equalsNoCase(subreport->getSubreportName()))
+                return findNamed(getParameters(*subreport), name);
+        }
+        return findNamed(getFields(), name);
+    }
+
+private:
+    static FieldList getParameters(RDReportDocument& document)
+    {
+        return toList(document.getDefinition().getFieldManager().getFields(RDFieldKind::promptingVar));
+    }
+    FieldList getFields() const override { return getParameters(getReportDocument()); }
+};
+
+class CMGroupNameFieldDefinitions : public VCOMCollection {
+public:
+    using VCOMCollection::VCOMCollection;
+
+    std::size_t getCount() const { return getDefinition().getNGroups(); }
+    KTResult<RDFieldDefinition*> getItem(std::int32_t position) const
+    {
+        RDGroupOptions* group = getDefinition().getGroupOptions(TRY(indexOfPosition(position, getCount())));
+        if (!group->getGroupNameField())
+            return toCode(E_FAIL);
+        return group->getGroupNameField();
+    }
+};
+
+class CMSummaryFieldDefinitions : public CMFieldCollection {
+public:
+    using CMFieldCollection::CMFieldCollection;
+
+    KTResult<RDSummaryFieldDefinition*> add(
+        std::int32_t level, const Variant& field, VXSummaryType type, const Variant& secondFieldOrFactor)
+    {
+        RDReportDefinition& definition = getDefinition();
+        bool isOfGroup = level >= 0 && std::cmp_less_equal(level, definition.getNGroups());
+        RDAreaPair* group = isOfGroup ? definition.getAreaPairOfLevel(level) : definition.getDetailAreaPair();
+        return findOrCreateSummary(getReportDocument(), {*group, level, field, type, secondFieldOrFactor});
+    }
+    KTCode remove(const Variant& index) { return removeField(index); }
+
+private:
+    FieldList getFields() const override { return toList(getManager().getGroupSummaryFields()); }
+    KTResult<RDFieldDefinition*> findToRemove(const KTString& name) const override
+    {
+        FieldList fields = getFields();
+        KTResult<VCOMFieldArgument> found = fieldDefinitionFromVariant(getReportDocument(), name);
+        if (found.failed() || std::ranges::find(fields, found->get()) == fields.end())
+            return KTRStoreError(codes::invalidName);
+        return found->get();
+    }
+};
+
+class CMRunningTotalFieldDefinitions : public CMFieldCollection {
+public:
+    using CMFieldCollection::CMFieldCollection;
+
+    KTResult<RDFieldDefinition*> add(std::u16string_view name)
+    {
+        if (name.empty())
+            return refusals::invalidArgument;
+        if (getManager().findRunningTotalFieldByName(name))
+            return KTRStoreError(codes::invalidName);
+        RDFieldDefinition& total = getManager().getOrCreateRunningTotalField(name,
+            {.evaluateCondition = std::make_shared<RDRunningTotalCondition>(),
+                .resetCondition = std::make_shared<RDRunningTotalCondition>()});
+        announceChange(getReportDocument(), RDChange::runningTotalAdded);
+        return &total;
+    }
+    KTCode remove(const Variant& index) { return removeField(index, RDChange::runningTotalDeleted); }
+
+private:
+    FieldList getFields() const override { return toList(getManager().getFields(RDFieldKind::runningTotal)); }
+    KTResult<RDFieldDefinition*> findToRemove(const KTString& name) const override
+    {
+        if (RDFieldDefinition* total = getManager().findRunningTotalFieldByName(name))
+            return total;
+        return KTRStoreError(codes::invalidName);
+    }
+};
+
+} // namespace
+
+Ref<KTDualObject> createFormulaFields(RDReportDocument& document)
+{
+    return makeAutomationObject<CMFormulaFieldDefinitions, IFormulaFieldDefinitionsFront>(document);
+}
+
+Ref<KTDualObject> createParameterFields(RDReportDocument& document)
+{
+    return makeAutomationObject<CMParameterFieldDefinitions, IParameterFieldDefinitionsFront>(document);
+}
+
+Ref<KTDualObject> createGroupNameFields(RDReportDocument& document)
+{
+    return makeAutomationObject<CMGroupNameFieldDefinitions, IGroupNameFieldDefinitionsFront>(document);
+}
+
+Ref<KTDualObject> createSummaryFields(RDReportDocument& document)
+{
+    return makeAutomationObject<CMSummaryFieldDefinitions, ISummaryFieldDefinitionsFront>(document);
+}
+
+Ref<KTDualObject> createRunningTotalFields(RDReportDocument& document)
+{
+    return makeAutomationObject<CMRunningTotalFieldDefinitions, IRunningTotalFieldDefinitionsFront>(document);
+}
+
+Ref<KTDualObject> createSQLExpressionFields(RDReportDocument& document)
+{
+    return makeAutomationObject<CMSQLExpressionFieldDefinitions, ISQLExpressionFieldDefinitionsFront>(document);
+}

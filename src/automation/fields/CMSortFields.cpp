@@ -1,0 +1,111 @@
+#include "automation/fields/Fields.h"
+#include "automation/fields/RDFieldDefinitionProxy.h"
+#include "interfaces/ISortFieldFront.h"
+#include "interfaces/ISortFieldsFront.h"
+#include "messages/automation.h"
+#include "reportdef/containers/RDReportDefinition.h"
+#include "reportdef/containers/RDReportDocument.h"
+#include "reportdef/fieldmgr/RDSortField.h"
+
+namespace {
+
+enum class Sorted : bool { records, groups };
+
+KTCode checkDirection(VXSortDirection direction)
+{
+    return direction == vxAscendingOrder || direction == vxDescendingOrder ? success : refusals::invalidArgument;
+}
+
+KTCode checkField(const RDFieldDefinition& field, Sorted sorted)
+{
+    return sorted == Sorted::records || field.isSummaryField() ? success : KTRStoreError(codes::invalidSummaryField);
+}
+
+KTCode announceSorting(RDReportDocument& document)
+{
+    markChanged(document);
+    document.notify(RDChange::sortFields);
+    return success;
+}
+
+class RDSortFieldProxy : public VCOMProxyOf<RDSortField> {
+public:
+    using VCOMProxyOf::VCOMProxyOf;
+
+    VXSortDirection getSortDirection() const { return getObject().direction; }
+    KTCode setSortDirection(VXSortDirection direction)
+    {
+        TRY(checkDirection(direction));
+        getObject().direction = direction;
+        return announceSorting(getReportDocument());
+    }
+    RDFieldDefinition* getField() const { return getObject().getField(); }
+    KTCode setField(IDispatch* given)
+    {
+        VCOMFieldArgument field = TRY(fieldDefinitionFromInterface(getReportDocument(), given));
+        bool sortsRecords = std::ranges::count(getDefinition().getRecordSortFields(), &getObject()) > 0;
+        TRY(checkField(*field, sortsRecords ? Sorted::records : Sorted::groups));
+        getObject().setField(field.get());
+        return announceSorting(getReportDocument());
+    }
+};
+
+class CMSortFields : public VCOMCollection {
+public:
+    CMSortFields(RDReportDocument& document, Sorted sorted)
+        : VCOMCollection(document)
+        , m_sorted(sorted)
+    {
+    }
+
+    std::size_t getCount() const { return getList().size(); }
+    KTResult<RDSortField*> getItem(std::int32_t position) const
+    {
+        return getList()[TRY(indexOfPosition(position, getCount()))];
+    }
+    KTCode add(IFieldDefinition* given, VXSortDirection direction)
+    {
+        VCOMFieldArgument field = TRY(fieldDefinitionFromInterface(getReportDocument(), given));
+        TRY(checkDirection(direction));
+        TRY(checkField(*field, m_sorted));
+        if (m_sorted == Sorted::records)
+            getDefinition().addRecordSortField(*field, direction);
+        else
+            getDefinition().addGroupSortField(*field, direction);
+        return announceSorting(getReportDocument());
+    }
+    KTCode remove(std::int32_t position)
+    {
+        KTResult<std::size_t> index = indexOfPosition(position, getCount());
+        if (index.failed())
+            return refusals::invalidArgument;
+        if (m_sorted == Sorted::records)
+            getDefinition().deleteRecordSortField(*index);
+        else
+            getDefinition().deleteGroupSortField(*index, RDReportDefinition::ResetGroup::yes);
+        return announceSorting(getReportDocument());
+    }
+
+private:
+    std::span<RDSortField* const> getList() const
+    {
+        const RDReportDefinition& definition = getDefinition();
+        return m_sorted == Sorted::records ? definition.getRecordSortFields() : definition.getGroupSortFields();
+    }
+
+    Sorted m_sorted;
+};
+
+} // namespace
+
+void registerSortFieldProxy() { registerProxy<RDSortFieldProxy, ISortFieldFront>(); }
+
+Ref<KTDualObject> createRecordSortFields(RDReportDocument& document)
+{
+    return makeAutomationObject<CMSortFields, ISortFieldsFront>(document, Sorted::records);
+}
+
+Ref<KTDualObject> createGroupSortFields(RDReportDocument& document)
+{
+    return makeAutomationObject<CMSortFields, ISortFieldsFront>(document, Sorted::groups);
+}

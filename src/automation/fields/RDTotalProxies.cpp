@@ -1,0 +1,362 @@
+// The proxies of summaries and running totals.
+#include "automation/fields/RDFieldDefinitionProxy.h"
+#include "automation/fields/SummaryRequests.h"
+#include "interfaces/IRunningTotalFieldDefinitionFront.h"
+#include "interfaces/ISummaryFieldDefinitionFront.h"
+#include "messages/automation.h"
+#include "messages/ktlib.h"
+#include "reportdef/containers/RDAreaPairs.h"
+#include "reportdef/containers/RDReportDefinition.h"
+#include "reportdef/containers/RDReportDocument.h"
+#include "reportdef/fieldmgr/RDFieldManager.h"
+#include "reportdef/fieldmgr/RDFormulaFieldDefinition.h"
+#include "reportdef/fieldmgr/RDRunningTotalFieldDefinition.h"
+#include "reportdef/reportobj/RDArea.h"
+#include "reportdef/reportobj/RDFieldObject.h"
+
+namespace {
+
+// What both kinds of totals have.
+class RDTotalProxy : public RDFieldProxyOf<RDSummaryFieldDefinitionBase> {
+public:
+    using VCOMProxyOf::VCOMProxyOf;
+
+    std::int32_t getSummaryOperationParameter() const { return getObject().getOperationParameter(); }
+    void setSummaryOperationParameter(std::int32_t value)
+    {
+        getObject().setOperationParameter(static_cast<std::uint16_t>(value));
+        announce();
+    }
+    std::int32_t getHierarchicalSummaryType() const { return getObject().getHierarchicalType(); }
+    void setHierarchicalSummaryType(VXHierarchicalSummaryType type)
+    {
+        getObject().setHierarchicalType(type);
+        announceChange(getReportDocument(), RDChange::summaryChanged);
+    }
+
+protected:
+    void announce() const
+    {
+        bool isRunningTotal = getObject().isRunningTotalField();
+        announceChange(getReportDocument(), isRunningTotal ? RDChange::runningTotalChanged : RDChange::summaryChanged);
+    }
+    KTResult<VCOMFieldArgument> findPlainField(const Variant&) const;
+    KTCode setPlainSummarizedField(const Variant&);
+};
+
+// Returns a field whose values can be totalled: neither a summary nor this total itself.
+KTResult<VCOMFieldArgument> RDTotalProxy::findPlainField(const Variant& given) const
+{
+    VCOMFieldArgument field = TRY(fieldDefinitionFromVariant(getReportDocument(), given));
+    if (field->isSummaryField() || field.get() == &getObject())
+        return refusals::invalidArgument;
+    return field;
+}
+
+KTCode RDTotalProxy::setPlainSummarizedField(const Variant& given)
+{
+    getObject().setSummarizedField(TRY(findPlainField(given)).get());
+    getObject().updateValueType();
+    announce();
+    return success;
+}
+
+// --- Summaries
+
+// The engine keeps a percentage as an ordinary summary with a flag and a level. Hosts see a type of its own, with two
+// summaries as its fields: the part and the whole. The proxy creates those two when they are asked for.
+class RDSummaryFieldDefinitionProxy : public VCOMProxyOf<RDSummaryFieldDefinition, RDTotalProxy> {
+public:
+    explicit RDSummaryFieldDefinitionProxy(RDSummaryFieldDefinition& summary)
+        : VCOMProxyOf(summary)
+    {
+        summary.addDependent(*this);
+    }
+    ~RDSummaryFieldDefinitionProxy() override
+    {
+        if (getRealObject())
+            getObject().removeDependent(*this);
+    }
+
+    VXSummaryType getSummaryType() const;
+    KTCode setSummaryType(VXSummaryType);
+    RDArea* getHeaderArea() const { return getArea(RDAreaSide::header); }
+    RDArea* getFooterArea() const { return getArea(RDAreaSide::footer); }
+    bool getForCrossTab() const { return getObject().getLocation() == RDSummaryFieldDefinition::Location::crossTab; }
+    RDFieldDefinition* getSummarizedField();
+    KTCode setSummarizedField(const Variant&);
+    RDFieldDefinition* getSecondarySummarizedField();
+    KTCode setSecondarySummarizedField(const Variant&);
+
+private:
+    using Auxiliary = std::unique_ptr<RDSummaryFieldDefinition>;
+
+    bool isPercentage() const { return getObject().isPercentage() || getObject().getCrossTabAxis() != 0; }
+    RDArea* getArea(RDAreaSide side) const
+    {
+        return getObject().getGroup() ? &getObject().getGroup()->getArea(side) : nullptr;
+    }
+    RDAreaPair* getBaseGroup() const;
+    RDFieldDefinition* updateAuxiliary(Auxiliary&, RDAreaPair* group) const;
+    KTResult<RDSummarySettings> findGroupSummary(const Variant&) const;
+    void setPercentage(bool);
+    void dependeeChanged(KTObject& sender, const KTChange&) override;
+
+    Auxiliary m_part;
+    Auxiliary m_whole;
+};
+
+void RDSummaryFieldDefinitionProxy::dependeeChanged(KTObject&, const KTChange& change)
+{
+    if (change.code == KTChange::goingAway) {
+        m_part.reset();
+        m_whole.reset();
+    }
+}
+
+RDAreaPair* RDSummaryFieldDefinitionProxy::getBaseGroup() const
+{
+    std::uint16_t level = getObject().getPercentageLevel();
+    if (!getObject().getGroup())
+        return nullptr;
+    return level == 0 ? getDefinition().getReportAreaPair() : getDefinition().getGroupAreaPair(level - 1);
+}
+
+// A host gets the same object for as long as it describes the same total.
+RDFieldDefinition* RDSummaryFieldDefinitionProxy::updateAuxiliary(Auxiliary& auxiliary, RDAreaPair* group) const
+{
+    RDSummarySettings settings {
+        .group = group, .field = getObject().getSummarizedField(), .operation = getObject().getOperation()};
+    if (!group || !settings.field)
+        auxiliary.reset();
+    else if (!auxiliary || !auxiliary->getSettings().isSameAs(settings))
+        auxiliary = std::make_unique<RDSummaryFieldDefinition>(getObject().getFieldManager(), settings);
+    return auxiliary.get();
+}
+
+RDFieldDefinition* RDSummaryFieldDefinitionProxy::getSummarizedField()
+{
+    return isPercentage() ? updateAuxiliary(m_part, getObject().getGroup()) : getObject().getSummarizedField();
+}
+
+RDFieldDefinition* RDSummaryFieldDefinitionProxy::getSecondarySummarizedField()
+{
+    return isPercentage() ? updateAuxiliary(m_whole, getBaseGroup()) : getObject().getSecondField();
+}
+
+KTResult<RDSummarySettings> RDSummaryFieldDefinitionProxy::findGroupSummary(const Variant& given) const
+{
+    VCOMFieldArgument field = TRY(fieldDefinitionFromVariant(getReportDocument(), given));
+    auto* summary = castTo<RDSummaryFieldDefinition>(field.get());
+    if (!summary || !summary->getGroup() || !summary->getSummarizedField())
+        return refusals::invalidArgument;
+    return summary->getSettings();
+}
+
+KTCode RDSummaryFieldDefinitionProxy::setSummarizedField(const Variant& given)
+{
+    if (!isPercentage())
+        return setPlainSummarizedField(given);
+    if (m_part && objectFromVariant<RDFieldDefinition>(given) == m_part.get())
+        return success;
+    RDSummarySettings part = TRY(findGroupSummary(given));
+    getObject().setSummarizedField(part.field);
+    getObject().setOperation(part.operation, /*recompute*/ false);
+    getObject().updateValueType();
+    announce();
+    return success;
+}
+
+KTCode RDSummaryFieldDefinitionProxy::setSecondarySummarizedField(const Variant& given)
+{
+    if (!isPercentage()) {
+        getObject().setSecondField(given.getType() == plat::vt::null ? nullptr : TRY(findPlainField(given)).get());
+    } else if (!getObject().getGroup()) {
+        return KTRStoreError(codes::notSupported);
+    } else {
+        std::uint16_t level = TRY(findGroupSummary(given)).group->getGroupLevel();
+        if (level == RDAreaPair::noLevel)
+            return refusals::invalidArgument;
+        getObject().setPercentageLevel(level);
+    }
+    announce();
+    return success;
+}
+
+VXSummaryType RDSummaryFieldDefinitionProxy::getSummaryType() const
+{
+    return isPercentage() ? vxSTDPercentage : static_cast<VXSummaryType>(getObject().getOperation());
+}
+
+void RDSummaryFieldDefinitionProxy::setPercentage(bool isPercentage)
+{
+    getObject().setPercentage(isPercentage);
+    if (RDFieldObject* shown = getDefinition().findFieldObject(getObject()))
+        shown->applyPercentageFormat(isPercentage);
+    m_part.reset();
+    m_whole.reset();
+}
+
+KTCode RDSummaryFieldDefinitionProxy::setSummaryType(VXSummaryType type)
+{
+    RDSummaryFieldDefinition& summary = getObject();
+    auto operation = static_cast<RDSummaryOperation>(type);
+    if (operation == summary.getOperation() || type == getSummaryType())
+        return success;
+    TRY(checkSummaryTypeChange(summary.getSummarizedField(), type));
+
+    bool becomesPercentage = type == vxSTDPercentage;
+    if (becomesPercentage != isPercentage()) {
+        if (!summary.getGroup())
+            return KTRStoreError(codes::notSupported);
+        if (becomesPercentage && (!summary.getSummarizedField() || !getBaseGroup()))
+            return KTRStoreError(codes::cannotConvertSummaryType);
+        setPercentage(becomesPercentage);
+    }
+    if (!becomesPercentage)
+        summary.setOperation(operation, /*recompute*/ false);
+    summary.updateValueType();
+    announce();
+    return success;
+}
+
+// --- Running totals
+
+class RDRunningTotalFieldDefinitionProxy : public VCOMProxyOf<RDRunningTotalFieldDefinition, RDTotalProxy> {
+public:
+    using Condition = RDRunningTotalCondition;
+    using VCOMProxyOf::VCOMProxyOf;
+
+    KTString getRunningTotalFieldName() const { return getObject().getName(); }
+    RDFieldDefinition* getSummarizedField() const { return getObject().getSummarizedField(); }
+    KTCode setSummarizedField(const Variant& field)
+    {
+        return getObject().isPercentage() ? refusals::invalidArgument : setPlainSummarizedField(field);
+    }
+    RDFieldDefinition* getSecondarySummarizedField() const { return getObject().getSecondField(); }
+    KTCode setSecondarySummarizedField(const Variant&);
+    RDSummaryOperation getSummaryType() const { return getObject().getOperation(); }
+    KTCode setSummaryType(VXSummaryType);
+
+    Condition::Kind getEvaluateCondition() const { return evaluate().getKind(); }
+    void setNoEvaluateCondition() { setNone(evaluate()); }
+    KTResult<std::uint16_t> getEvaluateGroupNumber() const { return getGroupNumber(evaluate()); }
+    KTCode setEvaluateGroupNumber(std::int16_t number) { return setGroupNumber(evaluate(), number); }
+    KTResult<RDFieldDefinition*> getEvaluateConditionField() const { return getField(evaluate()); }
+    KTCode setEvaluateConditionField(const Variant& field) { return setField(evaluate(), field); }
+    KTResult<KTString> getEvaluateConditionFormula() const { return getFormula(evaluate()); }
+    void setEvaluateConditionFormula(std::u16string_view text) { setFormula(evaluate(), text); }
+
+    Condition::Kind getResetCondition() const { return reset().getKind(); }
+    void setNoResetCondition() { setNone(reset()); }
+    KTResult<std::uint16_t> getResetGroupNumber() const { return getGroupNumber(reset()); }
+    KTCode setResetGroupNumber(std::int16_t number) { return setGroupNumber(reset(), number); }
+    KTResult<RDFieldDefinition*> getResetConditionField() const { return getField(reset()); }
+    KTCode setResetConditionField(const Variant& field) { return setField(reset(), field); }
+    KTResult<KTString> getResetConditionFormula() const { return getFormula(reset()); }
+    void setResetConditionFormula(std::u16string_view text) { setFormula(reset(), text); }
+
+private:
+    Condition& evaluate() const { return *getObject().getEvaluateCondition(); }
+    Condition& reset() const { return *getObject().getResetCondition(); }
+
+    static KTCode checkKind(const Condition& condition, Condition::Kind kind)
+    {
+        return condition.getKind() == kind ? success : KTRStoreError(codes::runningTotalConditionMismatch);
+    }
+    void setNone(Condition&);
+    KTResult<std::uint16_t> getGroupNumber(const Condition&) const;
+    KTCode setGroupNumber(Condition&, std::int16_t);
+    KTResult<RDFieldDefinition*> getField(const Condition&) const;
+    KTCode setField(Condition&, const Variant&);
+    KTResult<KTString> getFormula(const Condition&) const;
+    void setFormula(Condition&, std::u16string_view);
+};
+
+KTCode RDRunningTotalFieldDefinitionProxy::setSecondarySummarizedField(const Variant& given)
+{
+    if (getObject().isPercentage())
+        return refusals::invalidArgument;
+    getObject().setSecondField(TRY(findPlainField(given)).get());
+    announce();
+    return success;
+}
+
+KTCode RDRunningTotalFieldDefinitionProxy::setSummaryType(VXSummaryType type)
+{
+    if (type == vxSTDPercentage)
+        return KTRStoreError(codes::cannotConvertSummaryType);
+    TRY(checkSummaryTypeChange(getSummarizedField(), type));
+    if (auto operation = static_cast<RDSummaryOperation>(type); operation != getObject().getOperation()) {
+        getObject().setOperation(operation, /*recompute*/ true);
+        announce();
+    }
+    return success;
+}
+
+void RDRunningTotalFieldDefinitionProxy::setNone(Condition& condition)
+{
+    condition.setKind(Condition::Kind::none);
+    announce();
+}
+
+KTResult<std::uint16_t> RDRunningTotalFieldDefinitionProxy::getGroupNumber(const Condition& condition) const
+{
+    TRY(checkKind(condition, Condition::Kind::changeOfGroup));
+    if (!condition.getGroup())
+        return toCode(plat::DISP_E_PARAMNOTFOUND);
+    return condition.getGroup()->getGroupLevel();
+}
+
+KTCode RDRunningTotalFieldDefinitionProxy::setGroupNumber(Condition& condition, std::int16_t number)
+{
+    RDGroupAreaPair* group = number >= 1 ? getDefinition().getGroupAreaPair(number - 1) : nullptr;
+    if (!group)
+        return refusals::invalidArgument;
+    condition.setKind(Condition::Kind::changeOfGroup);
+    condition.setGroup(group);
+    announce();
+    return success;
+}
+
+KTResult<RDFieldDefinition*> RDRunningTotalFieldDefinitionProxy::getField(const Condition& condition) const
+{
+    TRY(checkKind(condition, Condition::Kind::changeOfField));
+    return condition.getField();
+}
+
+KTCode RDRunningTotalFieldDefinitionProxy::setField(Condition& condition, const Variant& given)
+{
+    VCOMFieldArgument field = TRY(fieldDefinitionFromVariant(getReportDocument(), given));
+    RDFieldHold<> hold(field.get()); // the present condition may be all that keeps it
+    condition.setKind(Condition::Kind::changeOfField);
+    condition.setField(field.get());
+    announce();
+    return success;
+}
+
+KTResult<KTString> RDRunningTotalFieldDefinitionProxy::getFormula(const Condition& condition) const
+{
+    TRY(checkKind(condition, Condition::Kind::formula));
+    if (!condition.getFormula())
+        return toCode(plat::DISP_E_PARAMNOTFOUND);
+    return handOutFormulaText(getReportDocument(), condition.getFormula());
+}
+
+void RDRunningTotalFieldDefinitionProxy::setFormula(Condition& condition, std::u16string_view text)
+{
+    RDFormulaFieldDefinition& formula =
+        getDefinition().getFieldManager().createFormulaField({}, {.kind = FLFormulaKind::runningTotalCondition});
+    formula.setFormulaText(text, getReportDocument().formulaSyntax);
+    condition.setKind(Condition::Kind::formula);
+    condition.setFormula(&formula);
+    announce();
+}
+
+} // namespace
+
+void registerTotalProxies()
+{
+    registerFieldProxy<RDSummaryFieldDefinitionProxy, ISummaryFieldDefinitionFront>();
+    registerFieldProxy<RDRunningTotalFieldDefinitionProxy, IRunningTotalFieldDefinitionFront>();
+}

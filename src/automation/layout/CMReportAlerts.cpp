@@ -1,0 +1,176 @@
+#include "automation/base/VCOMValues.h"
+#include "automation/layout/Layout.h"
+#include "automation/layout/RDReportObjectProxy.h"
+#include "interfaces/IReportAlertFront.h"
+#include "interfaces/IReportAlertInstanceFront.h"
+#include "interfaces/IReportAlertInstancesFront.h"
+#include "interfaces/IReportAlertsFront.h"
+#include "print/datasource/DataSourceManager.h"
+#include "reportdef/containers/RDReportAlert.h"
+#include "reportdef/containers/RDReportDefinition.h"
+#include "reportdef/containers/RDReportDocument.h"
+#include "reportdef/fieldmgr/RDFieldManager.h"
+
+namespace {
+
+// The level at which an alert is tested follows from the fields of its formulas.
+void setAlertFormula(RDReportAlert& alert, FLFormulaKind kind, const KTString& text)
+{
+    RDReportDefinition& definition = alert.getOwner();
+    bool isCondition = kind == FLFormulaKind::alertCondition;
+    RDFormulaFieldDefinition* formula = isCondition ? alert.getConditionFormula() : alert.getMessageFormula();
+    if (!formula) {
+        formula = &definition.getFieldManager().createFormulaField({}, {.kind = kind});
+        if (isCondition)
+            alert.setConditionFormula(formula);
+        else
+            alert.setMessageFormula(formula);
+    }
+    formula->setFormulaText(text, definition.getReportDocument().formulaSyntax);
+    (void)formula->check(); // a text that doesn't compile is kept
+    alert.computeEvaluationLevel();
+    definition.sortAlerts();
+}
+
+class CMReportAlertInstance : public VCOMPartOf<RDReportAlert, VCOMDualWrapper> {
+public:
+    using VCOMPartOf::VCOMPartOf;
+
+    KTString getAlertMessage() const { return getOwner().alertMessage; }
+};
+
+class CMReportAlertInstances : public VCOMPartOf<RDReportAlert> {
+public:
+    using VCOMPartOf::VCOMPartOf;
+
+    KTResult<std::uint32_t> getCount() const
+    {
+        // The data sources of subreports are attached to that of the main report.
+        RDReportDocument& main = getReportDocument().getMainReport();
+        DataSourceManager& manager = DataSourceManager::of(main);
+        DSDataSourceRef* reference = manager.getReferences().findRef(main);
+        if (!reference)
+            reference = TRY(manager.obtainReference(/*mayPrompt*/ false));
+        return TRY(reference->obtainDataSource())->getTriggerCount(getOwner(), DSDataSourceBase::Subreports::included);
+    }
+    KTResult<Ref<KTDualObject>> getItem(std::int32_t position) const
+    {
+        TRY(indexOfPosition(position, TRY(getCount())));
+        return makeAutomationObject<CMReportAlertInstance, IReportAlertInstanceFront>(getReportDocument(), getOwner());
+    }
+};
+
+// No put marks the report modified.
+class RDReportAlertProxy : public VCOMProxyOf<RDReportAlert> {
+public:
+    using VCOMProxyOf::VCOMProxyOf;
+
+    KTString getName() const { return getObject().getName(); }
+    KTCode setName(std::u16string_view name)
+    {
+        if (getDefinition().findAlert(name))
+            return KTRStoreError(codes::invalidName);
+        RDChange change {.alert = &getObject(), .oldText = getName()};
+        getDefinition().getFieldManager().renameAlertInFormulas(name, getObject());
+        getObject().setName(name);
+        getDefinition().getFieldManager().checkUsedFormulas();
+        getReportDocument().notify(RDChange::alertRenamed, change);
+        return success;
+    }
+    KTString getDefaultMessage() const { return getObject().getDefaultMessage(); }
+    void setDefaultMessage(std::u16string_view text)
+    {
+        getObject().setDefaultMessage(text);
+        noteUnmarkedChange(getReportDocument());
+    }
+    bool getIsEnabled() const { return getObject().isEnabled(); }
+    void setIsEnabled(bool isEnabled)
+    {
+        if (isEnabled == getIsEnabled())
+            return;
+        getObject().setEnabled(isEnabled);
+        noteUnmarkedChange(getReportDocument());
+    }
+    KTString getConditionFormula() const { return getFormulaText(getObject().getConditionFormula()); }
+    void setConditionFormula(std::u16string_view text) { setFormula(FLFormulaKind::alertCondition, text); }
+    KTString getMessageFormula() const { return getFormulaText(getObject().getMessageFormula()); }
+    void setMessageFormula(std::u16string_view text) { setFormula(FLFormulaKind::alertMessage, text); }
+    Ref<KTDualObject> getAlertInstances() const
+    {
+        return makeAutomationObject<CMReportAlertInstances, IReportAlertInstancesFront>(
+            getReportDocument(), getObject());
+    }
+
+private:
+    void setFormula(FLFormulaKind kind, const KTString& text)
+    {
+        setAlertFormula(getObject(), kind, text);
+        noteUnmarkedChange(getReportDocument());
+    }
+};
+
+class CMReportAlerts : public VCOMCollection {
+public:
+    using VCOMCollection::VCOMCollection;
+
+    std::size_t getCount() const { return getAlerts().size(); }
+    KTResult<RDReportAlert*> getItem(const Variant& index) const
+    {
+        if (RDReportAlert* alert = TRY(find(index)))
+            return alert;
+        return KTRStoreError(codes::invalidName);
+    }
+    KTResult<RDReportAlert*> add(std::u16string_view name, std::u16string_view defaultMessage, bool isEnabled,
+        std::u16string_view condition, std::u16string_view message)
+    {
+        if (getDefinition().findAlert(name))
+            return KTRStoreError(codes::invalidName);
+        KTRef<RDReportAlert> alert = RDReportAlert::create(getDefinition());
+        alert->setName(name);
+        alert->setDefaultMessage(defaultMessage);
+        alert->setEnabled(isEnabled);
+        getDefinition().addAlert(*alert);
+        setAlertFormula(*alert, FLFormulaKind::alertCondition, condition);
+        if (!message.empty())
+            setAlertFormula(*alert, FLFormulaKind::alertMessage, message);
+        markChanged(getReportDocument());
+        return alert.get();
+    }
+    KTCode remove(const Variant& index)
+    {
+        RDReportAlert* alert = TRY(find(index));
+        if (!alert)
+            return refusals::badIndex;
+        getDefinition().removeAlert(*alert); // the alert of a subreport stays
+        markChanged(getReportDocument());
+        return success;
+    }
+
+private:
+    std::vector<RDReportAlert*> getAlerts() const
+    {
+        return getDefinition().getAlerts(RDReportDefinition::Subreports::included);
+    }
+    KTResult<RDReportAlert*> find(const Variant& index) const // null for an unknown name
+    {
+        if (isIntegerVariant(index)) {
+            std::vector<RDReportAlert*> alerts = getAlerts();
+            return alerts[TRY(indexOfPosition(variantToLong(index), alerts.size()))];
+        }
+        if (!isStringVariant(index))
+            return refusals::typeMismatch;
+        KTString name = variantToString(index);
+        if (name.isEmpty())
+            return refusals::badIndex;
+        return getDefinition().findAlert(name);
+    }
+};
+
+} // namespace
+
+void registerAlertProxy() { registerProxy<RDReportAlertProxy, IReportAlertFront>(); }
+
+Ref<KTDualObject> createReportAlerts(RDReportDocument& document)
+{
+    return makeAutomationObject<CMReportAlerts, IReportAlertsFront>(document);
+}

@@ -1,0 +1,173 @@
+#include "automation/layout/CMSubreportLinks.h"
+
+#include "automation/base/VCOMValues.h"
+#include "automation/layout/RDReportObjectProxy.h"
+#include "formulas/parser/FLParser.h"
+#include "interfaces/ISubreportLinkFront.h"
+#include "interfaces/ISubreportLinksFront.h"
+#include "reportdef/containers/RDReportDefinition.h"
+#include "reportdef/containers/RDReportDocument.h"
+#include "reportdef/fieldmgr/RDFieldManager.h"
+#include "reportdef/fieldmgr/RDPromptingVarFieldDefinition.h"
+#include "reportdef/reportobj/RDPromptingVarLinks.h"
+#include "reportdef/reportobj/RDSubreportObject.h"
+
+KTResult<RDReportDocument*> findSubreport(const RDSubreportObject& object)
+{
+    if (KTDoc* document = object.getSubreportDocument())
+        return RDReportDocument::of(document);
+    return refusals::objectGone;
+}
+
+static std::span<const std::unique_ptr<RDPromptingVarLinkItem>> getLinks(const RDSubreportObject& object)
+{
+    if (const RDSubreportPromptingVarLinkObject* links = object.getPromptingVarLinks())
+        return links->getItems();
+    return {};
+}
+
+// --- The parameter and the condition of a new link
+
+static KTResult<RDPromptingVarFieldDefinition*> createLinkedParameter(
+    RDFieldManager& manager, const RDFieldDefinition& mainField)
+{
+    constexpr int lastSuffix = 98;
+    KTString base = u"Pm-" + mainField.getFormulaName();
+    KTString name = base;
+    for (int suffix = 1; manager.findPromptingVarFieldByName(name); ++suffix) {
+        if (suffix > lastSuffix)
+            return refusals::outOfMemory;
+        KTString digits;
+        digits.formatInt32s(suffix, /*pad*/ true, 2);
+        name = base + u"??" + digits;
+    }
+    RDValueType type = isNumericType(mainField.getValueType()) ? RDValueType::number : mainField.getValueType();
+    auto parameter =
+        manager.addOrUpdatePromptingVarField(name, {.promptText = name, .valueType = type, .creationWord = 1});
+    if (parameter.failed())
+        return refusals::outOfMemory;
+    return parameter;
+}
+
+// Returns whether "and" can follow the formula's text without changing its meaning.
+static bool bindsAsTightlyAsAnd(RDReport& report, const RDFormulaFieldDefinition& formula)
+{
+    using enum FLNodeKind;
+    KTResult<FLNodePtr> tree = parseFormula(report.getFormulaInterface(), formula);
+    if (tree.failed() || !*tree)
+        return true;
+    const FLNode& top = **tree;
+    if (formula.getText().view().substr(top.textEnd).find(u';') != std::u16string_view::npos)
+        return false;
+    constexpr FLNodeKind operands[] = {booleanLiteral, fieldReference, functionName, functionCall, like, startsWith};
+    return (top.kind >= notOperator && top.kind <= andOperator) || std::ranges::count(operands, top.kind) > 0;
+}
+
+static void addLinkCondition(
+    RDReportDefinition& subreport, const RDFieldDefinition& field, const RDFieldDefinition& parameter)
+{
+    RDFormulaFieldDefinition& formula =
+        field.isPrintTime() ? subreport.getGroupSelectionFormula() : subreport.getRecordSelectionFormula();
+    (void)formula.check();
+    KTString text = formula.getText();
+    if (formula.hasCode()) {
+        // A comment on the last line must not swallow the bracket.
+        if (!bindsAsTightlyAsAnd(subreport, formula))
+            text = u"(" + text + (text.find(u"//") == KTString::notFound ? u")" : u"\r\n)");
+        text += u"\r\nand";
+    }
+    if (!text.isEmpty())
+        text += u"\r\n";
+    formula.setFormulaText(text + field.getFormulaForm() + u"=" + parameter.getFormulaForm(), FLSyntax::vortane);
+    (void)formula.check(); // it must use its parameter before the next run asks for those in use
+    markChanged(subreport.getReportDocument());
+}
+
+namespace {
+
+// Names a position in the list, not a link.
+class CMSubreportLink : public VCOMPartOf<RDSubreportObject, VCOMDualWrapper> {
+public:
+    CMSubreportLink(RDReportDocument& document, RDSubreportObject& object, std::size_t index)
+        : VCOMPartOf(document, object)
+        , m_index(index)
+    {
+    }
+
+    KTResult<RDFieldDefinition*> getMainReportField() const
+    {
+        return getField(&RDPromptingVarLinkItem::getMainReportField);
+    }
+    KTResult<RDFieldDefinition*> getSubreportField() const
+    {
+        return getField(&RDPromptingVarLinkItem::getSubreportField);
+    }
+
+private:
+    KTResult<RDFieldDefinition*> getField(RDFieldDefinition* (RDPromptingVarLinkItem::*get)() const) const
+    {
+        auto links = getLinks(getOwner());
+        if (m_index >= links.size())
+            return refusals::badIndex;
+        if (RDFieldDefinition* field = (*links[m_index].*get)())
+            return field;
+        return refusals::invalidArgument;
+    }
+
+    std::size_t m_index;
+};
+
+class CMSubreportLinks : public VCOMPartOf<RDSubreportObject> {
+public:
+    using VCOMPartOf::VCOMPartOf;
+
+    KTCode check(VCOMGuard guard) const
+    {
+        TRY(VCOMPartOf::check(VCOMGuard::alive));
+        return checkSection(getOwner().getSection(), guard);
+    }
+
+    std::size_t getCount() const { return getLinks(getOwner()).size(); }
+    KTResult<Ref<KTDualObject>> getItem(std::int64_t position) const
+    {
+        std::size_t index = TRY(indexOfPosition(position, getCount()));
+        return makeAutomationObject<CMSubreportLink, ISubreportLinkFront>(getReportDocument(), getOwner(), index);
+    }
+    KTResult<Ref<KTDualObject>> add(const Variant& mainReportField, const Variant& subreportField);
+    KTCode remove(std::int32_t position)
+    {
+        TRY(getOwner().removeLink(TRY(indexOfPosition(static_cast<std::int16_t>(position), getCount()))));
+        markChanged(getReportDocument());
+        return success;
+    }
+};
+
+KTResult<Ref<KTDualObject>> CMSubreportLinks::add(const Variant& mainReportField, const Variant& subreportField)
+{
+    constexpr KTCode alreadyExists {0x800700B7};
+    RDReportDocument& subreport = *TRY(findSubreport(getOwner()));
+    VCOMFieldArgument source = TRY(fieldDefinitionFromVariant(getReportDocument(), mainReportField));
+    VCOMFieldArgument target = TRY(fieldDefinitionFromVariant(subreport, subreportField));
+    for (const auto& link : getLinks(getOwner())) {
+        if (link->getMainReportField() == source.get() || link->getParameterField() == target.get())
+            return alreadyExists;
+    }
+
+    auto* parameter = castTo<RDPromptingVarFieldDefinition>(target.get());
+    RDFieldDefinition* selected = parameter ? nullptr : target.get();
+    if (selected) {
+        parameter = TRY(createLinkedParameter(subreport.getDefinition().getFieldManager(), *source));
+        addLinkCondition(subreport.getDefinition(), *selected, *parameter);
+    }
+    TRY(getDefinition().setSubreportLink(getOwner(), *parameter, source.get(), selected));
+    TRY(check(VCOMGuard::alive)); // a listener may have deleted the subreport
+    return getItem(static_cast<std::int64_t>(getCount()));
+}
+
+} // namespace
+
+Ref<KTDualObject> createSubreportLinks(RDSubreportObject& object)
+{
+    return makeAutomationObject<CMSubreportLinks, ISubreportLinksFront>(
+        RDReportDocument::of(*object.getDocument()), object);
+}

@@ -1,0 +1,15 @@
+#pragma once
+
+#include "automation/base/VCOMFront.h"
+#include "interfaces/Enumerations.h"
+#include "values/RDValueType.h"
+
+struct RDValueRange;
+
+// The engine numbers the conditions of a group separately for each type of field; hosts have one enumeration for all.
+std::optional<VXGroupCondition> groupConditionFromCode(RDValueType, std::uint32_t code);
+KTResult<std::uint32_t> groupConditionToCode(RDValueType, VXGroupCondition); // memos and pictures have none
+
+// Hosts see named groups as an array of 2 by n texts: the name and the condition of each.
+Variant namedGroupsToVariant(std::span<const RDValueRange>);
+KTResult<std::vector<RDValueRange>> namedGroupsFromVariant(const Variant&); // skips groups without a condition

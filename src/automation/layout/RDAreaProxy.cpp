@@ -1,0 +1,102 @@
+#include "automation/layout/RDAreaProxy.h"
+
+#include "automation/layout/CMSections.h"
+#include "automation/layout/RDReportObjectProxy.h"
+#include "interfaces/IAreaFront.h"
+#include "reportdef/containers/RDAreaPairs.h"
+#include "reportdef/containers/RDReportDefinition.h"
+#include "reportdef/containers/RDReportDocument.h"
+
+void registerAreaProxy() { registerProxy<RDAreaProxy, IAreaFront>(); }
+
+KTCode RDAreaProxy::setName(std::u16string_view name)
+{
+    return renameElement(getObject(), name, [&] { return getObject().setName(name); });
+}
+
+VXAreaKind RDAreaProxy::getKind() const
+{
+    bool isHeader = getObject().isHeader();
+    switch (getObject().getKind()) {
+    case RDAreaPairKind::page:
+        return isHeader ? vxPageHeader : vxPageFooter;
+    case RDAreaPairKind::report:
+        return isHeader ? vxReportHeader : vxReportFooter;
+    case RDAreaPairKind::group:
+        return isHeader ? vxGroupHeader : vxGroupFooter;
+    case RDAreaPairKind::detail:
+        break;
+    }
+    return vxDetail;
+}
+
+Ref<KTDualObject> RDAreaProxy::getSections() const { return createSections(getObject()); }
+
+KTCode RDAreaProxy::setRow(const FormatRow& row, const VCOMValue& value)
+{
+    RDArea& area = getObject();
+    RDReportDocument& document = getReportDocument();
+    std::optional<VCOMValue> prepared = TRY(row.prepare(area.options, value));
+    if (!prepared)
+        return success;
+    row.write(area.options, *prepared);
+    if (&row == &suppress) {
+        for (std::size_t i = 0; getRealObject() && i < area.getSections().size(); ++i)
+            document.notify(RDChange::sectionSuppression, {.section = area.getSection(i), .flag = true});
+    } else if (&row == &hideForDrillDown) {
+        document.notify(RDChange::areaOptions, {.area = &area});
+    } else {
+        document.notify(RDChange::sections);
+    }
+    markChanged(document);
+    return success;
+}
+
+KTResult<KTString> RDAreaProxy::getConditionFormula(const Variant& which) const
+{
+    return TRY(SectionCondition::find(which))->getText(getObject().options);
+}
+
+KTCode RDAreaProxy::setConditionFormula(const Variant& which, std::u16string_view text)
+{
+    const SectionCondition* condition = TRY(SectionCondition::find(which));
+    TRY(condition->setText(getDefinition(), getObject().options, text));
+    noteUnmarkedChange(getReportDocument());
+    return success;
+}
+
+// --- The details
+
+KTResult<RDDetailArea*> RDAreaProxy::getDetails() const
+{
+    if (getObject().getKind() != RDAreaPairKind::detail)
+        return KTRStoreError(codes::notDetailArea);
+    return getDefinition().getDetailAreaPair();
+}
+
+KTResult<std::uint16_t> RDAreaProxy::getCopiesToPrint() const { return TRY(getDetails())->copiesToPrint; }
+
+KTCode RDAreaProxy::setCopiesToPrint(std::int16_t copies)
+{
+    RDDetailArea& details = *TRY(getDetails());
+    if (copies < 1)
+        return refusals::invalidArgument;
+    if (std::exchange(details.copiesToPrint, copies) != copies)
+        announceChange(getReportDocument(), RDChange::areaOptions, {.area = &getObject()});
+    return success;
+}
+
+KTResult<Twips> RDAreaProxy::getDetailWidth() const
+{
+    return TRY(getDetails())->getDefinition().reportInformation.detailWidth;
+}
+
+KTResult<Twips> RDAreaProxy::getDetailHeight() const
+{
+    return TRY(getDetails())->getDefinition().reportInformation.detailHeight;
+}
+
+KTResult<Twips> RDAreaProxy::getHorizontalGap() const
+{
+    return TRY(getDetails())->getDefinition().reportInformation.horizontalGap;
+}

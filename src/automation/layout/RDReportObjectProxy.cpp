@@ -1,0 +1,314 @@
+#include "automation/layout/RDReportObjectProxy.h"
+
+#include "automation/layout/Layout.h"
+#include "reportdef/containers/RDReportDefinition.h"
+#include "reportdef/containers/RDReportDocument.h"
+#include "reportdef/reportobj/RDDrawingObject.h"
+#include "reportdef/reportobj/RDTwips.h"
+
+void registerLayoutProxies()
+{
+    registerAreaProxy();
+    registerSectionProxy();
+    registerProxy<RDReportObjectProxy, IReportObjectFront>();
+    registerFieldObjectProxy();
+    registerTextObjectProxy();
+    registerDrawingObjectProxies();
+    registerGraphicObjectProxies();
+    registerSubreportObjectProxy();
+    registerAlertProxy();
+}
+
+KTCode checkSection(const RDSection* section, VCOMGuard guard)
+{
+    if (guard != VCOMGuard::design && guard != VCOMGuard::changeable)
+        return success;
+    if (section && section->getState() == RDSection::State::design)
+        return success;
+    return section && section->isFormatting() && guard == VCOMGuard::changeable ? success : refusals::accessDenied;
+}
+
+static void announceGrowth(RDSection& section, Twips oldHeight)
+{
+    if (section.getHeight() > oldHeight)
+        section.getReport()->sendChangeHint(RDChange::sectionHeight, {.section = &section, .oldHeight = oldHeight});
+}
+
+void growSection(RDSection& section, Twips height)
+{
+    Twips oldHeight = section.getHeight();
+    if (height > oldHeight)
+        section.setHeightValue(height);
+    announceGrowth(section, oldHeight);
+}
+
+KTCode renameElement(RDNamedObjectWithProxy& element, std::u16string_view name, const std::function<bool()>& rename)
+{
+    KTString oldName = element.getName();
+    if (name.empty() || !rename())
+        return KTRStoreError(codes::invalidName);
+    announceChange(
+        RDReportDocument::of(*element.getDocument()), RDChange::renamed, {.named = &element, .oldText = oldName});
+    return success;
+}
+
+KTCode RDReportObjectProxy::check(VCOMGuard guard) const
+{
+    TRY(VCOMProxy::check(VCOMGuard::alive));
+    return checkSection(getParent(), guard);
+}
+
+void RDReportObjectProxy::announce(RDChange::Code code, bool flag) const
+{
+    if (getObject().isFormatting())
+        markChanged(getReportDocument());
+    else
+        announceChange(getReportDocument(), code, {.object = &getObject(), .flag = flag});
+}
+
+KTCode RDReportObjectProxy::setName(std::u16string_view name)
+{
+    return renameElement(getObject(), name, [&] { return getDefinition().renameObject(getObject(), name); });
+}
+
+VXObjectKind RDReportObjectProxy::getKind() const
+{
+    static constexpr std::pair<bool (RDReportObject::*)() const, VXObjectKind> kinds[] = {
+        {&RDReportObject::isFieldObject, vxFieldObject},
+        {&RDReportObject::isTextObject, vxTextObject},
+        {&RDReportObject::isSubreportObject, vxSubreportObject},
+        {&RDReportObject::isBlobFieldObject, vxBlobFieldObject},
+        {&RDReportObject::isCrossTabObject, vxCrossTabObject},
+        {&RDReportObject::isOleObject, vxOleObject},
+        {&RDReportObject::isChartObject, vxGraphObject},
+        {&RDReportObject::isLineObject, vxLineObject},
+        {&RDReportObject::isBoxObject, vxBoxObject},
+        {&RDReportObject::isMapObject, vxMapObject},
+        {&RDReportObject::isOlapGridObject, vxOlapGridObject},
+    };
+    for (auto [isOfKind, kind] : kinds) {
+        if ((getObject().*isOfKind)())
+            return kind;
+    }
+    return {};
+}
+
+// --- Position and size
+
+TwipRect RDReportObjectProxy::getOuterBounds() const
+{
+    return getObject().getAdornment()->getOuterBounds(getObject().getRect());
+}
+
+KTCode RDReportObjectProxy::place(TwipRect rect)
+{
+    RDReportObject& object = getObject();
+    RDSection& section = *getParent();
+    if (auto* line = castTo<RDLineObject>(&object); line && line->isHorizontal())
+        rect.bottom = rect.top;
+    else if (line)
+        rect.right = rect.left;
+
+    Twips oldHeight = section.getHeight();
+    TRY(getDefinition().setObjectBounds(object, rect));
+    TRY(check(VCOMGuard::alive)); // a listener may have deleted it
+    announceGrowth(section, oldHeight);
+    if (object.isFormatting()) {
+        markChanged(getReportDocument());
+    } else if (auto* drawing = castTo<RDDrawingObject>(&object)) {
+        rect = object.getRect();
+        bool endsHere = drawing->getEndSection() == &section;
+        drawing->endPoint = {rect.right, endsHere ? rect.bottom : drawing->endPoint.y};
+        growSection(section, endsHere ? rect.bottom : rect.top);
+    }
+    return success;
+}
+
+KTCode RDReportObjectProxy::setLeft(Twips left)
+{
+    if (left < 0)
+        return refusals::invalidArgument;
+    return place(getObject().getRect().offsetBy(toTwips(std::int64_t {left} - getLeft()), 0));
+}
+
+KTCode RDReportObjectProxy::setTop(Twips top)
+{
+    if (top < 0)
+        return KTRStoreError(codes::invalidNegativeValue);
+    return place(getObject().getRect().offsetBy(0, toTwips(std::int64_t {top} - getTop())));
+}
+
+KTCode RDReportObjectProxy::setWidth(Twips width)
+{
+    if (width < leastExtent)
+        return refusals::invalidArgument;
+    TwipRect rect = getObject().getRect();
+    rect.right = toTwips(std::int64_t {rect.left} + width);
+    return place(rect);
+}
+
+KTCode RDReportObjectProxy::setHeight(Twips height)
+{
+    if (height < (getObject().isDrawingObject() ? 0 : leastExtent))
+        return refusals::invalidArgument;
+    TwipRect rect = getObject().getRect();
+    rect.bottom = toTwips(std::int64_t {rect.top} + height);
+    return place(rect);
+}
+
+// --- Border and object format
+
+VCOMValue RDReportObjectProxy::getRow(const FormatRow& row) const
+{
+    return row.place == ofBorder ? row.read(getObject().getAdornment()) : row.read(getObject().getObjectFormat());
+}
+
+KTCode RDReportObjectProxy::setRow(const FormatRow& row, const VCOMValue& value)
+{
+    if (row.place == ofBorder)
+        return row.put(getObject().getAdornment(), value, [&](auto& border) { return applyBorder(border); });
+    return row.put(getObject().getObjectFormat(), value, [&](auto& format) { return applyObjectFormat(format); });
+}
+
+KTCode RDReportObjectProxy::applyObjectFormat(const RDReportObjectFormat& format)
+{
+    TRY(check(VCOMGuard::changeable));
+    getObject().setObjectFormat(format);
+    announce(RDChange::objectAttribute, format->canGrow);
+    return success;
+}
+
+KTCode RDReportObjectProxy::applyBorder(const RDAdornmentType& border)
+{
+    TRY(check(VCOMGuard::changeable));
+    RDReportObject& object = getObject();
+    RDChange change {.section = getParent(), .object = &object, .oldBounds = getOuterBounds(), .flag = true};
+    object.setAdornment(border);
+
+    // The border must stay inside the section.
+    if (TwipRect outer = getOuterBounds(); outer.left < 0 || outer.top < 0) {
+        auto excess = [](Twips edge) { return toTwips(std::max(-std::int64_t {edge}, std::int64_t {0})); };
+        TRY(place(object.getRect().offsetBy(excess(outer.left), excess(outer.top))));
+    }
+    if (!object.isDrawingObject())
+        growSection(*change.section, getOuterBounds().bottom);
+    announceChange(getReportDocument(), RDChange::objectBounds, change);
+    return success;
+}
+
+static constexpr std::uint16_t rotationDegrees[] = {0, 90, 270}; // by VXRotationAngle
+
+VXRotationAngle RDReportObjectProxy::getTextRotationAngle() const
+{
+    auto found = std::ranges::find(rotationDegrees, getObject().getObjectFormat()->textRotation);
+    return found == std::end(rotationDegrees) ? vxRotate0 : static_cast<VXRotationAngle>(found - rotationDegrees);
+}
+
+KTCode RDReportObjectProxy::setTextRotationAngle(VXRotationAngle angle)
+{
+    if (angle < vxRotate0 || angle > vxRotate270)
+        return refusals::invalidArgument;
+    if (getObject().getObjectFormat()->textRotation == rotationDegrees[angle])
+        return success;
+    RDReportObjectFormat format = getObject().getObjectFormat();
+    format.change().textRotation = rotationDegrees[angle];
+    return applyObjectFormat(format);
+}
+
+// --- Hyperlinks
+
+static bool linksToFieldValue(VXHyperlinkType type)
+{
+    return type == vxHyperlinkWebsiteFieldValue || type == vxHyperlinkEmailFieldValue;
+}
+
+static KTResult<KTString> makeLinkFormula(const RDReportObject& object, VXHyperlinkType type)
+{
+    const RDFieldDefinition* field = object.isFieldObject() ? object.getFieldDefinition() : nullptr;
+    if (!field || !isTextType(field->getValueType()))
+        return refusals::invalidArgument;
+    const FLField* source = field;
+    if (field->isGroupNameField())
+        source = field->getConditionField();
+    else if (field->isSummaryField())
+        source = field->getSummarizedField();
+    KTString text = source ? source->getFormulaForm() : KTString();
+    if (text.isEmpty())
+        return refusals::invalidArgument;
+    return type == vxHyperlinkEmailFieldValue ? u"\"mailto:\" & " + text : text;
+}
+
+KTCode RDReportObjectProxy::setHyperlinkType(VXHyperlinkType type)
+{
+    RDReportObject& object = getObject();
+    if (type < vxHyperlinkWebsite || type > vxHyperlinkReportObject)
+        return KTRStoreError(codes::invalidAlignment);
+    if (linksToFieldValue(type)) {
+        KTString formula = TRY(makeLinkFormula(object, type));
+        object.setHyperlinkType(type);
+        object.setHyperlinkText(formula, /*isFormula*/ true);
+    } else {
+        if (linksToFieldValue(object.getHyperlinkType()))
+            object.setHyperlinkText({}, /*isFormula*/ true);
+        object.setHyperlinkType(type == vxHyperlinkVortaneReport ? vxHyperlinkHtml : type);
+    }
+    noteUnmarkedChange(getReportDocument());
+    return success;
+}
+
+KTString RDReportObjectProxy::getHyperlinkText() const
+{
+    bool isFormula = false;
+    return getObject().getHyperlinkText(isFormula);
+}
+
+void RDReportObjectProxy::setHyperlinkText(std::u16string_view text)
+{
+    getObject().setHyperlinkText(text, /*isFormula*/ false);
+    noteUnmarkedChange(getReportDocument());
+}
+
+// --- Condition formulas
+
+bool RDReportObjectProxy::isOfAnyObject(const RDConditionFormulaRow& row)
+{
+    RDFormatFamily family = getFormattingFormulaFamily(row.kind);
+    return family == ofBorder || family == ofObject;
+}
+
+bool RDReportObjectProxy::isOfTextOrPicture(const RDConditionFormulaRow& row)
+{
+    return isOfAnyObject(row) && row.kind != RDFormattingKind::horizontalAlignment
+        && row.kind != RDFormattingKind::cssClass;
+}
+
+KTResult<KTString> RDReportObjectProxy::getFormula(const Variant& type, Accepts accepts)
+{
+    const RDConditionFormulaRow* row = TRY(conditionRowFromVariant(type));
+    if (!row || !accepts(*row))
+        return refusals::invalidArgument;
+    return getFormulaText(getObject().getConditionFormula(row->kind));
+}
+
+KTCode RDReportObjectProxy::setFormula(const Variant& type, const KTString& text, Accepts accepts)
+{
+    const RDConditionFormulaRow* row = TRY(conditionRowFromVariant(type));
+    if (!row || !accepts(*row))
+        return refusals::invalidArgument;
+    storeFormula(*row, text);
+    noteUnmarkedChange(getReportDocument());
+    return success;
+}
+
+void RDReportObjectProxy::storeFormula(const RDConditionFormulaRow& row, const KTString& text)
+{
+    if (getFormattingFormulaFamily(row.kind) == ofBorder) {
+        RDAdornmentType border = getObject().getAdornment();
+        setFormulaText(getDefinition(), border, row, text);
+        getObject().setAdornment(border);
+    } else {
+        RDReportObjectFormat format = getObject().getObjectFormat();
+        setFormulaText(getDefinition(), format, row, text);
+        getObject().setObjectFormat(format);
+    }
+}

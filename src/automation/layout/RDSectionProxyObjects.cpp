@@ -1,0 +1,375 @@
+// Adding objects to a section, finding and deleting them.
+#include "automation/fields/SummaryRequests.h"
+#include "automation/layout/CMSections.h"
+#include "automation/layout/RDReportObjectProxy.h"
+#include "automation/layout/RDSectionProxy.h"
+#include "data/DBDataBrowser.h"
+#include "data/DBDatabaseDefinition.h"
+#include "interfaces/IReportObjectsFront.h"
+#include "platform/pictures/Picture.h"
+#include "reportdef/containers/RDReportDefinition.h"
+#include "reportdef/containers/RDReportDocument.h"
+#include "reportdef/fieldmgr/RDFieldManager.h"
+#include "reportdef/fieldmgr/RDSpecialVarFieldDefinition.h"
+#include "reportdef/fieldmgr/RDSummaryFieldDefinition.h"
+#include "reportdef/format/RDNewObjectDefaults.h"
+#include "reportdef/paragraphs/RDNewObjectFont.h"
+#include "reportdef/reportobj/RDBlobFieldObject.h"
+#include "reportdef/reportobj/RDFieldObject.h"
+#include "reportdef/reportobj/RDOleObject.h"
+#include "reportdef/reportobj/RDPromptingVarLinks.h"
+#include "reportdef/reportobj/RDSubreportObject.h"
+#include "reportdef/reportobj/RDTextObject.h"
+#include "reportdef/reportobj/RDTwips.h"
+#include "values/PFFormattedValue.h"
+#include "values/RDDefaultFieldFormats.h"
+
+using Added = RDSectionProxy::Added;
+
+static constexpr Twips inch = 1440;
+
+Added RDSectionProxy::insertNewObject(std::unique_ptr<RDReportObject> created, TwipPoint place, TwipSize size)
+{
+    Ref<KTProxy> proxy = created->getProxy(); // tells whether a listener has deleted the object
+    RDSection& section = getObject();
+    TwipRect rect = TwipRect {0, 0, size.width, size.height}.offsetBy(place.x, place.y);
+    RDReportObject& object = getDefinition().insertObject(std::move(created), section, rect);
+    if (proxy->getRealObject())
+        growSection(section, object.isDrawingObject() ? place.y : object.getRectWithBorder().bottom);
+    if (!proxy->getRealObject())
+        return refusals::objectGone;
+    return &object;
+}
+
+// --- Fields
+
+// Returns the size of the longest value that a field of the type is expected to show.
+static TwipSize measureSample(RDValueType type, std::uint32_t valueSize, const LogicalFont& font)
+{
+    PFFormattedValue sample(PFValueLayout {.isPlainText = true});
+    const RDFieldFormatInstance* format = RDDefaultFieldFormats::getInstance().getFieldFormatForValueType(type);
+    bool isFormatted = format && sample.formatSampleValue(type, valueSize, *format).succeeded();
+    return {isFormatted ? font.getWidth(sample.getText()) : 0, font.getHeight()};
+}
+
+static TwipSize measureField(const RDFieldDefinition& field, const LogicalFont& font)
+{
+    constexpr std::uint32_t longestText = 41;
+    constexpr std::uint32_t memoSample = 21;
+    constexpr float roomForConstants = 1.35F;
+    RDValueType type = field.getValueType();
+    TwipSize size = isTextType(type) ? measureSample(RDValueType::string,
+                        isMemoType(type) ? memoSample : std::min(field.getValueSize(), longestText), font)
+                                     : measureSample(type, field.getValueSize(), font);
+    if (size.width == 0)
+        size.width = inch;
+    if (field.isConstant())
+        size.width = toTwips(static_cast<std::int64_t>(static_cast<float>(size.width) * roomForConstants));
+    return size;
+}
+
+static KTResult<std::unique_ptr<RDFieldObject>> makeFieldObject(
+    RDSection& section, RDFieldDefinition& field, LogicalFont* font)
+{
+    const RDReportObjectFormatInstance* formatDefaults = getObjectFormatDefaults(field.getValueType());
+    const RDAdornmentTypeInstance* borderDefaults = getBorderDefaults(field.getValueType());
+    if (!formatDefaults || !borderDefaults)
+        return KTRStoreError(codes::invalidValueType);
+    RDReportObjectFormat format;
+    format.change() = *formatDefaults;
+    RDAdornmentType border;
+    border.change() = *borderDefaults;
+    return std::make_unique<RDFieldObject>(section, field, &format, &border, nullptr, font, 0);
+}
+
+Added RDSectionProxy::createFieldObject(RDFieldDefinition& given, TwipPoint place)
+{
+    RDFieldDefinition& field = *TRY(findFieldForAreaPair(given, getObject().getAreaPair()));
+    LogicalFont* font = findNewObjectFont(getDefinition().getFontManager(),
+        field.isGroupNameField() ? RDNewObjectFont::groupNameField : RDNewObjectFont::field);
+    std::unique_ptr<RDFieldObject> object = TRY(makeFieldObject(getObject(), field, font));
+    if (auto* summary = castTo<RDSummaryFieldDefinition>(&field); summary && summary->isPercentage())
+        object->applyPercentageFormat(true);
+    return insertNewObject(std::move(object), place, measureField(field, *font));
+}
+
+Added RDSectionProxy::addFieldObject(const Variant& given, Twips left, Twips top)
+{
+    VCOMFieldArgument field = TRY(fieldDefinitionFromVariant(getReportDocument(), given));
+    return createFieldObject(*field, {left, top});
+}
+
+Added RDSectionProxy::addBlobFieldObject(const Variant& given, Twips left, Twips top)
+{
+    VCOMFieldArgument field = TRY(fieldDefinitionFromVariant(getReportDocument(), given));
+    if (field->getValueType() != RDValueType::blob)
+        return KTRStoreError(codes::invalidValueType);
+    auto object = std::make_unique<RDBlobFieldObject>(getObject(), *field);
+    TwipSize size {inch, inch};
+    auto sample = std::make_shared<RDValueBytes>(findSamplePicture(DBDatabaseDefinition::of(getDefinition()), *field));
+    if (std::shared_ptr<const plat::Picture> picture = plat::Picture::load(*sample)) {
+        size = {picture->getSizeInTwips().width, picture->getSizeInTwips().height};
+        object->setBlobData(sample);
+        object->setNaturalSize(size);
+    }
+    return insertNewObject(std::move(object), {left, top}, size);
+}
+
+Added RDSectionProxy::addSpecialVarFieldObject(VXSpecialVarType type, Twips left, Twips top)
+{
+    if (type < vxSVTPrintDate || type > vxSVTPageNofM)
+        return refusals::invalidArgument;
+    return createFieldObject(getDefinition().getFieldManager().getOrCreateSpecialVarField(type), {left, top});
+}
+
+Added RDSectionProxy::addSummaryFieldObject(
+    const Variant& field, VXSummaryType type, Twips left, Twips top, const Variant& second)
+{
+    if (!getObject().acceptsSummaries())
+        return KTRStoreError(codes::invalidSection);
+    RDAreaPair& group = getObject().getAreaPair();
+    RDSummaryFieldDefinition& summary =
+        *TRY(findOrCreateSummary(getReportDocument(), {group, group.getGroupLevel(), field, type, second}));
+    if (getObject().findFieldObjectForField(summary))
+        return nullptr;
+    return createFieldObject(summary, {left, top});
+}
+
+namespace {
+
+struct UnboundType {
+    VXFieldValueType type;
+    const char16_t* word; // in its name
+    const char16_t* value;
+    std::uint32_t sampleSize;
+};
+
+} // namespace
+
+static constexpr UnboundType unboundTypes[] = {
+    {vxNumberField, u"Number", u"0.0", 8},
+    {vxCurrencyField, u"Currency", u"$0.0", 8},
+    {vxBooleanField, u"Boolean", u"True", 2},
+    {vxDateField, u"Date", u"Date(0, 0, 0)", 4},
+    {vxTimeField, u"Time", u"Time(0, 0, 0)", 4},
+    {vxStringField, u"String", u"Space(10)", 11},
+    {vxDateTimeField, u"DateTime", u"DateTime(0, 0, 0, 0, 0, 0)", 8},
+};
+
+static KTResult<KTString> makeUnboundName(RDReportDefinition& definition, const UnboundType& type)
+{
+    constexpr std::int32_t lastNumber = 15999;
+    for (std::int32_t number = 1; number <= lastNumber; ++number) {
+        KTString digits;
+        digits.formatInt32s(number);
+        KTString name = KTString(u"Unbound") + type.word + digits;
+        if (!definition.getFieldManager().findFormulaFieldByName(name)
+            && !definition.getNameManager().lookupNamedObject(name))
+            return name;
+    }
+    return refusals::outOfMemory;
+}
+
+Added RDSectionProxy::addUnboundFieldObject(VXFieldValueType given, Twips left, Twips top)
+{
+    auto type = std::ranges::find(unboundTypes, given, &UnboundType::type);
+    if (type == std::end(unboundTypes))
+        return refusals::invalidArgument;
+    RDReportDefinition& definition = getDefinition();
+    KTString name = TRY(makeUnboundName(definition, *type));
+    RDFormulaFieldDefinition& formula = definition.getFieldManager().createFormulaField(name, {});
+    formula.setFormulaText(KTString(u"WhileReadingRecords; \n") + type->value, FLSyntax::vortane);
+    (void)formula.check();
+    RDFieldHold<> hold(&formula);
+    announceChange(getReportDocument(), RDChange::formulaAdded);
+    TRY(check(VCOMGuard::design)); // a listener may have deleted the section
+
+    LogicalFont* font = findNewObjectFont(definition.getFontManager(), RDNewObjectFont::field);
+    std::unique_ptr<RDFieldObject> object = TRY(makeFieldObject(getObject(), formula, font));
+    object->setName(name);
+    return insertNewObject(
+        std::move(object), {left, top}, measureSample(fromAutomationValueType(given), type->sampleSize, *font));
+}
+
+// --- Texts and pictures
+
+Added RDSectionProxy::addTextObject(std::u16string_view text, Twips left, Twips top, const Variant& formatText)
+{
+    if (!isBoolVariant(formatText, KTMissing::allowed))
+        return refusals::invalidArgument;
+    LogicalFont* font = findNewObjectFont(getDefinition().getFontManager(), RDNewObjectFont::text);
+    auto object = std::make_unique<RDTextObject>(getObject(), text, RDFontColour(font));
+    TwipSize size;
+    for (const std::unique_ptr<RDParagraph>& paragraph : object->getContent().getParagraphs()) {
+        size.width = std::max(size.width, font->getWidth(paragraph->getText()));
+        size.height = toTwips(std::int64_t {size.height} + font->getHeight());
+    }
+    return insertNewObject(std::move(object), {left, top}, size);
+}
+
+Added RDSectionProxy::addPictureObject(std::u16string_view path, Twips left, Twips top)
+{
+    constexpr TwipSize withoutExtent {360, 360};
+    auto item = std::make_unique<RDOleItem>(getReportDocument());
+    TRY(item->createFromImageFile(path));
+    TwipSize size = item->getNaturalSize().value_or(withoutExtent);
+    return insertNewObject(std::make_unique<RDOleObject>(getObject(), std::move(item)), {left, top}, size);
+}
+
+// --- Lines and boxes
+
+// Orders the corners as loading does, so that the object is the same after saving and opening.
+KTResult<RDDrawingObject::Shape> RDSectionProxy::makeShape(TwipPoint start, TwipPoint end, const Variant& given) const
+{
+    RDSection* endSection = given.isMissing() ? &getObject() : TRY(sectionFromVariant(getDefinition(), given));
+    if (endSection == &getObject() && end.y < start.y)
+        std::swap(start.y, end.y);
+    return RDDrawingObject::Shape {.start = start, .endSection = endSection, .end = end};
+}
+
+static void orderHorizontally(RDDrawingObject::Shape& shape)
+{
+    if (shape.end.x < shape.start.x)
+        std::swap(shape.start.x, shape.end.x);
+}
+
+Added RDSectionProxy::insertDrawing(std::unique_ptr<RDDrawingObject> drawing)
+{
+    TwipPoint start = drawing->getPosition();
+    TwipPoint end = drawing->endPoint;
+    RDSection& endSection = *drawing->getEndSection();
+    TwipSize size {toTwips(std::int64_t {end.x} - start.x), toTwips(std::abs(std::int64_t {end.y} - start.y))};
+    RDReportObject* object = TRY(insertNewObject(std::move(drawing), start, size));
+    growSection(endSection, end.y);
+    return object;
+}
+
+Added RDSectionProxy::addLineObject(Twips left, Twips top, Twips right, Twips bottom, const Variant& endSection)
+{
+    RDDrawingObject::Shape shape = TRY(makeShape({left, top}, {right, bottom}, endSection));
+    if (shape.endSection == &getObject() && top == bottom)
+        orderHorizontally(shape);
+    else
+        shape.end.x = left; // any other line is vertical
+    return insertDrawing(std::make_unique<RDLineObject>(getObject(), shape));
+}
+
+Added RDSectionProxy::addBoxObject(Twips left, Twips top, Twips right, Twips bottom, const Variant& endSection)
+{
+    RDDrawingObject::Shape shape = TRY(makeShape({left, top}, {right, bottom}, endSection));
+    orderHorizontally(shape);
+    return insertDrawing(std::make_unique<RDBoxObject>(getObject(), shape, RDBoxObject::Style()));
+}
+
+// --- Subreports
+
+Added RDSectionProxy::createSubreportObject(RDReportDocument& subreport, TwipPoint place)
+{
+    LogicalFont* font = findNewObjectFont(getDefinition().getFontManager(), RDNewObjectFont::field);
+    auto object = std::make_unique<RDSubreportObject>(getObject(), font, 0, subreport.getChildID());
+    object->setPromptingVarLinks(std::make_unique<RDSubreportPromptingVarLinkObject>());
+    RDAdornmentType border;
+    RDAdornmentTypeInstance& lines = border.change();
+    lines.leftLineStyle = lines.rightLineStyle = lines.topLineStyle = lines.bottomLineStyle = vxLSSingleLine;
+    object->setAdornment(border);
+
+    Twips width = subreport.getDefinition().getMaximumSectionRight();
+    return insertNewObject(std::move(object), place, {width > 0 ? width : 6 * inch, inch / 2});
+}
+
+Added RDSectionProxy::addSubreportObject(std::u16string_view name, Twips left, Twips top)
+{
+    if (name.empty() || getReportDocument().isSubreport())
+        return refusals::invalidArgument;
+    return createSubreportObject(*TRY(getReportDocument().createSubreport(name)), {left, top});
+}
+
+Added RDSectionProxy::importSubreport(std::u16string_view path, Twips left, Twips top)
+{
+    if (getReportDocument().isSubreport())
+        return refusals::invalidArgument;
+    KTResult<RDReportDocument*> subreport = getReportDocument().importSubreport(path);
+    if (subreport.failed())
+        return refusals::invalidArgument;
+    return createSubreportObject(**subreport, {left, top});
+}
+
+// --- Finding and deleting
+
+static RDReportObject* findObjectByName(const RDSection& section, const KTString& name)
+{
+    for (const std::unique_ptr<RDReportObject>& object : section.getObjects()) {
+        if (object->getName().equalsNoCase(name))
+            return object.get();
+    }
+    return nullptr;
+}
+
+static KTResult<RDReportObject*> findObjectByPosition(const RDSection& section, std::int32_t position)
+{
+    return section.getObjects()[TRY(indexOfPosition(position, section.getObjects().size()))].get();
+}
+
+namespace {
+
+class CMReportObjects : public VCOMPartOf<RDSection> {
+public:
+    using VCOMPartOf::VCOMPartOf;
+
+    std::size_t getCount() const { return getOwner().getObjects().size(); }
+    KTResult<RDReportObject*> getItem(const Variant& index) const
+    {
+        if (isIntegerVariant(index))
+            return findObjectByPosition(getOwner(), variantToLong(index));
+        if (RDReportObject* object =
+                isStringVariant(index) ? findObjectByName(getOwner(), variantToString(index)) : nullptr)
+            return object;
+        return refusals::badIndex;
+    }
+};
+
+} // namespace
+
+Ref<KTDualObject> RDSectionProxy::getReportObjects() const
+{
+    return makeAutomationObject<CMReportObjects, IReportObjectsFront>(getReportDocument(), getObject());
+}
+
+KTResult<RDReportObject*> RDSectionProxy::findObjectToDelete(const Variant& which) const
+{
+    if (isIntegerVariant(which))
+        return findObjectByPosition(getObject(), variantToLong(which));
+    RDReportObject* object = isStringVariant(which) ? findObjectByName(getObject(), variantToString(which))
+                                                    : objectFromVariant<RDReportObject>(which);
+    if (!object || !getObject().indexOfObject(*object))
+        return refusals::invalidArgument;
+    return object;
+}
+
+// The heading of a field in the details is the first text in the page header that reads like it.
+static RDReportObject* findColumnHeading(const RDReportDefinition& definition, const RDReportObject& object)
+{
+    const RDFieldDefinition* field = object.isFieldObject() ? object.getFieldDefinition() : nullptr;
+    const RDAreaPair* page = definition.getPageAreaPair();
+    if (!field || !page || object.getSection()->getKind() != RDAreaPairKind::detail)
+        return nullptr;
+    KTString heading = field->getHeadingText();
+    return heading.isEmpty() ? nullptr : page->getHeaderArea().getSection(0)->findTextObjectByText(heading);
+}
+
+KTCode RDSectionProxy::deleteObject(const Variant& which)
+{
+    RDReportDocument& document = getReportDocument();
+    RDReportObject* object = TRY(findObjectToDelete(which));
+    RDReportObject* heading = findColumnHeading(getDefinition(), *object);
+    // The proxies tell whether a listener has deleted an object meanwhile.
+    for (const Ref<KTProxy>& proxy : {heading ? heading->getProxy() : nullptr, object->getProxy()}) {
+        auto find = [&] { return proxy ? static_cast<RDReportObject*>(proxy->getRealObject()) : nullptr; };
+        if (find())
+            document.notify(RDChange::objectDeleted, {.object = find()});
+        if (find())
+            find()->getSection()->deleteObject(*find());
+    }
+    noteUnmarkedChange(document);
+    return success;
+}

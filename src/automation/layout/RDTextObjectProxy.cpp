@@ -1,0 +1,153 @@
+#include "automation/base/VCOMValues.h"
+#include "automation/layout/CMFieldElements.h"
+#include "automation/layout/FieldFormatMembers.h"
+#include "automation/layout/HeldFont.h"
+#include "automation/layout/RDReportObjectProxy.h"
+#include "interfaces/ITextObjectFront.h"
+#include "reportdef/containers/RDReportDefinition.h"
+#include "reportdef/reportobj/RDTextObject.h"
+
+namespace {
+
+class RDTextObjectProxy : public RDObjectProxyOf<RDTextObject> {
+public:
+    using VCOMProxyOf::VCOMProxyOf;
+
+    KTString getText() const { return getObject().getText(/*separateParagraphs*/ true); }
+    KTCode setText(std::u16string_view);
+    Ref<KTDualObject> getFieldElements() const { return createFieldElements(getObject()); }
+
+    std::uint32_t getTextColor() const { return getObject().getTextColour(); }
+    KTCode setTextColor(std::uint32_t);
+    KTResult<Ref<IFontDisp>> getFont() { return m_font.get(getObject().getFont()); }
+    KTCode setFont(IFontDisp* font) { return applyFont(TRY(m_font.set(font, getDefinition().getFontManager()))); }
+    Twips getCharacterSpacing() const { return getObject().getCharacterSpacing(); }
+    KTCode setCharacterSpacing(Twips);
+
+    VXAlignment getHorAlignment() const { return getObject().getHorizontalAlignment(); }
+    KTCode setHorAlignment(VXAlignment);
+    double getLineSpacing() const { return lineSpacingToNumber(getFirst().lineSpacing.value, getLineSpacingType()); }
+    VXLineSpacingType getLineSpacingType() const { return getFirst().lineSpacing.type; }
+    KTCode setLineSpacing(double, VXLineSpacingType);
+    Twips getFirstLineIndent() const { return getFirst().indents.firstLine; }
+    KTCode setFirstLineIndent(Twips indent) { return setIndent(&RDIndents::firstLine, indent); }
+    Twips getLeftIndent() const { return getFirst().indents.left; }
+    KTCode setLeftIndent(Twips indent) { return setIndent(&RDIndents::left, indent); }
+    Twips getRightIndent() const { return getFirst().indents.right; }
+    KTCode setRightIndent(Twips indent) { return setIndent(&RDIndents::right, indent); }
+
+    bool getSuppressIfDuplicated() const { return getObject().getSuppressIfDuplicated(); }
+    void setSuppressIfDuplicated(bool);
+    std::uint16_t getMaxNumberOfLines() const { return getObject().getMaxNumberOfLines(); }
+    KTCode setMaxNumberOfLines(std::int16_t);
+
+    KTResult<KTString> getConditionFormula(const Variant& type) { return getFormula(type, &isOfTextOrPicture); }
+    KTCode setConditionFormula(const Variant& type, std::u16string_view text)
+    {
+        return setFormula(type, text, &isOfTextOrPicture);
+    }
+
+private:
+    const RDParagraphFormat& getFirst() const;
+    KTCode setIndent(Twips RDIndents::*, Twips);
+    KTCode applyFont(LogicalFont*);
+    KTCode followFontObject();
+    KTCode announceText() const; // unlike `announce`, also in a format event
+
+    HeldFont m_font {ITextObject::iid, [this] { return followFontObject(); }};
+};
+
+KTCode RDTextObjectProxy::announceText() const
+{
+    announceChange(getReportDocument(), RDChange::objectAttribute, {.object = &getObject()});
+    return success;
+}
+
+KTCode RDTextObjectProxy::setText(std::u16string_view text)
+{
+    TRY(getObject().setText(text));
+    return announceText();
+}
+
+// --- Characters
+
+KTCode RDTextObjectProxy::setTextColor(std::uint32_t colour)
+{
+    getObject().setTextColour(TRY(toColour(colour)));
+    return announceText();
+}
+
+KTCode RDTextObjectProxy::applyFont(LogicalFont* font)
+{
+    getObject().setFont(font);
+    return announceText();
+}
+
+KTCode RDTextObjectProxy::followFontObject()
+{
+    TRY(check(VCOMGuard::changeable));
+    return applyFont(TRY(m_font.find(getDefinition().getFontManager())));
+}
+
+KTCode RDTextObjectProxy::setCharacterSpacing(Twips spacing)
+{
+    getObject().setCharacterSpacing(spacing);
+    return announceText();
+}
+
+// --- Paragraphs
+
+const RDParagraphFormat& RDTextObjectProxy::getFirst() const
+{
+    static const RDParagraphFormat ofNoText;
+    auto paragraphs = getObject().getContent().getParagraphs();
+    return paragraphs.empty() ? ofNoText : paragraphs.front()->format;
+}
+
+KTCode RDTextObjectProxy::setHorAlignment(VXAlignment alignment)
+{
+    if (alignment < vxDefaultAlign || alignment > vxJustified)
+        return KTRStoreError(codes::invalidAlignment);
+    getObject().setHorizontalAlignment(alignment == vxDefaultAlign ? vxLeftAlign : alignment);
+    return announceText();
+}
+
+KTCode RDTextObjectProxy::setLineSpacing(double spacing, VXLineSpacingType type)
+{
+    std::uint32_t stored = TRY(lineSpacingFromNumber(spacing, type));
+    getObject().setProperties({.lineSpacing = RDLineSpacing {type, stored}});
+    return announceText();
+}
+
+KTCode RDTextObjectProxy::setIndent(Twips RDIndents::*which, Twips indent)
+{
+    bool isRotated = getObject().getObjectFormat()->textRotation != 0;
+    if (indent < 0 || indent > (isRotated ? getHeight() : getWidth()))
+        return refusals::invalidArgument;
+    for (const std::unique_ptr<RDParagraph>& paragraph : getObject().getContent().getParagraphs())
+        paragraph->format.indents.*which = indent;
+    return announceText();
+}
+
+// --- Options
+
+void RDTextObjectProxy::setSuppressIfDuplicated(bool suppresses)
+{
+    if (suppresses == getSuppressIfDuplicated())
+        return;
+    getObject().setSuppressIfDuplicated(suppresses);
+    announce(RDChange::objectAttribute);
+}
+
+KTCode RDTextObjectProxy::setMaxNumberOfLines(std::int16_t count)
+{
+    if (count < 0)
+        return refusals::invalidArgument;
+    getObject().setMaxNumberOfLines(static_cast<std::uint16_t>(count));
+    announce(RDChange::objectAttribute);
+    return success;
+}
+
+} // namespace
+
+void registerTextObjectProxy() { registerObjectProxy<RDTextObjectProxy, ITextObjectFront>(); }

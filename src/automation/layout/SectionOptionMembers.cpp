@@ -1,0 +1,62 @@
+#include "automation/layout/SectionOptionMembers.h"
+
+#include "interfaces/Enumerations.h"
+#include "ktlib/automation/KTVariant.h"
+#include "messages/automation.h"
+
+using Kind = RDFormattingKind;
+using Option = RDSectionOptions::Option;
+using Keeper = SectionCondition::Keeper;
+static constexpr RDResultKind flag = RDResultKind::boolean;
+
+static constexpr SectionCondition conditions[] = {
+    {{vxSectionAreaEnableSuppressConditionFormulaType, u"Suppress", Kind::suppressSection, flag}, Option::suppress,
+        Keeper::section},
+    {{vxSectionAreaEnablePrintAtBottomOfPageConditionFormulaType, u"PrintAtBottomOfPage", Kind::printAtBottomOfPage,
+         flag},
+        Option::printAtBottomOfPage, Keeper::area},
+    {{vxSectionAreaEnableNewPageAfterConditionFormulaType, u"NewPageAfter", Kind::newPageAfter, flag},
+        Option::newPageAfter, Keeper::area},
+    {{vxSectionAreaEnableNewPageBeforeConditionFormulaType, u"NewPageBefore", Kind::newPageBefore, flag},
+        Option::newPageBefore, Keeper::area},
+    {{vxSectionAreaEnableKeepTogetherConditionFormulaType, u"KeepTogether", Kind::keepSectionTogether, flag},
+        Option::keepTogether, Keeper::section},
+    {{vxSectionAreaEnableSuppressIfBlankConditionFormulaType, u"SuppressIfBlank", Kind::suppressIfBlank, flag},
+        Option::suppressIfBlank, Keeper::section},
+    {{vxSectionAreaEnableResetPageNumberAfterConditionFormulaType, u"ResetPageNumberAfter", Kind::resetPageNumberAfter,
+         flag},
+        Option::resetPageNumberAfter, Keeper::area},
+    {{vxSectionAreaEnableUnderlaySectionConditionFormulaType, u"UnderlaySection", Kind::underlaySection, flag},
+        Option::underlay, Keeper::section},
+    {{vxSectionAreaBackgroundColorConditionFormulaType, u"BackColor", Kind::sectionColour,
+         RDResultKind::backgroundColour},
+        Option::backgroundColour, Keeper::section},
+    {{vxSectionAreaShowAreaConditionFormulaType, u"ShowArea", Kind::hideForDrillDown, flag}, Option::hideForDrillDown,
+        Keeper::areaAlone},
+};
+
+KTResult<const SectionCondition*> SectionCondition::find(const Variant& which)
+{
+    bool isNumber = isIntegerVariant(which);
+    if (!isNumber && !isStringVariant(which))
+        return refusals::typeMismatch;
+    for (const SectionCondition& condition : conditions) {
+        if (isNumber ? condition.row.type == variantToLong(which)
+                     : variantToString(which).equalsNoCase(condition.row.name))
+            return &condition;
+    }
+    return isNumber ? KTRStoreError(codes::invalidFormulaName) : refusals::invalidArgument;
+}
+
+KTString SectionCondition::getText(const RDSectionOptions& options) const
+{
+    return getFormulaText(options.getConditionFormula(row.kind));
+}
+
+KTCode SectionCondition::setText(RDReport& report, RDSectionOptions& options, const KTString& text) const
+{
+    if (!options.isOptionApplicable(option))
+        return KTRStoreError(codes::invalidFormulaName);
+    setFormulaText(report, options, row, text);
+    return success;
+}

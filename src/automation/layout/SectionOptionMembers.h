@@ -1,0 +1,39 @@
+#pragma once
+
+#include "automation/layout/FormatRows.h"
+#include "reportdef/format/RDSectionOptions.h"
+
+// The options that sections and areas have in common.
+struct SectionOptionRows {
+    static constexpr RDFormatFamily ofOptions = RDFormatFamily::sectionOptions;
+
+    static constexpr FormatRow suppress {ofOptions, "visible", {}, {}, FormatRow::Conversion::negated};
+    static constexpr FormatRow hideForDrillDown {ofOptions, "showArea", {}, {}, FormatRow::Conversion::negated};
+    static constexpr FormatRow newPageBefore {ofOptions, "newPageBefore"};
+    static constexpr FormatRow newPageAfter {ofOptions, "newPageAfter"};
+    static constexpr FormatRow keepTogether {ofOptions, "keepTogether"};
+    static constexpr FormatRow resetPageNumberAfter {ofOptions, "resetPageNumberAfter"};
+    static constexpr FormatRow printAtBottomOfPage {ofOptions, "printAtBottomOfPage"};
+    static constexpr FormatRow underlaySection {ofOptions, "underlaySection"};
+    static constexpr FormatRow suppressIfBlank {ofOptions, "suppressIfBlank"};
+    static constexpr FormatRow backColor {ofOptions, "backgroundColour", {}, {}, FormatRow::Conversion::colour};
+    static constexpr FormatRow cssClass {.place = ofOptions, .property = "cssClass", .installsAlways = true};
+};
+
+// One of the condition formulas of sections and areas.
+struct SectionCondition {
+    enum class Keeper : std::uint8_t {
+        section, // a section and its area each have their own
+        area, // a section shows that of its area
+        areaAlone,
+    };
+
+    RDConditionFormulaRow row;
+    RDSectionOptions::Option option;
+    Keeper keeper;
+
+    // Takes a VXSectionAreaFormatConditionFormulaType or the name of a property.
+    static KTResult<const SectionCondition*> find(const Variant&);
+    KTString getText(const RDSectionOptions&) const;
+    KTCode setText(RDReport&, RDSectionOptions&, const KTString&) const; // fails where the option doesn't apply
+};

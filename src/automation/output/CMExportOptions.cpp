@@ -1,0 +1,180 @@
+#include "automation/base/VCOMBases.h"
+#include "automation/output/Output.h"
+#include "interfaces/IExportOptionsFront.h"
+#include "messages/host.h"
+#include "print/job/PFExportChoice.h"
+#include "print/job/RDExportSettings.h"
+#include "reportdef/containers/RDReportDefinition.h"
+
+namespace {
+
+using Record = RDExportOptionsRecord;
+
+// A property that is a member of the record, and takes any value.
+template <typename Value>
+struct Row {
+    Value Record::*member;
+    Value& in(Record& record) const { return record.*member; }
+};
+template <typename Value>
+Row(Value Record::*) -> Row<Value>;
+
+template <typename Value>
+struct PagesRow {
+    RDExportPages Record::*pages;
+    Value RDExportPages::*member;
+    Value& in(Record& record) const { return record.*pages.*member; }
+};
+template <typename Value>
+PagesRow(RDExportPages Record::*, Value RDExportPages::*) -> PagesRow<Value>;
+
+// Holds no values itself: all objects of one report work on the record of its job object.
+class CMExportOptions : public VCOMDualWrapper {
+public:
+    using VCOMDualWrapper::VCOMDualWrapper;
+
+    static constexpr Row exchangeProfile {&Record::exchangeProfile};
+    static constexpr Row diskFileName {&Record::diskFileName};
+    static constexpr Row useReportDateFormat {&Record::useReportDateFormat};
+    static constexpr Row useReportNumberFormat {&Record::useReportNumberFormat};
+    static constexpr Row charFieldDelimiter {&Record::charFieldDelimiter};
+    static constexpr Row charStringDelimiter {&Record::charStringDelimiter};
+    static constexpr Row numberOfLinesPerPage {&Record::numberOfLinesPerPage};
+    static constexpr Row odbcDataSourceName {&Record::odbcDataSourceName};
+    static constexpr Row odbcDataSourceUserID {&Record::odbcDataSourceUserID};
+    static constexpr Row odbcDataSourcePassword {&Record::odbcDataSourcePassword};
+    static constexpr Row odbcExportTableName {&Record::odbcExportTableName};
+    static constexpr Row htmlFileName {&Record::htmlFileName};
+    static constexpr Row exchangePassword {&Record::exchangePassword};
+    static constexpr Row exchangeFolderPath {&Record::exchangeFolderPath};
+    static constexpr Row mailCcList {&Record::mailCcList};
+    static constexpr Row mailToList {&Record::mailToList};
+    static constexpr Row mailSubject {&Record::mailSubject};
+    static constexpr Row mailMessage {&Record::mailMessage};
+    static constexpr Row mailBccList {&Record::mailBccList};
+    static constexpr Row formatDllName {&Record::formatDllName};
+    static constexpr Row destinationDllName {&Record::destinationDllName};
+    static constexpr Row exchangeTabHasColumnHeadings {&Record::excelTabHasColumnHeadings};
+    static constexpr Row excelTabHasColumnHeadings {&Record::excelTabHasColumnHeadings};
+    static constexpr Row excelUseWorksheetFunctions {&Record::excelUseWorksheetFunctions};
+    static constexpr Row excelUseConstantColumnWidth {&Record::excelUseConstantColumnWidth};
+    static constexpr Row excelUseTabularFormat {&Record::excelUseTabularFormat};
+    static constexpr Row applicationFileName {&Record::applicationFileName};
+    static constexpr Row lotusDominoDatabaseName {&Record::lotusDominoDatabaseName};
+    static constexpr Row lotusDominoFormName {&Record::lotusDominoFormName};
+    static constexpr Row lotusDominoComments {&Record::lotusDominoComments};
+    static constexpr Row htmlEnableSeparatedPages {&Record::htmlEnableSeparatedPages};
+    static constexpr Row htmlHasPageNavigator {&Record::htmlHasPageNavigator};
+    static constexpr PagesRow pdfExportAllPages {&Record::pdfPages, &RDExportPages::all};
+    static constexpr PagesRow pdfFirstPageNumber {&Record::pdfPages, &RDExportPages::first};
+    static constexpr PagesRow pdfLastPageNumber {&Record::pdfPages, &RDExportPages::last};
+    static constexpr PagesRow rtfExportAllPages {&Record::rtfPages, &RDExportPages::all};
+    static constexpr PagesRow rtfFirstPageNumber {&Record::rtfPages, &RDExportPages::first};
+    static constexpr PagesRow rtfLastPageNumber {&Record::rtfPages, &RDExportPages::last};
+    static constexpr Row xmlFileName {&Record::xmlFileName};
+    static constexpr Row xmlAllowMultipleFiles {&Record::xmlAllowMultipleFiles};
+    static constexpr PagesRow wordwExportAllPages {&Record::wordPages, &RDExportPages::all};
+    static constexpr PagesRow wordwFirstPageNumber {&Record::wordPages, &RDExportPages::first};
+    static constexpr PagesRow wordwLastPageNumber {&Record::wordPages, &RDExportPages::last};
+    static constexpr Row useDefaultCharactersPerInch {&Record::useDefaultCharactersPerInch};
+    static constexpr Row userDefinedCharactersPerInch {&Record::userDefinedCharactersPerInch};
+    static constexpr Row excelPageBreaks {&Record::exportPageBreaks};
+    static constexpr Row excelConvertDateToString {&Record::excelConvertDateToString};
+    static constexpr PagesRow excelExportAllPages {&Record::excelPages, &RDExportPages::all};
+    static constexpr PagesRow excelFirstPageNumber {&Record::excelPages, &RDExportPages::first};
+    static constexpr PagesRow excelLastPageNumber {&Record::excelPages, &RDExportPages::last};
+    static constexpr Row mailUserName {&Record::mailUserName};
+    static constexpr Row mailPassword {&Record::mailPassword};
+    static constexpr Row excelExportPageAreaPair {&Record::excelExportPageAreaPair};
+    static constexpr Row excelMaintainRelativeObjectPosition {&Record::excelMaintainRelativeObjectPosition};
+    static constexpr Row excelShowGridlines {&Record::excelShowGridlines};
+    static constexpr Row excelChopPageHeader {&Record::excelChopPageHeader};
+    static constexpr Row excelExportImagesInDataOnly {&Record::excelExportImagesInDataOnly};
+    static constexpr Row excelUseFormatInDataOnly {&Record::excelUseFormatInDataOnly};
+    static constexpr Row excelMaintainColumnAlignment {&Record::excelMaintainColumnAlignment};
+    static constexpr Row exportPageBreaks {&Record::exportPageBreaks};
+
+    VCOMValue getRow(const auto& row) const { return toRowValue(row.in(getRecord())); }
+    void setRow(const auto& row, const VCOMValue& given)
+    {
+        auto& value = row.in(getRecord());
+        using Value = std::remove_reference_t<decltype(value)>;
+        if constexpr (std::is_same_v<Value, KTString>)
+            value = std::get<KTString>(given);
+        else
+            value = static_cast<Value>(std::get<std::int64_t>(given));
+    }
+
+    VXExportFormatType getFormatType() const { return getRecord().formatType; }
+    KTCode setFormatType(VXExportFormatType);
+    VXExportDestinationType getDestinationType() const { return getRecord().destinationType; }
+    KTCode setDestinationType(VXExportDestinationType);
+    VXExchangeDestinationType getExchangeDestinationType() const { return getRecord().exchangeDestinationType; }
+    KTCode setExchangeDestinationType(VXExchangeDestinationType);
+    VXAreaKind getExcelAreaType() const { return getRecord().excelAreaType; }
+    KTCode setExcelAreaType(VXAreaKind);
+    std::int16_t getExcelAreaGroupNumber() const { return getRecord().excelAreaGroupNumber; }
+    KTCode setExcelAreaGroupNumber(std::int16_t);
+    double getExcelConstantColumnWidth() const { return getRecord().excelConstantColumnWidth; }
+    void setExcelConstantColumnWidth(double width) { getRecord().excelConstantColumnWidth = width; }
+
+    void reset() { getRecord() = {}; }
+    KTCode promptForExportOptions() { return getSettings().promptForExportOptions(); }
+
+private:
+    RDExportSettings& getSettings() const { return RDExportSettings::of(getReportDocument()); }
+    Record& getRecord() const { return getSettings().exportOptions; }
+};
+
+KTCode CMExportOptions::setFormatType(VXExportFormatType type)
+{
+    if (type < vxEFTNoFormat || type > vxEFTSeparatedValues)
+        return refusals::invalidArgument;
+    getRecord().formatType = type;
+    if (type >= vxEFTLotus123WKS && type <= vxEFTLotus123WK3)
+        return refusals::notImplemented;
+    if (std::u16string_view name = getFormatLibraryName(type); !name.empty())
+        getRecord().formatDllName = name;
+    return success;
+}
+
+KTCode CMExportOptions::setDestinationType(VXExportDestinationType type)
+{
+    if (type < vxEDTNoDestination || type > vxEDTLotusDomino)
+        return refusals::invalidArgument;
+    getRecord().destinationType = type;
+    if (type != vxEDTNoDestination)
+        getRecord().destinationDllName = getDestinationLibraryName(type);
+    return success;
+}
+
+KTCode CMExportOptions::setExchangeDestinationType(VXExchangeDestinationType type)
+{
+    if (type != vxExhangeFolderType && type != vxExchangePostDocMessage)
+        return refusals::invalidArgument;
+    getRecord().exchangeDestinationType = type;
+    return success;
+}
+
+KTCode CMExportOptions::setExcelAreaType(VXAreaKind kind)
+{
+    if ((kind < vxReportHeader || kind > vxGroupFooter) && kind != vxPageFooter && kind != vxReportFooter)
+        return refusals::invalidArgument;
+    getRecord().excelAreaType = kind;
+    return success;
+}
+
+KTCode CMExportOptions::setExcelAreaGroupNumber(std::int16_t number)
+{
+    if (number < 0 || std::cmp_greater(number, getDefinition().getNGroups()))
+        return KTRStoreError(codes::invalidGroupNumber);
+    getRecord().excelAreaGroupNumber = number;
+    return success;
+}
+
+} // namespace
+
+Ref<KTDualObject> createExportOptions(RDReportDocument& document)
+{
+    return makeAutomationObject<CMExportOptions, IExportOptionsFront>(document);
+}

@@ -1,0 +1,278 @@
+#pragma once
+
+#include "data/DBParameterInfo.h"
+#include "data/DBTableLink.h"
+#include "ktlib/automation/KTObjectWithProxy.h"
+#include "query/QECancellation.h"
+#include "query/QERoot.h"
+#include "reportdef/containers/RDUpperLayers.h"
+
+// What a report's connections can do. The values are those of the query engine's list.
+enum class DBCapability : std::uint32_t {
+    pushDownSorting = 1,
+    pushDownGrouping,
+    pushDownSelection,
+    pushDownOrSelections,
+    pushDownSelectIsNull,
+    selectDistinct,
+    expressions,
+    executeAsynchronously,
+    applyInnerJoinsFirst,
+    linksAreReadOnly,
+    tablesAreTableJoined,
+    leftOuterJoins,
+    rightOuterJoins,
+    fullOuterJoins,
+    unionJoins,
+    crossJoins,
+    verifyInexpensively,
+    parameterizedCommand,
+};
+struct DBCapabilityOptions {
+    // With a query whose fields, sorts and selection are set, the result is exact for that query. Many servers can sort
+    // or select only by fields of some types.
+    const DBDatabaseQuery* query = nullptr;
+    bool usedFieldsOnly = false; // connections from which no field is used don't count
+};
+
+// A clause of the report's SQL statement that the host has replaced.
+struct DBSQLOverride {
+    bool isSet = false;
+    KTString text; // without its keyword
+    KTString secondText; // kept as stored
+};
+struct DBSQLOverrides {
+    DBSQLOverride from;
+    DBSQLOverride where;
+    DBSQLOverride orderBy;
+};
+
+struct DBSetLocationOptions {
+    bool toSubreports = false; // tables of the same name and location move there too
+    bool copyFields = false; // the new table takes over the old one's columns without asking its database
+    bool byPosition = false; // columns are paired by position, not by name
+    DBParameterSource parameters = {};
+};
+
+struct DBReplaceConnectionOptions {
+    bool keepTableObjects = false; // tables keep their descriptions; the new database isn't searched for them
+    bool useSubLocation = false; // the search uses the tables' qualifiers
+    DBSetLocationOptions location = {};
+};
+struct DBReplaceConnectionResult {
+    bool allMoved = true;
+    bool anyMoved = false;
+};
+
+struct DBVerifyOptions {
+    bool isQuiet = true; // no closing message
+    bool checkOnly = false; // differences are reported and nothing is changed
+    bool isPrinting = false; // only the tables that the report wants verified before each run
+    bool fixUp = false; // a table that no longer exists is removed; otherwise it is an error
+    std::span<const DSPromptingVarValue* const> parameterValues = {};
+    std::optional<std::size_t> tableIndex = {}; // among the top-level tables; none: all of them
+};
+struct DBVerifyResult {
+    std::uint32_t differences = 0; // the bits of VXTableDifferences; also set when the verification fails
+    bool reportChanged = false;
+};
+
+// The tables of one report definition, the links between them, and the connections through which they are read.
+//
+// Every operation that changes the structure first collects and checks all its changes on copies, and then applies them
+// in one step (see DBStructureChange). A failure leaves the report as it was.
+class DBDatabaseDefinition final : public KTObjectWithProxy, public RDDatabase {
+public:
+    static const KTRuntimeClass runtimeClass;
+    static constexpr std::u16string_view hiddenTableName = u"VortaneHiddenTable";
+
+    explicit DBDatabaseDefinition(RDReportDefinition& owner);
+    ~DBDatabaseDefinition() override;
+    static DBDatabaseDefinition& of(const RDReportDefinition&); // it must have a database
+
+    const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
+    RDReportDefinition& getOwner() const { return m_owner; }
+    KTDoc* getDocument() const override;
+    QERoot& getEngineRoot() const { return *m_root; }
+    const KTString& getReportFolder() const; // empty for an unsaved report
+    void setReportFolder(const KTString& reportPath) override;
+    VXConvertDateTimeType getDateTimeConversion() const;
+
+    VXFieldMappingType fieldMappingType = vxAutoFieldMapping;
+    DBSQLOverrides sqlOverrides;
+    bool usesDummyValues = false; // a run makes up values instead of reading rows
+
+    // --- Tables. Indexes count from 0. A table keeps its address until it is removed.
+    std::size_t getNTables() const { return m_tables.size(); }
+    DBDatabaseTable* getTable(std::size_t index) const; // null past the end
+    std::span<const std::unique_ptr<DBDatabaseTable>> getTableList() const { return m_tables; }
+    DBDatabaseTable* getHiddenTable() const { return m_hiddenTable.get(); }
+    KTString getTableName(std::size_t index) const; // empty past the end
+    std::int32_t findTableIndex(const DBDatabaseTable&) const; // -1 if it isn't listed
+    DBDatabaseTable* findTable(const KTString& name) const; // ignores letter case and surrounding blanks
+    std::optional<DBDatabaseField> findField(const KTString& fieldName, const KTString& tableName) const;
+    std::optional<DBDatabaseField> findFieldByQualifiedName(const KTString&) const;
+    std::vector<DBDatabaseField> getUsedFields() const; // the columns of the report's database fields in use
+
+    // These return the table that was added, or the last one of several.
+    KTResult<DBDatabaseTable*> addTable(
+        const KTString& driver, const KTString& connectBuffer, const DBTableAddInfo&, const DBParameterSource& = {});
+    KTResult<DBDatabaseTable*> addTableThroughConnection(
+        const DBConnectionInfo&, const DBTableAddInfo&, const DBParameterSource& = {});
+    KTCode addConnectionTables(const DBConnectionInfo&); // all that it offers, linked as parts of one source
+    enum class Force { no, yes }; // whether the report's fields of the table are removed with it
+    KTCode removeTable(const KTString& name, Force);
+    KTCode renameTable(const KTString& oldName, const KTString& newName);
+
+    // --- Moving tables
+    // An empty connect buffer means the table's own connection, an empty driver the table's own driver.
+    KTCode setTableLocationWithConnectionString(const KTString& tableName, const KTString& location,
+        const KTString& connectBuffer, const KTString& driver = {});
+    // With an empty name and location, all tables move to the connection.
+    KTCode relocateTable(
+        const KTString& tableName, const KTString& location, const DBConnectionInfo&, const DBParameterSource& = {});
+    KTCode setTableLocation(DBDatabaseTable&, const QETable& newTable, const DBSetLocationOptions&);
+    KTResult<DBReplaceConnectionResult> replaceConnection(
+        const DBConnectionInfo& from, const DBConnectionInfo& to, const DBReplaceConnectionOptions&);
+    KTCode setDataSource(std::size_t index, plat::Ref<plat::IUnknown> dataObject);
+    KTCode convertDatabaseDriver(const KTString& driver); // of all connections
+    void setDriver(const DBConnectionInfo&, std::u16string_view name); // Its tables are looked up again when needed.
+    KTCode verify(const DBVerifyOptions&, DBVerifyResult&);
+
+    // --- Links
+    std::span<const DBTableLink> getLinks() const { return m_links; }
+    std::vector<QERef<QETableLink>> getEngineLinks() const;
+    std::vector<DBLinkGroup> groupLinksByTables() const;
+    KTCode addLink(const DBDatabaseField& from, const DBDatabaseField& to, DBJoin = {});
+    void removeLinksBetween(const DBDatabaseTable&, const DBDatabaseTable&);
+    bool hasMultipleLinkPaths() const; // whether the tables in use form several unconnected groups
+
+    // --- Connections
+    DBConnectionInfo makeConnectionInfo() const; // a new, empty one
+    std::vector<DBConnectionInfo> collectConnections() const; // the distinct ones, in table order
+    std::optional<DBConnectionInfo> getFirstTableConnectionInfo() const;
+    bool usesSeveralConnections() const { return collectConnections().size() > 1; }
+    KTCode openConnections();
+    void logOffConnections(); // a connection in use is closed when its last use ends
+    bool checkConnectionState() const; // whether the first table's connection is active; true without tables
+    bool usesDataLayer() override; // the first result is cached
+    bool usesRepositoryQueries() const;
+
+    // These fail with tableNotFound for an index past the end.
+    struct LogOnInfo {
+        KTString dllName;
+        DBConnectionInfo::Names names;
+    };
+    KTResult<LogOnInfo> getTableLogOnInfo(std::size_t index) const;
+    KTCode setTableLogOnInfo(std::size_t index, const DBConnectionInfo::Names&, const KTString& password);
+    KTResult<KTString> getSessionUserId(std::size_t index) const;
+    KTCode setSessionInfo(std::size_t index, const KTString& user, const KTString& password);
+    KTCode testConnectivity(std::size_t index);
+
+    // --- Queries
+    // May log on. It is false for a report with several connections, look-up joins, commands or procedures.
+    KTResult<bool> checkCapability(DBCapability, const DBCapabilityOptions& = {});
+    bool fieldsForbidServerSort() const; // whether a memo or blob column is in use
+    // Takes a database field, an SQL expression or a summary of one of those.
+    KTResult<QERef<QEField>> getEngineField(const RDFieldDefinition&) const;
+    // Keeps the FROM, WHERE and ORDER BY clauses in which the edited statement differs from the generated one.
+    void compareSQLStatements(const KTString& edited, const KTString& generated);
+    // Stops the running query, and makes further reading fail until the request is cleared or a new DBDatabaseQuery is
+    // made. It may be called from any thread.
+    void requestCancel() { m_cancellation->request(); }
+    void clearCancel() { m_cancellation->clear(); }
+    QECancellation& getCancellation() const { return *m_cancellation; }
+
+    // --- Parameters of commands and stored procedures
+    std::vector<QEParameter*> findTableParameters(const KTString& name) const; // the input parameters of all tables
+    // Logs on and updates the parameter fields of procedures that changed. Returns whether any did.
+    KTResult<bool> openAndRefreshParameterFields();
+    // The values with which a table was added are kept, so that the first run needn't ask for them again.
+    const DSPromptingVarValue* findParameterValueById(std::uint16_t parameterId) const;
+    void clearParameterValueSets();
+
+    // --- Storage. The fields that are stored or loaded after this definition refer to its columns by id, until endSave
+    // or endLoad.
+    KTCode saveDatabaseInfo(KTRecordArchive&, plat::IStorage&) override;
+    KTCode endSave() override; // also writes the debug file, if the setting asks for it
+    KTCode load(KTRecordArchive&, plat::IStorage&);
+    KTCode bindParameterValueSets() override; // when the fields have been loaded
+    void endLoad() override;
+    void discardTableParameterFields() override { } // see takeParameterFields
+    KTString dump() const; // tables and links, one line for each
+
+    // --- RDColumnSource
+    KTResult<RDColumnPtr> findColumn(const KTString& table, const KTString& column) override;
+    KTResult<RDColumnPtr> findColumn(const KTString& formulaName) override;
+    KTResult<std::uint32_t> getColumnIndex(const RDColumn&) override;
+    KTResult<RDColumnPtr> getColumn(std::uint32_t index) override;
+    bool refersByIndex() const override { return static_cast<bool>(m_loadSession); }
+    KTResult<RDColumnPtr> loadColumn(KTRecordArchive&, RDValueType, std::uint32_t valueSize) override;
+    KTResult<std::vector<Table>> getTables() override;
+    KTResult<Expression> checkSQLExpression(
+        const KTString& text, std::span<RDDatabaseFieldDefinition* const> fields) override;
+    KTResult<std::vector<RDDatabaseParameter>> getParameters() override;
+    KTResult<std::vector<RDDatabaseParameter>> getParametersOfTable(const KTString& table) override;
+    KTResult<std::vector<RDDatabaseParameter>> getParametersOfConnections() override;
+    std::vector<std::unique_ptr<RDPromptingVarFieldDefinition>> takeParameterFields() override;
+    void parameterTypeWillChange(RDPromptingVarFieldDefinition&) override;
+    void dropParameterField(RDPromptingVarFieldDefinition&) override;
+
+private:
+    friend class DBStructureChange;
+
+    // The values with which one table was added.
+    struct ParameterValueSet {
+        KTString tableName;
+        std::vector<std::unique_ptr<DSPromptingVarValue>> values;
+    };
+    struct Record;
+
+    Ref<KTProxy> createProxy() override;
+    KTResult<DBConnectionInfo> getTableConnection(std::size_t index) const;
+    KTResult<DBDatabaseTable*> requireTable(const KTString& name) const;
+    // Logs on, and returns the report's own connection if it has an equal one, so that their tables share it.
+    KTResult<DBConnectionInfo> logOnNewConnection(const DBConnectionInfo&);
+    KTResult<std::vector<QERef<QETable>>> makeTables(
+        const DBConnectionInfo&, const DBTableAddInfo&, const DBParameterSource&);
+    std::optional<DBConnectionInfo> findAnsweringConnection(const DBCapabilityOptions&) const;
+    KTResult<QERef<QESQLExpression>> makeSQLExpression(
+        const KTString& name, const KTString& text, std::span<RDDatabaseFieldDefinition* const>) const;
+
+    KTCode updateStoredProcedureParameterFields(const QETable&);
+    KTCode addParameterValueSet(const QETable&, std::span<const DBParameterInfo>);
+    void removeParameterValueSet(const KTString& tableName);
+
+    std::vector<QERef<QETable>> getSessionTables() const; // with the hidden one
+    KTCode storeSession(plat::IStorage&);
+    KTCode storeRecord(KTRecordArchive&);
+    KTCode loadSession(plat::IStorage&);
+    KTCode readRecord(KTRecordArchive&);
+    KTResult<std::uint32_t> getObjectId(const QEObject&) const;
+    template <typename T>
+    KTResult<QERef<T>> getObjectById(std::uint32_t) const;
+
+    RDReportDefinition& m_owner;
+    QERef<QERoot> m_root;
+    std::vector<std::unique_ptr<DBDatabaseTable>> m_tables;
+    std::unique_ptr<DBDatabaseTable> m_hiddenTable;
+    std::vector<DBTableLink> m_links;
+    KTString m_reportFolder;
+    const QERef<QECancellation> m_cancellation = plat::makeObject<QECancellation>();
+    std::optional<bool> m_usesDataLayer;
+    std::vector<ParameterValueSet> m_parameterValueSets;
+
+    QERef<QESessionWriter> m_saveContext; // during a save
+    std::uint32_t m_refusedSaves = 0; // begun during that save; their endSave must not end it
+    QERef<QESessionReader> m_loadSession; // during a load
+    KTString m_keptName; // these two are only loaded and stored again
+    std::int16_t m_keptValue = 0;
+};
+
+// Splits "Table.Field" or, without a point, "Table:Field".
+std::optional<std::pair<KTString, KTString>> splitQualifiedName(const KTString&);
+
+// The functions for RDUpperLayers.
+KTResult<std::unique_ptr<RDDatabase>> createDatabaseDefinition(RDReportDefinition&);
+KTResult<std::unique_ptr<RDDatabase>> createDatabaseDefinitionFromStorage(
+    RDReportDefinition&, KTRecordArchive&, plat::IStorage&);

@@ -1,0 +1,104 @@
+// Comparing the report's tables with the database.
+#include "data/DBDatabaseDefinition.h"
+#include "data/DBErrors.h"
+#include "data/DBStructureChange.h"
+#include "ktlib/base/KTError.h"
+#include "ktlib/module/DiagnosticLogger.h"
+#include "ktlib/module/KTAlert.h"
+#include "messages/database.h"
+#include "reportdef/containers/RDReportDefinition.h"
+#include "reportdef/fieldmgr/DSPromptingVarValue.h"
+#include "reportdef/fieldmgr/RDPromptingVarFieldDefinition.h"
+
+static bool isVerifiedBeforePrinting(const DBDatabaseTable& table)
+{
+    const RDReportDefinition& report = table.getOwner().getOwner();
+    if (report.settings.loadedFromOldVersion)
+        return true;
+    if (!table.isCommand() && !table.isStoredProcedure())
+        return report.options.verifyOnEveryPrint;
+    DBConnectionInfo connection = table.getConnectionInfo();
+    return report.options.verifyStoredProcedures || connection.usesDriver(db::queryDriver)
+        || connection.supportsCustomQueryBuilder();
+}
+
+static std::uint32_t toDifferences(const QETableChanges& changes)
+{
+    constexpr std::uint32_t countChanged = QETableChanges::fieldsRemoved | QETableChanges::fieldsAdded;
+    std::uint32_t ofFields = changes.fields | changes.parameters;
+    return (changes.table & QETableChanges::tableGone ? vxTDDatabaseNotFound : 0)
+        | (changes.indexes ? vxTDIndexesChanged : 0) | (ofFields & countChanged ? vxTDNumberFieldChanged : 0)
+        | (ofFields & ~countChanged ? vxTDFieldOtherChanges : 0);
+}
+
+static KTResult<QETableChanges> verifyCopy(const DBDatabaseTable& table, QETable& copy, const DBVerifyOptions& options)
+{
+    QERef<QEParameterValues> values = TRY(buildParameterValues(table.getOwner(), copy, {}));
+    for (const DSPromptingVarValue* value : options.parameterValues) {
+        const RDPromptingVarFieldDefinition* field = value->getPromptingVarField();
+        QEParameter* parameter =
+            field && field->isAskedByDatabase() ? copy.findParameter(field->getCreationName()) : nullptr;
+        if (parameter)
+            values->set(parameter, parameterValueToVariant(*value));
+    }
+    return mapped(copy.verify(values.get(), options.isPrinting ? QETable::Indexes::keep : QETable::Indexes::read));
+}
+
+static KTCode verifyTable(
+    DBStructureChange& change, DBDatabaseTable& table, const DBVerifyOptions& options, DBVerifyResult& result)
+{
+    if (change.repairAlias(table) != table.getName())
+        result.differences |= vxTDAliasChanged;
+    QERef<QETable> copy = table.getEngineTable().copy();
+    KTResult<QETableChanges> changes = verifyCopy(table, *copy, options);
+    if (changes.failed()) {
+        result.differences |= vxTDDatabaseNotFound;
+        return changes.code();
+    }
+    bool isGone = changes->table & QETableChanges::tableGone;
+    if (!isGone)
+        changes->fields |= checkTableFields(table, DBDatabaseTable(table.getOwner(), copy));
+    result.differences |= toDifferences(*changes);
+    if (options.checkOnly || changes->isEmpty())
+        return success;
+
+    if (isGone && !options.fixUp)
+        return KTRStoreError(codes::tableNotFound, {}, table.getName());
+    result.reportChanged |= options.fixUp && (isGone || changes->fields || changes->parameters);
+    if (isGone)
+        return change.remove(table, DBDatabaseDefinition::Force::yes);
+    return change.replace(table, copy->copy(), DBStructureChange::Mapping::byName); // without the removed columns
+}
+
+KTCode DBDatabaseDefinition::verify(const DBVerifyOptions& options, DBVerifyResult& result)
+{
+    DiagnosticLogger log;
+    if (log.isLoggingEnabled())
+        log.InitDiagnosticLogger(u"Verifying database connections");
+    result.reportChanged = false;
+    if (KTCode code = openConnections(); code.failed()) {
+        result.differences = code == codes::logonFailed ? vxTDServerNotOpened : vxTDServerNotFound;
+        return code;
+    }
+
+    DBConnectionUseGuard guard(*this);
+    DBStructureChange change;
+    std::size_t index = 0;
+    for (const auto& table : m_tables) {
+        if (table->findParentTable(DBDatabaseTable::Relation::any))
+            continue;
+        bool isChosen = options.tableIndex.value_or(index) == index;
+        ++index;
+        if (!isChosen || !table->needsConnection() || (options.isPrinting && !isVerifiedBeforePrinting(*table)))
+            continue;
+        if (KTCode code = verifyTable(change, *table, options, result); code.failed()) {
+            result.reportChanged = false;
+            return code;
+        }
+    }
+    if (!options.checkOnly)
+        TRY(change.commit());
+    if (!options.isQuiet)
+        KTAlert(codes::verifyDatabaseTitle, codes::databaseUpToDate);
+    return success;
+}

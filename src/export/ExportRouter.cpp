@@ -1,0 +1,286 @@
+#include "export/ExportRouter.h"
+
+#include "export/ExportDriver.h"
+#include "export/ExportRecords.h"
+#include "export/records/ExportJobContext.h"
+#include "ktlib/base/KTError.h"
+#include "main/OptionGroups.h"
+#include "messages/ktlib.h"
+#include "messages/output.h"
+#include "platform/files/File.h"
+#include "print/datasource/DSSubreportData.h"
+#include "print/datasource/DataSourceManager.h"
+#include "reportdef/containers/RDReportDefinition.h"
+#include "reportdef/containers/RDReportDocument.h"
+
+ExportRouter::ExportRouter(DSDataSourceBase& source, DSReportParameters& parameters, const ExportSelection& selection,
+    plat::WindowNumber parent)
+    : PFReportRoute(source, parameters)
+    , m_selection(selection)
+    , m_parent(parent)
+{
+}
+
+ExportRouter::~ExportRouter()
+{
+    m_files.clear(); // streams still call the destination's job
+    if (m_hasDestinationJob)
+        m_selection.destination.library->termExportDestination(m_destinationJob, m_abortsJobs);
+    if (m_hasFormatJob)
+        getFormatLibrary().call(qpf::termExportFormat, m_formatJob, m_abortsJobs);
+}
+
+// --- Preparing
+
+KTResult<std::unique_ptr<ExportRouter>> ExportRouter::prepareExport(DSDataSourceBase& source,
+    DSReportParameters& parameters, const ExportSelection& selection, plat::WindowNumber parent)
+{
+    std::unique_ptr<ExportRouter> router(new ExportRouter(source, parameters, selection, parent));
+    TRY(router->initFormat());
+    TRY(router->initDestination());
+    return router;
+}
+
+KTCode ExportRouter::initFormat()
+{
+    ExportFormatLibrary& library = getFormatLibrary();
+    std::uint32_t index = m_selection.format.entry->index;
+    m_description = std::make_unique<ExportJobContext>();
+    m_description->interfaceVersion = library.getFormatVersion(index);
+    m_description->sortsObjects = m_selection.format.entry->sortsObjects != 0;
+    m_description->hasXmlTags = getPluginKey(library.getModuleName()) == u"eqfxml";
+    if (m_description->hasXmlTags)
+        getDocument().prepareXmlTagsForExport();
+    QPFReportRecord& report = *TRY(m_description->makeReportRecord(*getDataSource()));
+    if (const std::string* stored = getDocument().getMainReport().getDataItem(getFormatIdentifier(), index))
+        report.storedOptions = m_records.copyText(*stored);
+    m_report = &report;
+
+    QPStatus status = library.call(
+        qpf::initExportFormat, m_parent, m_report, index, m_selection.formatOptions, &m_formatJob, &m_announcedFiles);
+    m_hasFormatJob = status == QPStatus::ok;
+    if (!m_hasFormatJob)
+        m_formatJob = nullptr;
+    TRY(checkFormatStatus(status));
+    if (const QPFJobConfiguration* configuration = library.call(qpf::getJobConfiguration, m_formatJob))
+        getDocument().getDefinition().complexScriptMode = configuration->usesComplexScripts != 0;
+    return m_announcedFiles ? success : recordExportError(KTRStoreError(codes::notSupported));
+}
+
+// Returns an empty text for an identifier without its end.
+std::string_view ExportRouter::getFormatIdentifier() const
+{
+    const auto& identifier = getFormatLibrary().call(qpf::getExportFormats)->identifier;
+    return std::end(identifier)[-1] == '\0' ? identifier : "";
+}
+
+KTCode ExportRouter::initDestination()
+{
+    const auto& [library, entry] = m_selection.destination;
+    const QPDJobRecord& record =
+        makeDestinationJobRecord(m_records, *m_report, m_selection.format.entry->index, m_formatJob, *m_announcedFiles);
+    QPStatus status = library->initExportDestination(
+        m_parent, entry->index, m_selection.destinationOptions, record, m_destinationJob, m_destinationInfo, m_records);
+    if (status == QPStatus::cancelled)
+        return codes::userCancelled;
+    if (status != QPStatus::ok)
+        return KTRStoreError(codes::exportFailed, {}, library->getErrorText(nullptr));
+    m_hasDestinationJob = true;
+    if (!m_destinationInfo)
+        m_destinationInfo = &m_records.make<QPDDestinationJobInfo>();
+    if (const auto& names = m_destinationInfo->fileNames; names.count > 0 && names.elements[0])
+        setLastExportFolder(names.elements[0]);
+    return success;
+}
+
+KTCode ExportRouter::checkFormatStatus(QPStatus status, QPFJob* job)
+{
+    const KTCode cause = std::exchange(serviceError, success);
+    if (m_fileError.failed())
+        return recordExportError(m_fileError);
+    if (status == QPStatus::ok)
+        return success;
+    if (status == QPStatus::cancelled)
+        return codes::userCancelled;
+    if (cause.failed())
+        return recordExportError(cause);
+    return KTRStoreError(codes::exportFailed, {}, getFormatLibrary().getErrorText(job));
+}
+
+KTResult<ExportRouter::EncodedOptions> ExportRouter::getEncodedOptions()
+{
+    const void* bytes = nullptr;
+    std::uint16_t length = 0;
+    auto take = [&] {
+        return bytes ? std::string(static_cast<const char*>(std::exchange(bytes, nullptr)), length) : "";
+    };
+    if (getFormatLibrary().call(qpf::encodeFormatOptions, m_formatJob, &bytes, &length) != QPStatus::ok)
+        return KTRStoreError(codes::formatOptionsNotEncoded, {}, getFormatLibrary().getErrorText(m_formatJob));
+    std::string format = take();
+    ExportDestinationLibrary& library = *m_selection.destination.library;
+    if (library.encodeDestinationOptions(m_destinationJob, bytes, length) != QPStatus::ok)
+        return KTRStoreError(codes::destinationOptionsNotEncoded, {}, library.getErrorText(m_destinationJob));
+    return EncodedOptions {std::move(format), take()};
+}
+
+KTCode ExportRouter::storeFormatOptions()
+{
+    const EncodedOptions options = TRY(getEncodedOptions());
+    const std::string_view tag = getFormatIdentifier();
+    const std::uint32_t index = m_selection.format.entry->index;
+    RDReportDocument& report = getDocument().getMainReport();
+    if (tag.empty() || (options.format.empty() && !report.getDataItem(tag, index)))
+        return success;
+    return report.setDataItem(tag, index, options.format);
+}
+
+KTCode ExportRouter::getDecodedOptions(const ReadOptions& format, const ReadOptions& destination)
+{
+    const QPOptions* options = nullptr;
+    if (getFormatLibrary().call(qpf::decodeFormatOptions, m_formatJob, &options) != QPStatus::ok)
+        return KTRStoreError(codes::formatOptionsNotDecoded, {}, getFormatLibrary().getErrorText(m_formatJob));
+    format(options);
+    if (options)
+        getFormatLibrary().call(qpf::freeFormatOptions, m_selection.format.entry->index, options);
+
+    const auto& [library, entry] = m_selection.destination;
+    if (library->decodeDestinationOptions(m_destinationJob, entry->index, destination) != QPStatus::ok)
+        return KTRStoreError(codes::destinationOptionsNotDecoded, {}, library->getErrorText(m_destinationJob));
+    m_abortsJobs = false;
+    return success;
+}
+
+// --- Output files
+
+KTResult<std::unique_ptr<ExportOutputFile>> ExportRouter::createOutputFile(std::uint16_t number)
+{
+    const QPFOutputFile& announced = *m_announcedFiles->files.elements[number];
+    if (announced.isNamed)
+        return ExportOutputFile::createNamed(announced.name);
+    if (const QPDStreamFunctions& streams = m_destinationInfo->streams; streams.open)
+        return ExportOutputFile::createStream(*m_selection.destination.library, m_destinationJob, streams, number);
+    if (const auto& names = m_destinationInfo->fileNames; number < names.count && names.elements[number])
+        return ExportOutputFile::createReplacing(names.elements[number]);
+    return ExportOutputFile::createTemporary();
+}
+
+KTCode ExportRouter::createOutputFiles()
+{
+    for (std::uint16_t number = 0; number < m_announcedFiles->files.count; ++number)
+        m_files.push_back(TRY(createOutputFile(number)));
+    return success;
+}
+
+QPStatus ExportRouter::useOutputFile(std::uint16_t file, const std::function<KTCode(ExportOutputFile&)>& use)
+{
+    if (file >= m_files.size() || m_announcedFiles->files.elements[file]->isNamed)
+        return QPStatus::badArgument;
+    if (m_fileError.succeeded())
+        m_fileError = use(*m_files[file]);
+    return m_fileError.failed() ? QPStatus::fileError : QPStatus::ok;
+}
+
+QPStatus ExportRouter::writeOutputFile(std::uint16_t file, std::span<const std::byte> bytes)
+{
+    return useOutputFile(file, [&](ExportOutputFile& output) { return output.write(bytes); });
+}
+
+QPStatus ExportRouter::seekOutputFile(
+    std::uint16_t file, QPSeekOrigin origin, std::int32_t offset, std::uint32_t& position)
+{
+    return useOutputFile(file, [&](ExportOutputFile& output) -> KTCode {
+        position = TRY(output.seek(origin, offset));
+        return success;
+    });
+}
+
+// --- Running
+
+QPFFormatType ExportRouter::findFormatType() const
+{
+    const auto& [library, entry] = m_selection.format;
+    if (library->getFormatVersion(entry->index) >= qpVersion::formatTypes)
+        return entry->type;
+    std::u16string key = getPluginKey(library->getModuleName());
+    if (entry->index == 0 && key == u"eqfvx")
+        return QPFFormatType::reportCopy;
+    return entry->index == 0 && key == u"eqfrdef" ? QPFFormatType::definition : QPFFormatType::records;
+}
+
+KTCode ExportRouter::runExport()
+{
+    RDReportDocument& document = getDocument();
+    const bool readsAgain = DataSourceManager::of(document).isRefreshRequested(DataSourceManager::Subreports::included);
+    if (readsAgain)
+        document.notify(RDChange::regeneration, {.flag = false});
+    const KTCode code = exportDocument();
+    if (readsAgain)
+        document.notify(RDChange::regeneration, {.flag = true});
+    return code;
+}
+
+KTCode ExportRouter::exportDocument()
+{
+    QPFFormatType type = findFormatType();
+    if (type != QPFFormatType::definition) {
+        DSDataSourceBase* source = getDataSource();
+        TRY(source->getDataSourceManager().checkForChanges(source, &getReportParameters()));
+        m_source.set(source);
+    }
+    TRY(recordExportError(createOutputFiles()));
+    TRY(writeDocument(type));
+    if (type == QPFFormatType::reportCopy)
+        TRY(recordExportError(saveReportCopy()));
+    for (const auto& file : m_files)
+        TRY(recordExportError(file->commit()));
+    TRY(deliver());
+    m_abortsJobs = false;
+    return success;
+}
+
+KTCode ExportRouter::writeDocument(QPFFormatType type)
+{
+    // Libraries that aren't thread-safe may share state among their jobs, so those jobs run one at a time.
+    static std::recursive_mutex exportRunLock;
+    std::unique_lock lock(exportRunLock, std::defer_lock);
+    if (!getFormatLibrary().isThreadSafe())
+        lock.lock();
+    return TRY(ExportDriver::create(*this, type))->process();
+}
+
+// The report is saved to a temporary file first, since the output may be a stream.
+KTCode ExportRouter::saveReportCopy()
+{
+    if (m_files.empty())
+        return KTRStoreError(codes::notSupported);
+    TRY(readDataForSubreports(*getDataSource(), DSMissingSource::create));
+    std::unique_ptr<ExportOutputFile> copy = TRY(ExportOutputFile::createTemporary());
+    TRY(copy->commit());
+
+    bool& verifies = getDocument().getDefinition().options.verifyOnEveryPrint;
+    bool verified = std::exchange(verifies, false);
+    KTCode saved = getDocument().saveCopyAs(copy->getPath(), RDReportDocument::KeepData::yes);
+    verifies = verified;
+    TRY(saved);
+
+    plat::File file;
+    std::vector<std::byte> buffer(1 << 16);
+    std::size_t count = 0;
+    plat::FileError error = file.open(copy->getPath(), 0);
+    while (!error.failed() && !(error = file.read(buffer.data(), buffer.size(), count)).failed() && count > 0)
+        TRY(m_files[0]->write(std::span(buffer).first(count)));
+    return error.failed() ? KTRStoreError(FileErrorFromCause(error.cause)) : success;
+}
+
+KTCode ExportRouter::deliver()
+{
+    auto& record = m_records.make<QPDExportRecord>();
+    record.paths = m_records.makeList(m_files, [](const auto& file) { return file->getPath(); });
+    ExportDestinationLibrary& library = *m_selection.destination.library;
+    QPStatus status = library.exportToDestination(m_destinationJob, record);
+    if (status == QPStatus::cancelled)
+        return codes::userCancelled;
+    if (status != QPStatus::ok)
+        return KTRStoreError(codes::exportDeliveryFailed, {}, library.getErrorText(m_destinationJob));
+    return success;
+}

@@ -1,0 +1,236 @@
+#include "export/ExportServices.h"
+
+#include "export/ExportDriver.h"
+#include "export/ExportRouter.h"
+#include "ktlib/base/KTError.h"
+#include "messages/ktlib.h"
+#include "print/datasource/DSSubreportData.h"
+#include "print/datasource/DataSourceManager.h"
+#include "reportdef/containers/DSReportDefinitionInterface.h"
+#include "reportdef/containers/RDReportDocument.h"
+#include "reportdef/fieldmgr/RDFieldManager.h"
+#include "reportdef/reportobj/RDSection.h"
+#include "reportdef/reportobj/RDSubreportObject.h"
+
+using Status = KTResult<QPStatus>;
+
+ExportServices::ExportServices(ExportRouter& router, QPFJob* job, DSDataContext& context)
+    : m_router(router)
+    , m_job(job)
+    , m_context(context)
+    , m_drillDownLevel(context.getDataSource()->getDrillDownLevel())
+{
+    auto create = [&]<typename... Parts>(Parts*&... parts) { ((parts = &m_formatParts.make<Parts>()), ...); };
+    QPFFieldFormatRecord& format = m_fieldFormat.record;
+    create(format.common, format.number, format.boolean, format.date, format.time, format.dateTime, format.string);
+}
+
+// --- The way from a plug-in to a service
+
+// Values may be null, but records and results may not.
+template <typename Argument>
+static bool isMissing(Argument argument)
+{
+    if constexpr (std::is_pointer_v<Argument> && !std::is_same_v<Argument, const void*>)
+        return argument == nullptr;
+    return false;
+}
+
+template <auto service, typename... Arguments>
+QPStatus ExportServices::call(QPContext* context, Arguments... arguments)
+{
+    auto& driver = *static_cast<ExportDriver*>(context);
+    ExportServices* services = driver.getServices();
+    if (!services)
+        return driver.exportsPages() ? QPStatus::unavailable : QPStatus::badArgument;
+    if ((isMissing(arguments) || ...) || !services->m_context.getDataSource())
+        return QPStatus::badArgument;
+    KTCode& error = services->m_router.serviceError;
+    try {
+        Status status = [&] {
+            if constexpr (std::is_invocable_v<decltype(service), ExportServices*, Arguments...>)
+                return (services->*service)(arguments...);
+            else
+                return (services->*service)(arguments..., std::nullopt); // a format of the current record
+        }();
+        if (!status.failed())
+            return *status;
+        error = status.code();
+    } catch (...) {
+        error = KTRStoreException();
+    }
+    return error == codes::userCancelled ? QPStatus::cancelled : QPStatus::outOfMemory;
+}
+
+void ExportServices::connect(QPFEngineCallbacks& engine)
+{
+    using Self = ExportServices;
+    engine.enterSections = call<&Self::enterSections>;
+    engine.enterSection = call<&Self::enterSection>;
+    engine.leaveSections = call<&Self::leaveSections>;
+    engine.reevaluateSections = call<&Self::reevaluateSections>;
+    engine.getObjectValue = call<&Self::getObjectValue>;
+    engine.getObjectText = call<&Self::getObjectText>;
+    engine.getObjectValueFromText = call<&Self::getObjectValueFromText>;
+    engine.getElementValue = call<&Self::getElementValue>;
+    engine.getElementText = call<&Self::getElementText>;
+    engine.getElementValueFromText = call<&Self::getElementValueFromText>;
+    engine.getFieldObjectText = call<&Self::getFieldObjectText>;
+    engine.getTextObjectText = call<&Self::getTextObjectText>;
+    engine.getHyperlink = call<&Self::getHyperlink>;
+    engine.getFieldObjectPicture = call<&Self::getFieldObjectPicture>;
+    engine.getObjectPicture = call<&Self::getObjectPicture>;
+    engine.getFont = call<&Self::getFont>;
+    engine.getBorder = call<&Self::getBorder>;
+    engine.getFieldFormat = call<&Self::getFieldFormat>;
+    engine.getObjectFormat = call<&Self::getObjectFormat>;
+    engine.getSectionFormat = call<&Self::getSectionFormat>;
+    engine.getFontForValue = call<&Self::getFont>;
+    engine.getBorderForValue = call<&Self::getBorder>;
+    engine.getFieldFormatForValue = call<&Self::getFieldFormat>;
+    engine.getObjectFormatForValue = call<&Self::getObjectFormat>;
+    engine.exportSubreport = call<&Self::exportSubreport>;
+    engine.getRecordPosition = call<&Self::getRecordPosition>;
+    engine.getGroupPath = call<&Self::getGroupPath>;
+    engine.getGroupValue = call<&Self::getGroupValue>;
+    engine.getGroupInfo = call<&Self::getGroupInfo>;
+    engine.setGroupCursor = call<&Self::setGroupCursor>;
+}
+
+// --- Sections
+
+void ExportServices::updatePageNumber()
+{
+    const std::uint32_t number = m_router.getFormatLibrary().call(qpf::getPageN, m_job);
+    m_context.setPageNumber(number);
+    m_context.setTotalPageCount(DSDataContext::unknownPageCount, number);
+}
+
+KTCode ExportServices::enter(RDSection& section, bool evaluates)
+{
+    m_sections.push_back(&section);
+    if (section.getKind() == RDAreaPairKind::group)
+        m_context.groupLevel = section.getGroupLevel();
+    if (evaluates)
+        TRY(m_context.evaluatePassFormulas(section));
+
+    const DSReportDefinitionInterface& definition = m_context.getDataSource()->getDefinitionInterface();
+    for (RDSubreportObject* subreport : definition.getSubreports()) {
+        RDReport* inside = subreport->getSection() == &section ? subreport->getSubreportDefinition() : nullptr;
+        if (!inside)
+            continue;
+        if (const auto shared = inside->getFieldManager().getSharedVariables(); !shared.empty()) {
+            m_subreportValues[subreport] =
+                TRY(m_context.createFormulaVariable(FLFormulaVariableValueSet::Kind::shared, &shared));
+        }
+    }
+    if (!definition.getReportDocument().getShared().areFormatEventsDisabled)
+        section.fireFormatEvent(m_context);
+    return success;
+}
+
+Status ExportServices::enterSections(const QPFAreaLayoutRecord* record, std::uint16_t evaluates)
+{
+    const RDArea* area = sourceOf(*record).area;
+    if (!m_sections.empty() || !area)
+        return QPStatus::badArgument;
+    updatePageNumber();
+    for (const auto& section : area->getSections())
+        TRY(enter(*section, evaluates));
+    return QPStatus::ok;
+}
+
+Status ExportServices::enterSection(const QPFSectionRecord* record, std::uint16_t evaluates)
+{
+    if (!m_sections.empty())
+        return QPStatus::badArgument;
+    updatePageNumber();
+    TRY(enter(*sourceOf(*record).section, evaluates));
+    return QPStatus::ok;
+}
+
+Status ExportServices::leaveSections()
+{
+    if (m_sections.empty())
+        return QPStatus::badArgument;
+    m_sections.clear();
+    return QPStatus::ok;
+}
+
+Status ExportServices::reevaluateSections()
+{
+    for (const RDSection* section : m_sections)
+        TRY(m_context.evaluatePassFormulas(*section));
+    return m_sections.empty() ? QPStatus::badArgument : QPStatus::ok;
+}
+
+Status ExportServices::exportSubreport(const QPFSubreportRecord* record, QPFJob* job)
+{
+    if (!record->report)
+        return QPStatus::badArgument;
+    auto& subreport = static_cast<RDSubreportObject&>(*sourceOf(*record).object);
+    if (m_context.isLastRecordShown() && subreport.hasLinkNeedingRecord())
+        return QPStatus::ok;
+
+    // The values of shared variables are part of what identifies a subreport's data.
+    RDReportDocument& document = RDReportDocument::of(*subreport.getSubreportDocument());
+    document.setFormulaVariableValueSet(m_subreportValues[&subreport]);
+    KTResult<DSDataSourceBase*> found = getSubreportDataSource(subreport, m_context, DSMissingSource::create);
+    document.setFormulaVariableValueSet(nullptr);
+    DSDataSourceBase* source = TRY(std::move(found));
+
+    TRY(source->getDataSourceManager().checkForChanges(source, &m_router.getReportParameters()));
+    TRY(exportSubreportRecords(m_router, *source, job));
+    return QPStatus::ok;
+}
+
+// --- Groups
+
+Status ExportServices::getRecordPosition(const QPFPositionRecord** result)
+{
+    *result = &position;
+    return QPStatus::ok;
+}
+
+Status ExportServices::getGroupPath(std::uint16_t level, const QPFGroupPathRecord** result)
+{
+    const int groupCount = m_context.getDataSource()->getDefinitionInterface().getNGroupLevels() - 1;
+    m_groupPath = TRY(m_context.getGroupPath(static_cast<std::uint16_t>(std::min(level + 1, groupCount))));
+    m_groupPathRecord.levelCount = m_groupPath.getNLevels();
+    m_groupPathRecord.numbers = m_groupPath.getNumbers().data();
+    *result = &m_groupPathRecord;
+    return QPStatus::ok;
+}
+
+static bool isGroup(const DSDataContext& context, std::uint16_t level)
+{
+    return level + 1 < context.getDataSource()->getDefinitionInterface().getNGroupLevels();
+}
+
+Status ExportServices::getGroupValue(std::uint16_t level, std::uint32_t* number)
+{
+    if (!isGroup(m_context, level))
+        return QPStatus::badArgument;
+    *number = TRY(m_context.getGroupPath(level + 1)).getAt(level + 1);
+    return QPStatus::ok;
+}
+
+Status ExportServices::getGroupInfo(std::uint16_t level, const QPFGroupInfoRecord** result)
+{
+    m_groupInfoRecord = {};
+    if (isGroup(m_context, level)) {
+        if (DSDataContext::HierarchyDepth found = m_context.getHierarchyDepth(level + 1); found.isFound)
+            m_groupInfoRecord = {.depth = found.depth, .closingCount = found.closingCount};
+    }
+    *result = &m_groupInfoRecord;
+    return QPStatus::ok;
+}
+
+Status ExportServices::setGroupCursor(std::uint16_t level, std::int32_t depth)
+{
+    if (!isGroup(m_context, level))
+        return QPStatus::badArgument;
+    m_context.setHierarchyPosition(level + 1, depth);
+    TRY(m_context.selectHierarchyRecord(level + 1, depth));
+    return m_context.isHierarchyRecordRejected() ? QPStatus::unavailable : QPStatus::ok;
+}

@@ -1,0 +1,110 @@
+#pragma once
+
+#include "export/records/ExportJobContext.h"
+#include "print/datasource/DSDataContext.h"
+#include "reportdef/fieldmgr/RDEvaluation.h"
+#include "reportdef/paragraphs/RDTextContent.h"
+#include "values/PFFormattedValue.h"
+
+class ExportRouter;
+
+// Provides what a format asks about the current record; QPFEngineCallbacks describes each service. A service returns an
+// engine code when the report fails, which becomes the cause of the export's failure if the format then gives up.
+class ExportServices {
+public:
+    // Fills in the services. They return an error status for a driver that has no ExportServices.
+    static void connect(QPFEngineCallbacks&);
+
+    ExportServices(ExportRouter&, QPFJob*, DSDataContext&);
+
+    QPFPositionRecord position; // the driver keeps it up to date
+    void updatePageNumber();
+
+private:
+    using Status = KTResult<QPStatus>;
+    using Value = std::optional<const void*>; // not set: the value of the current record
+
+    template <auto service, typename... Arguments>
+    static QPStatus call(QPContext*, Arguments...);
+
+    // Sections and groups (ExportServices.cpp)
+    Status enterSections(const QPFAreaLayoutRecord*, std::uint16_t evaluates);
+    Status enterSection(const QPFSectionRecord*, std::uint16_t evaluates);
+    Status leaveSections();
+    Status reevaluateSections();
+    Status exportSubreport(const QPFSubreportRecord*, QPFJob*);
+    Status getRecordPosition(const QPFPositionRecord**);
+    Status getGroupPath(std::uint16_t level, const QPFGroupPathRecord**);
+    Status getGroupValue(std::uint16_t level, std::uint32_t*);
+    Status getGroupInfo(std::uint16_t level, const QPFGroupInfoRecord**);
+    Status setGroupCursor(std::uint16_t level, std::int32_t depth);
+    KTCode enter(RDSection&, bool evaluates);
+
+    // Values and formats (ExportServicesValues.cpp)
+    Status getObjectText(const QPFFieldObjectRecord*, const void**, std::uint16_t* flags);
+    Status getObjectValue(const QPFFieldObjectRecord*, const QPFFormattedValueRecord**, std::uint16_t* flags);
+    Status getObjectValueFromText(
+        const QPFFieldObjectRecord*, std::uint16_t appliesRecord, const void*, const QPFFormattedValueRecord**);
+    Status getElementText(const QPFFieldReferenceRecord*, const void**, std::uint16_t* flags);
+    Status getElementValue(const QPFFieldReferenceRecord*, const QPFFormattedValueRecord**, std::uint16_t* flags);
+    Status getElementValueFromText(
+        const QPFFieldReferenceRecord*, std::uint16_t appliesRecord, const void*, const QPFFormattedValueRecord**);
+    Status getFieldObjectText(const QPFFieldReferenceRecord*, const QPFTextRecord**, std::uint16_t* flags);
+    Status getTextObjectText(const QPFTextRecord*, const QPFTextRecord**);
+    Status getHyperlink(const QPFObjectRecord*, const char16_t**);
+    Status getFieldObjectPicture(const QPFLayoutObjectRecord*, const QPFPictureRecord**);
+    Status getObjectPicture(const QPFObjectRecord*, const QPFPictureRecord**);
+    Status getFont(const QPFFontRecord*, const QPFFontRecord**, Value = {});
+    Status getBorder(const QPFBorderRecord*, const QPFBorderRecord**, Value = {});
+    Status getFieldFormat(const QPFFieldFormatRecord*, const QPFFieldFormatRecord**, Value = {});
+    Status getObjectFormat(const QPFObjectFormatRecord*, const QPFObjectFormatRecord**, Value = {});
+    Status getSectionFormat(const QPFSectionFormatRecord*, const QPFSectionFormatRecord**);
+
+    KTResult<const void*> readValue(const ExportSource&);
+    Status readValue(const ExportSource&, const void*& value, std::uint16_t& flags);
+    Status formatValue(const ExportSource&, const void* value, const QPFFormattedValueRecord*&,
+        const std::function<void(RDFieldFormatInstance&, RDValueType)>& changeFormat = {});
+    Status getPicture(const ExportSource&, const QPFPictureRecord*&);
+    template <typename Evaluate>
+    auto evaluate(const ExportSource&, Value, Evaluate) -> decltype(std::declval<Evaluate>()(RDEvaluation()));
+    KTResult<std::shared_ptr<const RDFieldFormatInstance>> evaluateFieldFormat(const ExportSource&, Value);
+    KTResult<std::shared_ptr<const RDReportObjectFormatInstance>> evaluateObjectFormat(const ExportSource&, Value);
+
+    // A record that a service returns, with the values whose texts it borrows.
+    template <typename Record>
+    struct Answer {
+        WithSource<Record> record;
+        std::shared_ptr<const void> values;
+    };
+    struct TextAnswer {
+        std::unique_ptr<RDTextContent> content;
+        std::optional<ExportJobContext> records;
+    };
+
+    ExportRouter& m_router;
+    QPFJob* const m_job;
+    DSDataContext& m_context;
+    const std::uint16_t m_drillDownLevel;
+
+    std::vector<RDSection*> m_sections; // those that were entered
+    // The values of shared variables with which each subreport's section was entered.
+    std::unordered_map<const RDSubreportObject*, KTRef<FLFormulaVariableValueSet>> m_subreportValues;
+
+    PFFormattedValue m_formatted;
+    KTString m_plainText; // of a text object
+    KTString m_hyperlink;
+    std::vector<std::byte> m_bitmap;
+    DSGroupPath m_groupPath;
+    QPFFormattedValueRecord m_valueRecord;
+    QPFPictureRecord m_pictureRecord;
+    QPFGroupPathRecord m_groupPathRecord;
+    QPFGroupInfoRecord m_groupInfoRecord;
+    ExportArena m_formatParts;
+    Answer<QPFFontRecord> m_font;
+    Answer<QPFBorderRecord> m_border;
+    Answer<QPFFieldFormatRecord> m_fieldFormat;
+    Answer<QPFObjectFormatRecord> m_objectFormat;
+    Answer<QPFSectionFormatRecord> m_sectionFormat;
+    TextAnswer m_fieldText;
+    TextAnswer m_objectText;
+};

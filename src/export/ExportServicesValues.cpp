@@ -1,0 +1,368 @@
+// The services for values and formats.
+
+#include "export/ExportServices.h"
+#include "export/records/ExportFormats.h"
+#include "ktlib/base/KTError.h"
+#include "messages/ktlib.h"
+#include "platform/pictures/OleObject.h"
+#include "platform/pictures/Picture.h"
+#include "platform/pictures/StandardPicture.h"
+#include "print/format/PFFormattedFieldObject.h"
+#include "print/format/PFFormattedTextObject.h"
+#include "print/graphics/PFObjectInstanceManager.h"
+#include "reportdef/containers/RDReportDocument.h"
+#include "reportdef/fieldmgr/RDTypedValue.h"
+#include "reportdef/reportobj/RDOleObject.h"
+#include "reportdef/reportobj/RDSection.h"
+#include "reportdef/reportobj/RDTextObject.h"
+
+using Status = KTResult<QPStatus>;
+
+// --- The formats in effect
+
+static const RDFieldElement* findFieldElement(const ExportSource& source)
+{
+    if (!source.element || !source.element->isFieldElement())
+        return nullptr;
+    return &static_cast<RDTextObject&>(*source.object)
+                .getElementInEffect(static_cast<const RDFieldElement&>(*source.element));
+}
+
+static const RDFieldFormat* findFieldFormat(const ExportSource& source)
+{
+    const RDFieldElement* element = findFieldElement(source);
+    return element ? &element->fieldFormat : source.object->getFieldFormat();
+}
+
+static const RDFontColour* findFontColour(const ExportSource& source)
+{
+    if (const RDFieldElement* element = findFieldElement(source))
+        return &element->fontColour;
+    return source.element ? &source.element->fontColour : source.object->getFontColour();
+}
+
+static RDValueType getValueType(const ExportSource& source)
+{
+    return source.field && source.field->bound ? source.field->bound->getValueType() : RDValueType::string;
+}
+
+// Runs the formulas of a format, for which the value is CurrentFieldValue.
+template <typename Evaluate>
+auto ExportServices::evaluate(const ExportSource& source, Value value, Evaluate run)
+    -> decltype(std::declval<Evaluate>()(RDEvaluation()))
+{
+    const void* bytes = value ? *value : TRY(readValue(source));
+    if (!bytes || !source.field || !source.field->bound)
+        return run({KTRef<FLRecordContext>(&m_context)});
+    RDDefaultAttribute current(*source.field->bound.get());
+    current.bytes = bytes;
+    return run({KTRef<FLRecordContext>(&m_context), &current});
+}
+
+KTResult<RDFieldFormat::Values> ExportServices::evaluateFieldFormat(const ExportSource& source, Value value)
+{
+    return evaluate(source, value, [&](const RDEvaluation& evaluation) {
+        return findFieldFormat(source)->evaluateConditionFormulas(evaluation, getValueType(source));
+    });
+}
+
+KTResult<RDReportObjectFormat::Values> ExportServices::evaluateObjectFormat(const ExportSource& source, Value value)
+{
+    return evaluate(source, value, [&](const RDEvaluation& evaluation) {
+        return source.object->getObjectFormat().evaluateConditionFormulas(evaluation);
+    });
+}
+
+template <typename Record>
+static QPStatus giveAnswer(auto& answer, const Record& asked, auto values, const Record*& result, auto... more)
+{
+    answer.record.source = sourceOf(asked);
+    refreshRecord(answer.record, *values, more...);
+    answer.values = std::move(values);
+    result = &answer.record;
+    return QPStatus::ok;
+}
+
+Status ExportServices::getFont(const QPFFontRecord* record, const QPFFontRecord** result, Value value)
+{
+    const ExportSource& source = sourceOf(*record);
+    const RDFontColour* font = source.object ? findFontColour(source) : nullptr;
+    if (!font) {
+        *result = record;
+        return QPStatus::ok;
+    }
+    auto run = [&](const RDEvaluation& evaluation) {
+        return font->evaluateConditionFormulas(evaluation, source.object->getReport()->getFontManager());
+    };
+    return giveAnswer(m_font, *record, TRY(evaluate(source, value, run)), *result);
+}
+
+Status ExportServices::getBorder(const QPFBorderRecord* record, const QPFBorderRecord** result, Value value)
+{
+    const ExportSource& source = sourceOf(*record);
+    auto run = [&](const RDEvaluation& evaluation) {
+        return source.object->getAdornment().evaluateConditionFormulas(evaluation);
+    };
+    return giveAnswer(m_border, *record, TRY(evaluate(source, value, run)), *result);
+}
+
+Status ExportServices::getFieldFormat(
+    const QPFFieldFormatRecord* record, const QPFFieldFormatRecord** result, Value value)
+{
+    const ExportSource& source = sourceOf(*record);
+    return giveAnswer(m_fieldFormat, *record, TRY(evaluateFieldFormat(source, value)), *result, getValueType(source));
+}
+
+Status ExportServices::getObjectFormat(
+    const QPFObjectFormatRecord* record, const QPFObjectFormatRecord** result, Value value)
+{
+    const ExportSource& source = sourceOf(*record);
+    *result = record;
+    if (source.object->getObjectFormat().getFormulas().isEmpty() && !source.object->hasRuntimeState())
+        return QPStatus::ok;
+    giveAnswer(m_objectFormat, *record, TRY(evaluateObjectFormat(source, value)), *result);
+    if (source.object->isTextObject()) {
+        m_objectFormat.record.alignment.value =
+            static_cast<QPFAlignment>(static_cast<RDTextObject&>(*source.object).getHorizontalAlignment());
+    }
+    return QPStatus::ok;
+}
+
+Status ExportServices::getSectionFormat(const QPFSectionFormatRecord* record, const QPFSectionFormatRecord** result)
+{
+    const ExportSource& source = sourceOf(*record);
+    *result = record;
+    if (!source.area)
+        return QPStatus::ok;
+    const RDSectionOptions& options = source.section ? source.section->getSectionOptions() : source.area->options;
+    if (options.getFormulas().isEmpty() && !source.isAreaLayout && !(source.section && source.section->hasOverrides()))
+        return QPStatus::ok;
+    const RDEvaluation evaluation {KTRef<FLRecordContext>(&m_context)};
+    giveAnswer(m_sectionFormat, *record, TRY(options.evaluateConditionFormulas(evaluation)), *result);
+    if (source.isAreaLayout) {
+        bool isAnyShown = false;
+        for (const auto& section : source.area->getSections())
+            isAnyShown = isAnyShown || TRY(section->getSectionOptions().evaluateConditionFormulas(evaluation))->visible;
+        m_sectionFormat.record.isShown =
+            isAnyShown && TRY(source.area->options.evaluateConditionFormulas(evaluation))->visible;
+    }
+    limitSectionFormatRecord(
+        m_sectionFormat.record, *source.area, source.section ? Described::section : Described::area, m_drillDownLevel);
+    return QPStatus::ok;
+}
+
+// --- Values
+
+KTResult<const void*> ExportServices::readValue(const ExportSource& source)
+{
+    if (!source.field || isBinaryType(getValueType(source)))
+        return nullptr;
+    return getShownValue(m_context, source.field->bound, source.field->rule);
+}
+
+Status ExportServices::readValue(const ExportSource& source, const void*& value, std::uint16_t& flags)
+{
+    value = nullptr;
+    flags = 0;
+    if (!source.element && source.object->isTextObject()) {
+        m_plainText = TRY(buildTextContent(static_cast<RDTextObject&>(*source.object), m_context))->getText(true);
+        value = m_plainText.c_str();
+        return QPStatus::ok;
+    }
+    value = TRY(readValue(source));
+    const RDCommonFieldFormat& common = findFieldFormat(source)->common;
+    if (!value || (!common->suppressIfDuplicated && common.getFormulas().isEmpty()))
+        return QPStatus::ok;
+
+    // As on pages, the first record of a group shows its values again.
+    const bool beginsGroup =
+        m_context.isGroupStart() && source.object->getSection()->getKind() == RDAreaPairKind::detail;
+    if (!beginsGroup && TRY(evaluateFieldFormat(source, value))->common.suppressIfDuplicated
+        && TRY(m_context.isDuplicateOfPrevious(*source.field->bound.get())))
+        flags = QPFEngineCallbacks::isDuplicate;
+    return QPStatus::ok;
+}
+
+static QPFFormattedValueRecord::Piece toPiece(const PFSideText& text)
+{
+    return {text.layout.c_str(), text.shown.c_str()};
+}
+
+Status ExportServices::formatValue(const ExportSource& source, const void* value,
+    const QPFFormattedValueRecord*& result,
+    const std::function<void(RDFieldFormatInstance&, RDValueType)>& changeFormat)
+{
+    result = &m_valueRecord;
+    if (!source.field) {
+        m_valueRecord = {};
+        m_valueRecord.mainText = value ? static_cast<const char16_t*>(value) : u"";
+        return QPStatus::ok;
+    }
+
+    const RDValueType type = getValueType(source);
+    RDFieldFormat::Values format = TRY(evaluateFieldFormat(source, value));
+    if (changeFormat) {
+        auto changed = std::make_shared<RDFieldFormatInstance>(*format);
+        changeFormat(*changed, type);
+        format = std::move(changed);
+    }
+    const RDReportObjectFormat& objectFormat = source.object->getObjectFormat();
+    const RDReportObjectFormat::Values look = source.element || objectFormat.getFormulas().isEmpty()
+        ? objectFormat.getValues()
+        : TRY(evaluateObjectFormat(source, value));
+
+    // Texts are handed over whole, which format() wouldn't do.
+    m_formatted.layout = {.alignment = look->horizontalAlignment};
+    const bool isReplaced = value && !source.element && objectFormat.hasFormula(RDFormattingKind::displayString);
+    TRY(m_formatted.format(type, isReplaced || isTextType(type) ? nullptr : value, *format));
+    if (isReplaced) {
+        m_formatted.mainText = look->displayString;
+    } else if (value && isTextType(type)) {
+        m_formatted.mainText.assign(textOfValue(value));
+        if (format->string.textInterpretation != vxStandardText) {
+            RDTextContent content;
+            if (interpretMarkup(content, textOfValue(value), format->string.textInterpretation,
+                    *source.object->getReport(), findFontColour(source)->getFont()))
+                m_formatted.mainText = content.getText(true);
+        }
+    }
+
+    m_valueRecord = {.fixedLeading = toPiece(m_formatted.fixedLeading),
+        .isLeadingInsideSign = m_formatted.fixedLeadingIsInsideSign,
+        .floatingLeading = toPiece(m_formatted.floatingLeading),
+        .mainText = m_formatted.mainText.c_str(),
+        .alignment = toValueAlignment(m_formatted.layout.alignment),
+        .floatingTrailing = toPiece(m_formatted.floatingTrailing),
+        .fixedTrailing = toPiece(m_formatted.fixedTrailing),
+        .isTrailingInsideSign = m_formatted.fixedTrailingIsInsideSign};
+    return QPStatus::ok;
+}
+
+Status ExportServices::getObjectText(const QPFFieldObjectRecord* record, const void** value, std::uint16_t* flags)
+{
+    return readValue(sourceOf(*record), *value, *flags);
+}
+
+Status ExportServices::getObjectValue(
+    const QPFFieldObjectRecord* record, const QPFFormattedValueRecord** result, std::uint16_t* flags)
+{
+    const void* value = nullptr;
+    TRY(getObjectText(record, &value, flags));
+    return formatValue(sourceOf(*record), value, *result);
+}
+
+Status ExportServices::getObjectValueFromText(const QPFFieldObjectRecord* record, std::uint16_t appliesRecord,
+    const void* value, const QPFFormattedValueRecord** result)
+{
+    if (!appliesRecord)
+        return formatValue(sourceOf(*record), value, *result);
+    return formatValue(sourceOf(*record), value, *result, std::bind_front(applyDisplayRecord, std::cref(*record)));
+}
+
+Status ExportServices::getElementText(const QPFFieldReferenceRecord* record, const void** value, std::uint16_t* flags)
+{
+    return readValue(sourceOf(*record), *value, *flags);
+}
+
+Status ExportServices::getElementValue(
+    const QPFFieldReferenceRecord* record, const QPFFormattedValueRecord** result, std::uint16_t* flags)
+{
+    const void* value = nullptr;
+    TRY(getElementText(record, &value, flags));
+    return formatValue(sourceOf(*record), value, *result);
+}
+
+Status ExportServices::getElementValueFromText(const QPFFieldReferenceRecord* record, std::uint16_t appliesRecord,
+    const void* value, const QPFFormattedValueRecord** result)
+{
+    if (!appliesRecord)
+        return formatValue(sourceOf(*record), value, *result);
+    return formatValue(sourceOf(*record), value, *result, std::bind_front(applyRecord, std::cref(*record->format)));
+}
+
+// --- Texts
+
+Status ExportServices::getFieldObjectText(
+    const QPFFieldReferenceRecord* record, const QPFTextRecord** result, std::uint16_t* flags)
+{
+    const ExportSource& source = sourceOf(*record);
+    if (!isTextType(getValueType(source)))
+        return QPStatus::badArgument;
+    const void* value = nullptr;
+    TRY(readValue(source, value, *flags));
+    const KTString text = value ? textOfValue(value) : u"";
+    const RDFontColourInstance& font = findFontColour(source)->get();
+    const VXTextFormat markup = TRY(evaluateFieldFormat(source, value))->string.textInterpretation;
+
+    auto content = std::make_unique<RDTextContent>();
+    if (!interpretMarkup(*content, text, markup, *source.object->getReport(), font.font)) {
+        content = std::make_unique<RDTextContent>();
+        content->insertParagraph(std::make_unique<RDParagraph>());
+        TRY(content->appendText(text, RDFontColour(font.font, font.colour)));
+    }
+    *result = m_fieldText.records.emplace().makeTextRecord(*content, nullptr);
+    m_fieldText.content = std::move(content);
+    return QPStatus::ok;
+}
+
+Status ExportServices::getTextObjectText(const QPFTextRecord* record, const QPFTextRecord** result)
+{
+    auto* object = static_cast<RDTextObject*>(sourceOf(*record).object);
+    *result = record;
+    if (!object || (!object->hasTextContent() && !object->hasRuntimeState()))
+        return QPStatus::ok;
+    m_objectText.content = TRY(buildTextContent(*object, m_context));
+    *result = m_objectText.records.emplace().makeTextRecord(*m_objectText.content, object);
+    return QPStatus::ok;
+}
+
+Status ExportServices::getHyperlink(const QPFObjectRecord* record, const char16_t** text)
+{
+    const ExportSource& source = sourceOf(*record);
+    if (source.object->getHyperlinkType() == vxHyperlinkUndefined)
+        return QPStatus::noHyperlink;
+    m_hyperlink = TRY(evaluateObjectFormat(source, {}))->hyperlinkText;
+    *text = m_hyperlink.c_str();
+    return QPStatus::ok;
+}
+
+// --- Pictures
+
+static std::shared_ptr<const plat::Picture> findPicture(const RDOleObject& object, const KTString& location)
+{
+    std::shared_ptr<const plat::Picture> picture;
+    if (object.getFormattingPicture())
+        picture = object.getFormattingPicture()->getPicture();
+    if (!picture && !location.isEmpty())
+        picture = PFObjectInstanceManager::of(RDReportDocument::of(*object.getDocument())).getGraphic(location);
+    if (!picture && object.getItem() && object.getItem()->getObject())
+        picture = object.getItem()->getObject()->sharePicture();
+    return picture;
+}
+
+Status ExportServices::getPicture(const ExportSource& source, const QPFPictureRecord*& result)
+{
+    std::shared_ptr<const plat::Picture> picture;
+    if (source.object->isOleObject())
+        picture = findPicture(
+            static_cast<RDOleObject&>(*source.object), TRY(evaluateObjectFormat(source, {}))->graphicLocation);
+    else if (!source.object->isBlobFieldObject())
+        return KTRStoreError(codes::notSupported);
+    else if (source.field && source.field->bound)
+        picture = plat::Picture::load(TRY(m_context.getPictureBytes(*source.field->bound.get())));
+
+    m_bitmap = picture ? picture->toPackedBitmap() : std::vector<std::byte>();
+    m_pictureRecord = {.bytes = m_bitmap.data(), .length = static_cast<std::uint32_t>(m_bitmap.size())};
+    result = &m_pictureRecord;
+    return QPStatus::ok;
+}
+
+Status ExportServices::getFieldObjectPicture(const QPFLayoutObjectRecord* record, const QPFPictureRecord** result)
+{
+    return getPicture(sourceOf(*record), *result);
+}
+
+Status ExportServices::getObjectPicture(const QPFObjectRecord* record, const QPFPictureRecord** result)
+{
+    return getPicture(sourceOf(*record), *result);
+}

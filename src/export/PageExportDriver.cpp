@@ -1,0 +1,248 @@
+#include "export/ExportDriver.h"
+#include "export/ExportRouter.h"
+#include "ktlib/base/KTError.h"
+#include "ktlib/drawing/KTPort.h"
+#include "main/TempFile.h"
+#include "messages/ktlib.h"
+#include "messages/output.h"
+#include "print/format/PFFormattedPage.h"
+#include "print/format/encapsulation/PFPageWriter.h"
+#include "print/pageformat/PageRecords.h"
+#include "print/route/PFFormattingRoute.h"
+#include "print/totaller/DSGroupTree.h"
+#include "reportdef/containers/RDReportDefinition.h"
+#include "reportdef/containers/RDReportDocument.h"
+
+namespace {
+
+using Properties = PFEncapsulationProperties;
+
+// A format of an older version has a shorter entry, and gets what its version knew.
+Properties getEncapsulationProperties(const QPFFormatEntry& given, std::uint16_t version)
+{
+    if (version < qpVersion::formatTypes)
+        return {};
+    QPFFormatEntry entry;
+    std::memcpy(static_cast<void*>(&entry), &given, std::min<std::size_t>(given.size, sizeof entry));
+    auto wants = [&](std::uint8_t options) { return (entry.pageOptions & options) != 0; };
+    const bool knowsValues = version > qpVersion::formatTypes;
+
+    using namespace qpfPageOption;
+    Properties properties {.valueFormat = 0,
+        .cutsClippedText = entry.clippedText == QPFClippedText::cut,
+        .includesTypedFormats = knowsValues && wants(fieldFormats)};
+    for (auto [isWanted, flag] : {std::pair {knowsValues && wants(fieldValues | fieldFormats), Properties::fieldValues},
+             {wants(hiddenFields), Properties::hiddenFields}, {wants(laidOutStrings), Properties::laidOutStrings},
+             {wants(horizontalPages), Properties::horizontalPages}})
+        properties.valueFormat |= isWanted ? flag : 0U;
+    if ((entry.wantsBitmaps ^ entry.wantsMetafiles) & 1)
+        properties.chartPictures =
+            entry.wantsBitmaps & 1 ? Properties::Pictures::bitmaps : Properties::Pictures::metafiles;
+    return properties;
+}
+
+// Formats the pages that a format asks for. It draws them on the format's surface, or hands them over in the page
+// format: in memory if the format accepts that, and otherwise in a file.
+class PageExportDriver final : public ExportDriver {
+public:
+    PageExportDriver(ExportRouter& router, QPFFormatType type)
+        : ExportDriver(router, type)
+        , m_library(router.getFormatLibrary())
+        , m_route(*router.getDataSource(), router.getReportParameters())
+    {
+        m_route.setStatusSink(router.getStatusSink());
+        m_route.pageOptions = toPageOptions(m_properties);
+        m_callbacks.getRecordPosition = [](QPContext* context, const QPFPositionRecord** position) {
+            return static_cast<PageExportDriver*>(context)->getRecordPosition(position);
+        };
+        m_callbacks.getTotallerFile = [](QPContext* context, const char16_t** path) {
+            return static_cast<PageExportDriver*>(context)->getTotallerFile(path);
+        };
+    }
+
+private:
+    KTCode run() override;
+    KTResult<plat::PageRange> getPageRange();
+    KTResult<bool> isPageNeeded(std::uint32_t number);
+    KTCode sendPage(const PFFormattedPage&);
+    KTCode drawPage(const PFFormattedPage&);
+    QPStatus paint(plat::Surface&);
+    KTCode handOver(std::span<const std::byte>, std::uint32_t number, bool isLast);
+
+    QPStatus getRecordPosition(const QPFPositionRecord**);
+    QPStatus getTotallerFile(const char16_t** path);
+
+    ExportFormatLibrary& m_library;
+    PFFormattingRoute m_route;
+    const Properties m_properties = getEncapsulationProperties(
+        m_router.getFormatEntry(), m_library.getFormatVersion(m_router.getFormatEntry().index));
+    std::optional<QPFPositionRecord> m_position; // of the current page
+    TempFile m_pageFile;
+    TempFile m_totallerFile;
+
+    // What paint() draws.
+    const PFFormattedPage* m_page = nullptr;
+    std::uint32_t m_sheet = 0;
+    KTCode m_paintError;
+};
+
+// Several ranges are merged into one; the format is then asked about each page.
+KTResult<plat::PageRange> PageExportDriver::getPageRange()
+{
+    plat::PageRange merged {UINT32_MAX, 0};
+    std::uint16_t count = m_library.call(qpf::getNPageRanges, m_router.getFormatJob());
+    for (std::uint16_t n = 0; n < count; ++n) {
+        plat::PageRange range;
+        TRY(m_router.checkFormatStatus(
+            m_library.call(qpf::getNthPageRange, m_router.getFormatJob(), n, &range.first, &range.last)));
+        merged = {std::min(merged.first, range.first), std::max(merged.last, range.last)};
+    }
+    if (count == 0 || (merged.first == 0 && merged.last == 0))
+        return plat::PageRange {1, UINT32_MAX};
+    return plat::PageRange {std::max(merged.first, 1U), merged.last};
+}
+
+KTResult<bool> PageExportDriver::isPageNeeded(std::uint32_t number)
+{
+    std::uint16_t isNeeded = 1;
+    if (m_library.has(qpf::pageNeeded))
+        TRY(m_router.checkFormatStatus(m_library.call(qpf::pageNeeded, m_router.getFormatJob(), number, &isNeeded)));
+    return isNeeded != 0;
+}
+
+KTCode PageExportDriver::run()
+{
+    TRY(recordExportError(m_route.countPagesIfNeeded()));
+    plat::PageRange range = TRY(getPageRange());
+    bool hasSentPage = false;
+    bool isRangeEmpty = range.first > range.last;
+    for (std::uint32_t wanted = range.first; wanted <= range.last && wanted != 0; ++wanted) {
+        std::uint32_t reached = wanted;
+        KTResult<PFPagePtr> page = m_route.getPage(reached);
+        TRY(recordExportError(page.code()));
+        if (!*page)
+            return codes::userCancelled;
+        if (reached != wanted) {
+            isRangeEmpty = true;
+            break;
+        }
+        if (TRY(isPageNeeded(wanted))) {
+            TRY(sendPage(**page));
+            hasSentPage = true;
+        }
+        TRY(reportProgress(m_route.getCounts().printed));
+        if ((*page)->isLastPage)
+            break;
+    }
+    return hasSentPage ? success : KTRStoreError(isRangeEmpty ? codes::exportRangeEmpty : codes::noPagesExported);
+}
+
+KTCode PageExportDriver::sendPage(const PFFormattedPage& page)
+{
+    m_position = {.groupsStarting = QPFPositionRecord::none, .groupsEnding = QPFPositionRecord::none};
+    if (!page.getSections().empty())
+        m_position->recordNumber = page.getSections().front()->getRecordNumber();
+    if (m_library.has(qpf::drawPage))
+        return drawPage(page);
+
+    const std::uint32_t count = getHorizontalPageCount(page, m_properties);
+    for (std::uint32_t part = 1; part <= count; ++part) {
+        const KTResult<std::vector<std::byte>> bytes = m_route.renderPage(page.pageNumber, part, m_properties);
+        TRY(recordExportError(bytes.code()));
+        TRY(handOver(*bytes, page.pageNumber, page.isLastPage && part == count));
+    }
+    return success;
+}
+
+KTCode PageExportDriver::handOver(std::span<const std::byte> bytes, std::uint32_t number, bool isLast)
+{
+    QPFJob* job = m_router.getFormatJob();
+    if (m_library.has(qpf::processMemPage)) {
+        const auto size = static_cast<std::uint32_t>(bytes.size());
+        return m_router.checkFormatStatus(m_library.call(qpf::processMemPage, job, number, isLast, bytes.data(), size));
+    }
+    auto fill = [&](KTFile& file) -> KTCode {
+        if (m_pageFile.getPath().isEmpty())
+            TRY(m_pageFile.createInTempFolder(u"epf"));
+        TRY(file.seek(0));
+        TRY(file.write(bytes.data(), bytes.size()));
+        return file.setLength(bytes.size());
+    };
+    TRY(recordExportError(fill(m_pageFile.getFile())));
+    return m_router.checkFormatStatus(
+        m_library.call(qpf::processPage, job, number, isLast, m_pageFile.getPath().c_str()));
+}
+
+KTCode PageExportDriver::drawPage(const PFFormattedPage& page)
+{
+    constexpr std::int32_t dpi = LogicalFont::measuringDpi;
+    TwipSize paper = m_router.getDocument().getDefinition().getPageSize();
+    plat::Size size {plat::mulDiv(paper.width, dpi, 1440), plat::mulDiv(paper.height, dpi, 1440)};
+    plat::SurfaceInfo sheet {
+        .horizontalDpi = dpi, .verticalDpi = dpi, .size = size, .physicalSize = size, .isPrinter = true};
+    QPFPagePainter painter {.context = this, .sheet = &sheet, .paint = [](QPContext* context, plat::Surface* surface) {
+                                return static_cast<PageExportDriver*>(context)->paint(*surface);
+                            }};
+    m_page = &page;
+    for (m_sheet = 0; m_sheet < page.getHorizontalPageCount(); ++m_sheet) {
+        bool isLast = page.isLastPage && m_sheet + 1 == page.getHorizontalPageCount();
+        QPStatus status = m_library.call(qpf::drawPage, m_router.getFormatJob(), page.pageNumber, isLast, &painter);
+        TRY(recordExportError(m_paintError));
+        TRY(m_router.checkFormatStatus(status));
+    }
+    return success;
+}
+
+QPStatus PageExportDriver::paint(plat::Surface& surface)
+{
+    try {
+        KTPort port(surface);
+        m_route.drawSheet(port, *m_page, m_sheet, {});
+    } catch (...) {
+        m_paintError = KTRStoreException();
+    }
+    return engineCodeToPluginCode(m_paintError);
+}
+
+// --- Services
+
+QPStatus PageExportDriver::getRecordPosition(const QPFPositionRecord** position)
+{
+    if (!position)
+        return QPStatus::badArgument;
+    *position = m_position ? &*m_position : nullptr;
+    return m_position ? QPStatus::ok : QPStatus::unavailable;
+}
+
+QPStatus PageExportDriver::getTotallerFile(const char16_t** path)
+try {
+    if (!path || !m_route.getDataSource())
+        return QPStatus::badArgument;
+    if (m_totallerFile.getPath().isEmpty()) {
+        if (m_totallerFile.createInTempFolder(u"etf").failed())
+            return QPStatus::fileError;
+        bool& includesGroupTree = m_router.getDocument().getDefinition().options.includesGroupTree;
+        const bool wasIncluded = std::exchange(includesGroupTree, true);
+        KTCode code;
+        {
+            KTRecordArchive archive(m_totallerFile.getFile(), pageFormatVersion);
+            code = m_route.getDataSource()->exportTotaller(archive, {});
+        }
+        includesGroupTree = wasIncluded;
+        if (code.failed()) {
+            m_totallerFile.removeFile();
+            return engineCodeToPluginCode(code);
+        }
+    }
+    *path = m_totallerFile.getPath().c_str();
+    return QPStatus::ok;
+} catch (...) {
+    return engineCodeToPluginCode(KTRStoreException());
+}
+
+} // namespace
+
+std::unique_ptr<ExportDriver> createPageExportDriver(ExportRouter& router, QPFFormatType type)
+{
+    return std::make_unique<PageExportDriver>(router, type);
+}

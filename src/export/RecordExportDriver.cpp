@@ -1,0 +1,130 @@
+#include "export/ExportDriver.h"
+#include "export/ExportRouter.h"
+#include "export/ExportServices.h"
+#include "ktlib/base/KTError.h"
+#include "messages/ktlib.h"
+#include "print/state/DSReportState.h"
+#include "print/totaller/DSRunningTotalObserver.h"
+#include "reportdef/containers/DSReportDefinitionInterface.h"
+#include "reportdef/reportobj/RDReportObject.h"
+
+namespace {
+
+// Hands the records of a report or a subreport to a format, which asks for their values through the services.
+class RecordExportDriver final : public ExportDriver {
+public:
+    RecordExportDriver(ExportRouter& router, DSDataSourceBase& source, QPFJob* job)
+        : ExportDriver(router, QPFFormatType::records)
+        , m_library(router.getFormatLibrary())
+        , m_source(&source)
+        , m_job(job)
+    {
+    }
+
+    KTCode processSubreport();
+    ExportServices* getServices() override { return m_services.get(); }
+
+private:
+    KTCode prepare() override;
+    KTCode run() override;
+    KTCode sendRecord();
+    KTCode check(QPStatus status) { return m_router.checkFormatStatus(status, m_job); }
+
+    ExportFormatLibrary& m_library;
+    DSDataSourceUse m_source;
+    QPFJob* const m_job;
+    bool m_isSubreport = false;
+    std::uint16_t m_groupCount = 0;
+    KTRef<DSDataContext> m_context;
+    std::unique_ptr<ExportServices> m_services;
+};
+
+KTCode RecordExportDriver::processSubreport()
+{
+    m_isSubreport = true;
+    TRY(m_source->startBackgroundProcessing());
+    if (m_source->isCancelled())
+        return codes::userCancelled;
+    TRY(prepare());
+    TRY(check(m_library.call(qpf::startJob, m_job, &m_callbacks)));
+    TRY(run());
+    m_source->endReading();
+    return check(m_library.call(qpf::endJob, m_job));
+}
+
+KTCode RecordExportDriver::prepare()
+{
+    const DSReportDefinitionInterface& definition = m_source->getDefinitionInterface();
+    if (definition.hasObject(&RDReportObject::isGridObject))
+        return KTRStoreError(codes::notSupported);
+    m_groupCount = definition.getNGroupLevels() - 1;
+    m_context = DSDataContext::create(*m_source.get());
+    if (!definition.getFieldManagerInterface().getFields(RDFieldKind::runningTotal).empty()) {
+        m_context->setRecordObserver(
+            std::make_shared<DSRunningTotalObserver>(TRY(m_source->getReportState()->getRunningTotalInfoList())));
+    }
+    TRY(m_context->moveTo({}));
+    m_services = std::make_unique<ExportServices>(m_router, m_job, *m_context);
+    m_context->setPageNumber(1);
+    m_context->setTotalPageCount(DSDataContext::unknownPageCount, 1);
+    return m_context->isEndOfData() ? success : m_context->notifyRecordObserver();
+}
+
+// A report without records sends one empty record, so that the format still writes its headers and footers.
+KTCode RecordExportDriver::run()
+{
+    if (m_context->isEndOfData())
+        m_context->markGroupBoundaries();
+    for (std::uint32_t count = 1;; ++count) {
+        TRY(sendRecord());
+        if (!m_isSubreport)
+            TRY(reportProgress(m_services->position.isEmpty ? 0 : count));
+        else if (m_router.isCancelled())
+            return codes::userCancelled;
+        if (m_services->position.isLast)
+            return success;
+        TRY(recordExportError(m_context->advanceRecord()));
+    }
+}
+
+KTCode RecordExportDriver::sendRecord()
+{
+    QPFPositionRecord& position = m_services->position;
+    position.recordNumber = m_context->getRecordNumber();
+    position.isEmpty = m_context->isEndOfData();
+    position.isLast = position.isEmpty || m_context->isOnLastRecord();
+    position.collapsedLevel = m_context->getRecordGroupLevel().value_or(QPFPositionRecord::none);
+
+    // The number of shown groups from that level inwards. Level 0, the report, counts as the outermost group.
+    const int shownGroups = std::min<int>(m_groupCount, position.collapsedLevel - 1);
+    auto countFrom = [&](int level) {
+        return static_cast<std::uint16_t>(std::max(shownGroups - std::max(level, 1) + 1, 0));
+    };
+    const bool isFirst = position.isEmpty || m_context->isOnFirstRecord();
+    position.groupsStarting = isFirst ? countFrom(0)
+        : m_context->isGroupStart()   ? countFrom(m_context->getGroupStartLevel())
+                                      : 0;
+    position.groupsEnding = position.isLast ? countFrom(0)
+        : m_context->isGroupEnd()           ? countFrom(m_context->getGroupEndLevel())
+                                            : 0;
+
+    const bool isCollapsed = position.collapsedLevel != QPFPositionRecord::none;
+    if (isCollapsed && !isFirst && !position.isLast && position.groupsStarting == 0 && position.groupsEnding == 0)
+        return success;
+    m_services->updatePageNumber();
+    if (m_library.has(qpf::processRecordEx))
+        return check(m_library.call(qpf::processRecordEx, m_job, &position));
+    return check(m_library.call(qpf::processRecord, m_job, position.groupsEnding, position.isLast != 0));
+}
+
+} // namespace
+
+std::unique_ptr<ExportDriver> createRecordExportDriver(ExportRouter& router)
+{
+    return std::make_unique<RecordExportDriver>(router, *router.getDataSource(), router.getFormatJob());
+}
+
+KTCode exportSubreportRecords(ExportRouter& router, DSDataSourceBase& source, QPFJob* job)
+{
+    return RecordExportDriver(router, source, job).processSubreport();
+}

@@ -1,0 +1,64 @@
+#pragma once
+
+#include "export/interface/QPRecords.h"
+
+// The entry points of export plug-ins. One export calls them in this order: the format's and the destination's Init,
+// QPFStartJob, the records or pages, QPFEndJob, QPDExportToDestination, and both Terms. What a plug-in returns by
+// pointer stays valid until its job ends; decoded options until they are freed.
+
+#pragma GCC visibility push(default)
+extern "C" {
+
+// A library that has this entry may be called on any thread, and run several jobs at the same time.
+void QPIsThreadSafe();
+
+// --- Formats
+QPStatus QPFInitializeW(std::uint32_t engineVersion);
+QPStatus QPFTerminateW();
+std::uint16_t QPFGetVersionW();
+const QPFFormatList* QPFGetExportFormatsW();
+QPStatus QPFInitExportFormatW(std::uint32_t parentWindow, const QPFReportRecord*, std::uint32_t formatIndex,
+    const QPOptions*, QPFJob**, const QPFOutputFileList**);
+QPStatus QPFTermExportFormatW(QPFJob*, std::uint16_t abort);
+QPStatus QPFEncodeFormatOptionsW(QPFJob*, const void** encoded, std::uint16_t* length);
+QPStatus QPFDecodeFormatOptionsW(QPFJob*, const QPOptions**);
+QPStatus QPFFreeFormatOptionsW(std::uint32_t formatIndex, const QPOptions*);
+QPStatus QPFStartJobW(QPFJob*, const QPFEngineCallbacks*);
+QPStatus QPFEndJobW(QPFJob*);
+QPStatus QPFProcessRecordW(QPFJob*, std::uint16_t areaPosition, std::uint16_t isLast);
+std::uint32_t QPFGetPageNW(QPFJob*);
+const char16_t* QPFGetErrorTextW(QPFJob*); // without a job: why the thread's last Init failed
+
+// Optional.
+std::uint16_t QPFGetFormatVersion(std::uint32_t formatIndex);
+QPStatus QPFProcessRecordExW(QPFJob*, const QPFPositionRecord*); // is called instead of QPFProcessRecordW
+const QPFJobConfiguration* QPFGetExportJobConfigurationOptions(QPFJob*);
+std::uint16_t QPFGetNPageRangesW(QPFJob*);
+QPStatus QPFGetNthPageRangeW(QPFJob*, std::uint16_t n, std::uint32_t* first, std::uint32_t* last);
+QPStatus QPFPageNeededW(QPFJob*, std::uint32_t page, std::uint16_t* isNeeded);
+// A page format has one of these three. The first two hand over a page that plugins/pagereader reads.
+QPStatus QPFProcessPageW(QPFJob*, std::uint32_t page, std::uint16_t isLast, const char16_t* path);
+QPStatus QPFProcessMemPageW(QPFJob*, std::uint32_t page, std::uint16_t isLast, const void* bytes, std::uint32_t size);
+QPStatus QPFDrawPageW(QPFJob*, std::uint32_t page, std::uint16_t isLast, const QPFPagePainter*);
+
+// --- Destinations. The narrow forms have the same names without the W.
+QPStatus QPDInitializeW(std::uint32_t engineVersion);
+QPStatus QPDTerminateW();
+std::uint16_t QPDGetVersionW();
+const QPDDestinationList* QPDGetExportDestinationsW();
+QPStatus QPDInitExportDestinationW(std::uint32_t parentWindow, std::uint32_t destinationIndex, const QPOptions*,
+    const QPDJobRecord*, QPDJob**, const QPDDestinationJobInfo**);
+QPStatus QPDTermExportDestinationW(QPDJob*, std::uint16_t abort);
+QPStatus QPDEncodeDestinationOptionsW(QPDJob*, const void** encoded, std::uint16_t* length);
+QPStatus QPDDecodeDestinationOptionsW(QPDJob*, const QPOptions**);
+QPStatus QPDFreeDestinationOptionsW(std::uint32_t destinationIndex, const QPOptions*);
+QPStatus QPDExportToDestinationW(QPDJob*, const QPDExportRecord*);
+const char16_t* QPDGetErrorTextW(QPDJob*);
+
+// One of each pair is required. They convert options between narrow and wide texts; a positive result is a failure.
+QPStatus QPDA2WDestinationOptions(const QPOptions* narrow, const QPOptions** wide);
+QPStatus QPDA2WDestinationOptionsEx(std::uint32_t destinationIndex, const QPOptions* narrow, const QPOptions** wide);
+QPStatus QPDDestinationOptionsW2A(const QPOptions* wide, const QPOptions** narrow);
+QPStatus QPDW2ADestinationOptionsEx(std::uint32_t destinationIndex, const QPOptions* wide, const QPOptions** narrow);
+}
+#pragma GCC visibility pop

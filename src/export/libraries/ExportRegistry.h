@@ -1,0 +1,29 @@
+#pragma once
+
+#include "export/libraries/ExportDestinationLibrary.h"
+#include "ktlib/base/KTResult.h"
+
+// The export plug-ins of the process. They are searched for on first need, and stay until unloadExportPlugins().
+
+struct ExportFormat {
+    ExportFormatLibrary* library = nullptr;
+    const QPFFormatEntry* entry = nullptr;
+};
+
+struct ExportDestination {
+    ExportDestinationLibrary* library = nullptr;
+    const QPDDestinationEntry* entry = nullptr;
+};
+
+// A library may be named in any of its forms; see getPluginKey.
+KTResult<ExportFormat> findExportFormat(std::u16string_view libraryName, std::uint32_t index);
+KTResult<ExportDestination> findExportDestination(std::u16string_view libraryName, std::uint32_t index);
+
+// These load every library, and leave out those that can't be used.
+KTResult<std::vector<ExportFormat>> getExportFormats();
+KTResult<std::vector<ExportDestination>> getExportDestinations();
+
+void unloadExportPlugins(); // when the last Application is released
+
+// Returns the same text for all names of one library: "eqfpdf" for "QPFPDF.DLL", "EQFPDF" and "/bin/vxxf_pdf.so".
+std::u16string getPluginKey(std::u16string_view libraryName);

@@ -1,0 +1,117 @@
+#pragma once
+
+#include <cstdint>
+
+// The types of the records in which formatted pages are sent to viewers. Viewers rely on the numbers.
+enum class PageRecordType : std::uint16_t {
+    // The frame of a page
+    endOfFile = 0,
+    sharedTables = 1,
+    endOfSharedTables = 2,
+    mainReport = 3,
+    endOfMainReport = 4,
+    subreport = 5,
+    endOfSubreport = 6,
+    objectList = 7,
+    endOfObjectList = 8,
+    page = 9,
+    endOfPage = 10,
+    embeddedPage = 11,
+    endOfEmbeddedPage = 12,
+    pictures = 70,
+    endOfPictures = 71,
+    bitmap = 72,
+    metafile = 106,
+    groupPaths = 74,
+    endOfGroupPaths = 75,
+    groupPath = 76,
+    printer = 81,
+    reportOptions = 82,
+    sectionList = 89,
+    endOfSectionList = 90,
+    sharedText = 93,
+    view = 94,
+
+    // Formats
+    fontColour = 13,
+    objectFormat = 14,
+    adornment = 15,
+    fieldFormat = 16,
+    endOfFieldFormat = 17,
+    commonFormat = 18,
+    numericFormat = 19,
+    stringFormat = 21,
+    dateFormat = 22,
+    timeFormat = 23,
+    dateTimeFormat = 24,
+    booleanFormat = 25,
+    sectionName = 91,
+    sectionOptions = 92,
+
+    // Fields
+    databaseField = 600,
+    formulaField = 603,
+    summaryField = 604,
+    specialVarField = 605,
+    groupNameField = 606,
+    promptingVarField = 607,
+    runningTotalField = 610,
+
+    // Objects
+    fieldObject = 26,
+    textObjectWithFields = 27,
+    textObject = 28,
+    endOfTextObject = 29,
+    graphicObject = 39,
+    blobFieldObject = 41,
+    subreportObject = 42,
+    lineObject = 43,
+    boxObject = 44,
+    oleObject = 45,
+
+    // What lies on a page
+    formattedSection = 46,
+    endOfFormattedSection = 47,
+    formattedValue = 48,
+    formattedLines = 49,
+    endOfFormattedLines = 50,
+    formattedConstantText = 51,
+    formattedGraphic = 62,
+    formattedBlobField = 64,
+    formattedSubreport = 66,
+    lineSpan = 67,
+    boxSpan = 68,
+    formattedOle = 69,
+    formattedCaption = 80,
+    placeholder = 83,
+    captionLines = 96,
+    reportLink = 107,
+
+    // Lines of text
+    paragraph = 30,
+    endOfParagraph = 31,
+    line = 32,
+    endOfLine = 33,
+    tabStop = 34,
+    textRun = 35,
+    tabRun = 36,
+    lineFont = 37,
+    segment = 95,
+    captionParagraph = 97,
+    endOfCaptionParagraph = 98,
+    captionLine = 99,
+    endOfCaptionLine = 100,
+    captionSegment = 101,
+    captionTabStop = 102,
+    captionTextRun = 103,
+    captionTabRun = 104,
+    captionLineFont = 108,
+
+    // The group tree
+    groupTree = 400,
+    group = 401,
+    groupLevel = 402,
+    endOfGroupLevel = 403,
+};
+
+inline constexpr std::uint16_t pageFormatVersion = 0x0550;

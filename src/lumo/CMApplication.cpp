@@ -1,0 +1,99 @@
+#include "lumo/CMApplication.h"
+
+#include "data/DBLogOn.h"
+#include "data/com/DBComHelpers.h"
+#include "interfaces/IApplicationFront.h"
+#include "ktlib/automation/KTVariant.h"
+#include "ktlib/files/KTFile.h"
+#include "lumo/RDEmbeddableReport.h"
+#include "main/CMMethodTrace.h"
+#include "messages/ktlib.h"
+#include "platform/files/Access.h"
+#include "print/job/RDExportSettings.h"
+#include "reportdef/containers/RDReportDocument.h"
+
+Ref<CMApplication> CMApplication::create() { return makeAutomationObject<CMApplication, IApplicationFront>(); }
+
+// --- Reports
+
+static KTCode checkReadable(const KTString& path)
+{
+    KTFile file;
+    return file.open(path, plat::access::read | plat::access::denyNone);
+}
+
+// Hosts are told of faults of the file system. Any other fault means to them that the file is no valid report.
+static KTCode toOpenError(KTCode code)
+{
+    const bool isOfFileSystem = code.value() <= codes::endOfFile.value() || code == codes::fileExists
+        || code == codes::noMoreFiles || code == codes::invalidTaggedRecord;
+    return isOfFileSystem ? code : KTRStoreError(codes::invalidTaggedRecord, code);
+}
+
+KTResult<Ref<RDReportDocumentProxy>> CMApplication::openReport(std::u16string_view fileName, const Variant& openMethod)
+{
+    const std::int32_t method = TRY(readOptionalInteger(openMethod, 0));
+    if (method != 0 && method != 1)
+        return refusals::invalidArgument;
+    TRY(checkReadable(fileName));
+
+    Ref<RDReportDocumentProxy> report = createReportObject(this);
+    RDReportDocument& document = report->getReportDocument();
+    CMMethodTrace trace(u"IApplication::OpenReport", fileName, &document);
+    trace.errorCode = document.open(fileName, KTOpenMode::readOnly, static_cast<RDReportDocument::OpenMethod>(method));
+    if (trace.errorCode.failed())
+        return toOpenError(trace.errorCode);
+    document.updateOleLinks();
+    return report;
+}
+
+KTResult<Ref<RDReportDocumentProxy>> CMApplication::newReport()
+{
+    Ref<RDReportDocumentProxy> report = createReportObject(this);
+    TRY(report->getReportDocument().initNew());
+    return report;
+}
+
+bool CMApplication::canClose() const { return !RDExportSettings::isAnyRunning(); }
+
+// --- Logging on and off
+
+KTCode CMApplication::checkLogOn(std::initializer_list<std::u16string_view> requiredNames) const
+{
+    if (!canClose())
+        return refusals::accessDenied;
+    return std::ranges::all_of(requiredNames, &std::u16string_view::data) ? success : refusals::invalidArgument;
+}
+
+KTCode CMApplication::logOnServer(std::u16string_view driver, std::u16string_view server, const Variant& database,
+    const Variant& user, const Variant& password)
+{
+    return logOnServerEx(driver, server, database, user, password, {}, {});
+}
+
+KTCode CMApplication::logOnServerEx(std::u16string_view driver, std::u16string_view server, const Variant& database,
+    const Variant& user, const Variant& password, const Variant& serverType, const Variant& connectionString)
+{
+    TRY(checkLogOn({driver, server}));
+    DBServerLogon logon = TRY(readLogon(driver, server, serverType, database, user, password));
+    logon.connectionString = TRY(readOptionalText(connectionString));
+    return ::logOnServer(logon);
+}
+
+KTCode CMApplication::logOnServerWithPrivateInfo(std::u16string_view driver, const Variant& privateInfo)
+{
+    TRY(checkLogOn({driver}));
+    const std::int32_t* handle = privateInfo.getIf<std::int32_t>();
+    return handle ? logOnServerWithHandle(driver, static_cast<std::uint32_t>(*handle)) : refusals::notImplemented;
+}
+
+KTCode CMApplication::logOffServer(std::u16string_view driver, std::u16string_view server, const Variant& database,
+    const Variant& user, const Variant& password)
+{
+    TRY(checkLogOn({driver, server}));
+    DBServerLogon logon = TRY(readLogon(driver, server, {}, database, user, password));
+    logon.password.clear();
+    return ::logOffServer(logon);
+}
+
+void CMApplication::setMatchLogOnInfo(bool matches) { ::setMatchLogOnInfo(matches); }

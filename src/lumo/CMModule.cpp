@@ -1,0 +1,96 @@
+#include "lumo/CMModule.h"
+
+#include "automation/fields/Fields.h"
+#include "automation/layout/Layout.h"
+#include "data/DBDatabaseDefinition.h"
+#include "data/DBThreadState.h"
+#include "data/com/DBDatabaseDefinitionProxy.h"
+#include "ktlib/module/DiagnosticLogger.h"
+#include "lumo/Engine.h"
+#include "main/CMMethodTrace.h"
+#include "main/OptionGroups.h"
+#include "messages/host.h"
+#include "platform/com/ErrorInfo.h"
+#include "platform/system/Log.h"
+#include "print/datasource/DataSourceManager.h"
+#include "print/format/PFInfo.h"
+#include "reportdef/containers/RDUpperLayers.h"
+#include "values/RDDefaultFieldFormats.h"
+
+void startEngine() { getModule(); }
+
+CMModule& getModule()
+{
+    static CMModule module;
+    [[maybe_unused]] static const bool isStarted = module.InitInstance();
+    return module;
+}
+
+static void connectLayers()
+{
+    setUpperLayers({
+        .createDatabase = createDatabaseDefinition,
+        .loadDatabase = createDatabaseDefinitionFromStorage,
+        .createDataSources = DataSourceManager::create,
+        .createPageInfos = PFInfoList::create,
+        .isThreadSafe = [] { return getModule().inThreadSafeMode(); },
+    });
+    registerDatabaseProxy();
+    registerFieldProxies();
+    registerLayoutProxies();
+}
+
+bool CMModule::InitInstance()
+{
+    KTString name;
+    name.loadString(codes::componentName);
+    plat::setErrorSource(name);
+    plat::setSystemLogSource(u"Vortane_Runtime");
+    SetSilent(true);
+    InitDiagnosticLogging("mobelux");
+    CMMethodTrace::loadLoggingOptions();
+    connectLayers();
+    return KTModule::InitInstance();
+}
+
+CMModule::~CMModule() { ExitDiagnosticLogging(); }
+
+// --- Clients
+
+CMModule::Client::Client()
+    : m_threadId(plat::currentThreadId())
+{
+    getModule().addClient(m_threadId);
+}
+
+CMModule::Client::~Client() { getModule().removeClient(m_threadId); }
+
+void CMModule::addClient(std::uint32_t threadId)
+{
+    std::scoped_lock lock(m_lifecycleLock);
+    setThreadSafeMode(true);
+    if (++m_clientsByThread[threadId] == 1)
+        initThreadState();
+}
+
+void CMModule::removeClient(std::uint32_t threadId)
+{
+    std::scoped_lock lock(m_lifecycleLock);
+    if (--m_clientsByThread[threadId] > 0)
+        return;
+    m_clientsByThread.erase(threadId);
+    if (threadId == plat::currentThreadId()) { // Otherwise that thread's state is released when the thread ends.
+        releaseThreadDatabaseState();
+        uninitThreadState();
+    }
+    if (m_clientsByThread.empty())
+        onLastClient();
+}
+
+void CMModule::onLastClient()
+{
+    shutDownQueryEngine();
+    releaseSharedState();
+    freeAllOptionGroups();
+    RDDefaultFieldFormats::releaseInstance();
+}

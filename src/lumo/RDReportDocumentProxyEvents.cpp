@@ -1,0 +1,85 @@
+#include "data/com/CMFieldMappingData.h"
+#include "interfaces/IReportEvent.h"
+#include "lumo/RDChangeData.h"
+#include "lumo/RDReportDocumentProxy.h"
+#include "reportdef/containers/RDReportDocument.h"
+#include "reportdef/reportobj/RDSection.h"
+#include "reportdef/reportobj/RDSubreportObject.h"
+
+using Proxy = RDReportDocumentProxy;
+
+// --- Changes
+
+void Proxy::documentChanged(RDReportDocument& sender, RDChange::Code code, const RDChange& change)
+{
+    forwardChangeToHost(sender, code, change);
+
+    if (code == RDChange::objectDeleted)
+        updateDynamicType(change.object);
+    else if (code == RDChange::objectInserted || (code == RDChange::renamed && !castTo<RDArea>(change.named)))
+        updateDynamicType();
+}
+
+void Proxy::forwardChangeToHost(RDReportDocument& sender, RDChange::Code code, const RDChange& change)
+{
+    RDReportDocument& main = sender.getMainReport();
+    if (m_changeSinks.hasSinks()) {
+        const KTNotification<RDChangeData> data(sender, code, change);
+        const Ref<IUnknown> subject = data->hasSubject() ? data->getIdentity() : nullptr;
+        KTConnectionPoint::Walk sinks(m_changeSinks);
+        while (const Ref<IUnknown> sink = sinks.next()) {
+            if (static_cast<IReportChangeSink&>(*sink).onChange(code, subject.get()) != S_OK)
+                break;
+        }
+    }
+    if (main.isIdle())
+        main.discardPFInfos(KTDoc::Children::included);
+}
+
+void Proxy::sectionAdded(RDSection&) { updateDynamicType(); }
+
+void Proxy::sectionRemoved(RDSection&) { updateDynamicType(); }
+
+void Proxy::subreportWasReplaced(RDSubreportObject&) { updateDynamicType(); }
+
+// --- Events of a run
+
+bool Proxy::fireNoData()
+{
+    plat::VariantBool cancels = false;
+    const Variant arguments[] = {Variant::reference(cancels)};
+    m_events.fire(IReportEvent::NoData, arguments);
+    return cancels;
+}
+
+// While the handlers run, the values of fields are those of the context's record.
+void Proxy::firePageEvent(std::int32_t event, std::int32_t pageNumber, DSDataContext* context)
+{
+    const Variant arguments[] = {pageNumber};
+    DSDataContext* outer = std::exchange(m_document->currentDataContext, context);
+    m_events.fire(event, arguments);
+    m_document->currentDataContext = outer;
+}
+
+void Proxy::fireBeforeFormatPage(std::int32_t pageNumber, DSDataContext* context)
+{
+    firePageEvent(IReportEvent::BeforeFormatPage, pageNumber, context);
+}
+
+void Proxy::fireAfterFormatPage(std::int32_t pageNumber, DSDataContext* context)
+{
+    firePageEvent(IReportEvent::AfterFormatPage, pageNumber, context);
+}
+
+KTResult<std::optional<std::vector<std::int32_t>>> Proxy::mapFields(const KTString& tableName,
+    std::span<const DBDatabaseField> reportFields, std::span<const DBDatabaseField> databaseFields)
+{
+    Variant reportArray = makeFieldMappingArray(*m_document, tableName, reportFields);
+    plat::VariantBool usesDefault = false;
+    const Variant arguments[] = {Variant::reference(reportArray),
+        makeFieldMappingArray(*m_document, tableName, databaseFields), Variant::reference(usesDefault)};
+    m_events.fire(IReportEvent::FieldMapping, arguments);
+    if (usesDefault)
+        return std::nullopt;
+    return TRY(readFieldMappingArray(reportArray, reportFields.size()));
+}

@@ -1,0 +1,169 @@
+#include "lumo/RDReportMembers.h"
+
+#include "interfaces/Types.h"
+#include "platform/com/LateCall.h"
+#include "reportdef/containers/RDReportDefinition.h"
+#include "reportdef/containers/RDReportDocument.h"
+#include "reportdef/reportobj/RDSection.h"
+#include "reportdef/reportobj/RDSubreportObject.h"
+
+namespace {
+
+struct Member {
+    RDNamedObjectWithProxy* object;
+    RDSubreportObject* subreport; // that contains it, or null
+
+    KTString getName() const { return subreport ? subreport->getName() + u"_" + object->getName() : object->getName(); }
+};
+
+} // namespace
+
+static void appendMembers(RDReport& report, RDSubreportObject* subreport, std::vector<Member>& members)
+{
+    for (RDSection* section : report.getSections()) {
+        members.push_back({section, subreport});
+        for (const std::unique_ptr<RDReportObject>& object : section->getObjects())
+            members.push_back({object.get(), subreport});
+    }
+}
+
+static std::vector<Member> listMembers(RDReportDefinition& definition)
+{
+    std::vector<Member> members;
+    appendMembers(definition, nullptr, members);
+    for (RDSubreportObject* subreport : definition.getSubreportObjects()) {
+        if (RDReport* inner = subreport->getSubreportDefinition())
+            appendMembers(*inner, subreport, members);
+    }
+    return members;
+}
+
+// --- Lookups
+
+// Areas have names too, but are no members.
+static RDNamedObjectWithProxy* findNamed(RDReport& report, std::u16string_view name)
+{
+    KTNamedObjectWithProxy* object = report.getNameManager().lookupNamedObject(name);
+    if (RDSection* section = castTo<RDSection>(object))
+        return section;
+    return castTo<RDReportObject>(object);
+}
+
+RDNamedObjectWithProxy* findSubreportMember(RDReportDefinition& definition, std::u16string_view name)
+{
+    for (RDSubreportObject* subreport : definition.getSubreportObjects()) {
+        const KTString prefix = subreport->getName() + u"_";
+        RDReport* inner = subreport->getSubreportDefinition();
+        if (!inner || !prefix.equalsNoCase(name.substr(0, prefix.view().size())))
+            continue;
+        if (RDNamedObjectWithProxy* object = findNamed(*inner, name.substr(prefix.view().size())))
+            return object;
+    }
+    return nullptr;
+}
+
+bool isInterfaceMember(std::u16string_view name)
+{
+    std::int32_t id = 0;
+    return !failed(findMemberIds(types::IReport.functions, {&name, 1}, &id));
+}
+
+RDNamedObjectWithProxy* findMemberByName(RDReportDefinition& definition, std::u16string_view name)
+{
+    if (RDNamedObjectWithProxy* object = findNamed(definition, name))
+        return object;
+    if (isInterfaceMember(name))
+        return nullptr;
+    // The walk also finds objects that get their default name only now.
+    for (const Member& member : listMembers(definition)) {
+        if (member.getName().equalsNoCase(name))
+            return member.object;
+    }
+    return nullptr;
+}
+
+RDNamedObjectWithProxy* findMemberById(RDReportDefinition& definition, std::int32_t id)
+{
+    if (id < RDReportDocument::firstMemberID)
+        return nullptr;
+    for (const Member& member : listMembers(definition)) {
+        if (member.object->getId() == id)
+            return member.object;
+    }
+    return nullptr;
+}
+
+// --- The type
+
+// Returns null for an object that has no class in the object model.
+static const plat::TypeDescription* findClass(RDNamedObjectWithProxy& named)
+{
+    static constexpr struct {
+        bool (RDReportObject::*isOfKind)() const;
+        const plat::TypeDescription* type;
+    } kinds[] = {
+        {&RDReportObject::isFieldObject, &types::FieldObject},
+        {&RDReportObject::isTextObject, &types::TextObject},
+        {&RDReportObject::isSubreportObject, &types::SubreportObject},
+        {&RDReportObject::isBlobFieldObject, &types::BlobFieldObject},
+        {&RDReportObject::isOleObject, &types::OleObject},
+        {&RDReportObject::isLineObject, &types::LineObject},
+        {&RDReportObject::isBoxObject, &types::BoxObject},
+        {&RDReportObject::isCrossTabObject, &types::CrossTabObject},
+        {&RDReportObject::isOlapGridObject, &types::OlapGridObject},
+        {&RDReportObject::isChartObject, &types::GraphObject},
+        {&RDReportObject::isMapObject, &types::MapObject},
+    };
+    const RDReportObject* object = castTo<RDReportObject>(&named);
+    if (!object)
+        return findType(interfaces::getTypes(), named.getCoclassID());
+    const auto* kind = std::ranges::find_if(kinds, [&](const auto& row) { return (object->*row.isOfKind)(); });
+    return kind == std::end(kinds) ? nullptr : kind->type;
+}
+
+RDDynamicClassInfo::RDDynamicClassInfo(RDReportDocument& document)
+    : m_document(document)
+{
+    for (plat::Guid& id : document.getMainReport().getTypeIdentifiers()) {
+        if (id.isNull())
+            id = plat::newGuid();
+    }
+    const auto& [libraryId, interfaceId] = document.getMainReport().getTypeIdentifiers();
+    m_interface = plat::makeObject<plat::TypeInfo>(plat::TypeKind::interface, u"IReport", interfaceId, libraryId);
+    m_interface->copyMembers(types::IReport);
+    m_class = plat::makeObject<plat::TypeInfo>(plat::TypeKind::object, u"Report", plat::Guid(), libraryId);
+    m_class->addInterface(m_interface, false);
+    m_class->addInterface(plat::makeObject<plat::TypeInfo>(types::IReportEvent, interfaces::libraryId), true);
+    setMembers(nullptr);
+}
+
+void RDDynamicClassInfo::update(const RDNamedObjectWithProxy* leaving)
+{
+    ++m_document.getMainReport().getShapeCookie();
+    setMembers(leaving);
+}
+
+void RDDynamicClassInfo::setMembers(const RDNamedObjectWithProxy* leaving)
+{
+    std::map<std::int32_t, KTString> stale = std::exchange(m_names, {});
+    for (const Member& member :
+        m_document.hasDefinition() ? listMembers(m_document.getDefinition()) : std::vector<Member>()) {
+        const plat::TypeDescription* type = findClass(*member.object);
+        if (!type || member.object == leaving || (leaving && member.subreport == leaving))
+            continue;
+        const std::int32_t id = m_document.assignMemberID(*member.object);
+        const KTString& name = m_names[id] = member.getName();
+        const auto old = stale.extract(id);
+        if (old && old.mapped() == name)
+            continue;
+        m_interface->deleteFunction(id, plat::CallKind::get);
+        m_interface->addFunction(0,
+            {.id = id,
+                .kind = plat::CallKind::get,
+                .name = name,
+                .result = {plat::vt::pointer, type},
+                .isSource = true});
+    }
+    for (const auto& [id, name] : stale)
+        m_interface->deleteFunction(id, plat::CallKind::get);
+}

@@ -1,0 +1,10 @@
+#pragma once
+
+#include <array>
+#include <cstddef>
+#include <span>
+
+// MD5 serves to recognise repeated values. It gives no security.
+using MD5Digest = std::array<std::byte, 16>;
+
+MD5Digest md5Digest(std::span<const std::byte>);

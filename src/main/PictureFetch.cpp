@@ -1,0 +1,213 @@
+#include "main/PictureFetch.h"
+
+#include "ktlib/base/KTError.h"
+#include "ktlib/base/KTUrl.h"
+#include "ktlib/documents/KTDoc.h"
+#include "ktlib/files/KTFile.h"
+#include "main/OptionGroups.h"
+#include "messages/host.h"
+#include "messages/ktlib.h"
+#include "platform/files/Access.h"
+#include "platform/files/Path.h"
+#include "platform/files/Text.h"
+#include "platform/system/Library.h"
+
+#include <curl/curl.h>
+#include <sys/stat.h>
+
+#include <mutex>
+
+using Bytes = std::vector<std::byte>;
+
+static std::uint64_t getSizeLimit()
+{
+    return static_cast<std::uint64_t>(std::max(getFormatOptionGroup().maxPictureMegabytes, 0)) << 20;
+}
+
+// --- Files
+
+static KTResult<KTString> resolvePicturePath(const KTString& path, KTDoc* document)
+{
+    if (plat::isAbsolutePath(path))
+        return path;
+    if (!document)
+        return KTRStoreError(codes::notSupported);
+    const plat::PathParts report = plat::splitPath(document->getMainDocument().getPathName());
+    return KTString(report.drive + report.folder) + path;
+}
+
+// Opening a pipe would block, and a device has no end.
+static bool isSpecialFile(const KTString& path)
+{
+    std::string native;
+    struct stat status;
+    return !plat::nativePath(path, plat::PathUse::read, native).failed() && stat(native.c_str(), &status) == 0
+        && !S_ISREG(status.st_mode);
+}
+
+static KTResult<Bytes> readPictureFile(const KTString& path)
+{
+    if (isSpecialFile(path))
+        return KTRStoreError(codes::invalidFileHandle);
+    KTFile file;
+    TRY(file.open(path, plat::access::read | plat::access::denyNone));
+    const std::uint64_t length = file.getLength();
+    if (length == 0)
+        return KTRStoreError(codes::invalidFileHandle);
+    if (length > getSizeLimit())
+        return KTRStoreError(codes::memoryFull);
+    Bytes bytes(length);
+    TRY(file.read(bytes.data(), bytes.size()));
+    return bytes;
+}
+
+// --- URLs
+
+std::string normaliseURL(std::u16string_view url)
+{
+    constexpr std::string_view forbidden = "\"<>\\^`{|}";
+    const std::string text = plat::toUtf8(url);
+    auto isHexDigitAt = [&](std::size_t i) { return i < text.size() && plat::hexDigit(text[i]) >= 0; };
+
+    std::string result;
+    for (std::size_t i = 0; i < text.size(); ++i) {
+        const auto byte = static_cast<unsigned char>(text[i]);
+        const bool isLonePercent = byte == '%' && !(isHexDigitAt(i + 1) && isHexDigitAt(i + 2));
+        if (byte > ' ' && byte < 0x7F && !isLonePercent && forbidden.find(text[i]) == forbidden.npos) {
+            result += text[i];
+            continue;
+        }
+        constexpr const char* digits = "0123456789ABCDEF";
+        result += {'%', digits[byte >> 4], digits[byte & 0xF]};
+    }
+    return result;
+}
+
+static KTCode curlCodeToEngineError(CURLcode code)
+{
+    switch (code) {
+    case CURLE_OK:
+        return success;
+    case CURLE_UNSUPPORTED_PROTOCOL:
+    case CURLE_URL_MALFORMAT:
+    case CURLE_NOT_BUILT_IN:
+        return KTRStoreError(codes::curlBadUrl);
+    case CURLE_FAILED_INIT:
+    case CURLE_FUNCTION_NOT_FOUND:
+        return KTRStoreError(codes::curlInitFailed);
+    case CURLE_COULDNT_RESOLVE_PROXY:
+    case CURLE_COULDNT_RESOLVE_HOST:
+    case CURLE_COULDNT_CONNECT:
+    case CURLE_PARTIAL_FILE:
+    case CURLE_HTTP_RETURNED_ERROR:
+    case CURLE_READ_ERROR:
+    case CURLE_OPERATION_TIMEDOUT:
+    case CURLE_BAD_DOWNLOAD_RESUME:
+    case CURLE_FILE_COULDNT_READ_FILE:
+    case CURLE_INTERFACE_FAILED:
+    case CURLE_TOO_MANY_REDIRECTS:
+    case CURLE_GOT_NOTHING:
+    case CURLE_RECV_ERROR:
+    case CURLE_BAD_CONTENT_ENCODING:
+        return KTRStoreError(codes::curlNetworkError);
+    case CURLE_WRITE_ERROR:
+    case CURLE_OUT_OF_MEMORY:
+    case CURLE_ABORTED_BY_CALLBACK:
+    case CURLE_FILESIZE_EXCEEDED:
+        return KTRStoreError(codes::memoryFull);
+    default:
+        return KTRStoreError(codes::curlInternalError);
+    }
+}
+
+namespace {
+
+// Most reports need no network, so libcurl and its many dependencies are loaded on first use.
+struct CurlLibrary {
+    plat::Library library;
+    decltype(&curl_global_init) globalInit = nullptr;
+    decltype(&curl_easy_init) init = nullptr;
+    decltype(&curl_easy_setopt) setOption = nullptr;
+    decltype(&curl_easy_perform) perform = nullptr;
+    decltype(&curl_easy_cleanup) cleanUp = nullptr;
+
+    KTCode load();
+};
+
+} // namespace
+
+KTCode CurlLibrary::load()
+{
+    if (!library.loadFromSystem("libcurl.so.4") && !library.loadFromSystem("libcurl-gnutls.so.4"))
+        return KTRStoreError(codes::curlNotFound);
+    auto bind = [&]<typename Function>(Function& function, const char* name) {
+        function = reinterpret_cast<Function>(library.symbol(name));
+        return function != nullptr;
+    };
+    const bool isBound = bind(globalInit, "curl_global_init") && bind(init, "curl_easy_init")
+        && bind(setOption, "curl_easy_setopt") && bind(perform, "curl_easy_perform")
+        && bind(cleanUp, "curl_easy_cleanup");
+    return isBound ? curlCodeToEngineError(globalInit(CURL_GLOBAL_ALL)) : KTRStoreError(codes::curlLoadFailed);
+}
+
+static KTResult<const CurlLibrary*> initCurlOnce()
+{
+    static std::mutex lock;
+    static const CurlLibrary* started; // never unloaded, since its TLS library registers handlers with the process
+    std::scoped_lock guard(lock);
+    if (!started) {
+        auto curl = std::make_unique<CurlLibrary>();
+        TRY(curl->load());
+        started = curl.release();
+    }
+    return started;
+}
+
+// Returning less than was given makes libcurl stop with a write error.
+static std::size_t appendReceived(char* data, std::size_t size, std::size_t count, void* buffer) noexcept
+{
+    Bytes& bytes = *static_cast<Bytes*>(buffer);
+    const auto received = std::as_bytes(std::span(data, size * count));
+    if (bytes.size() + received.size() > getSizeLimit())
+        return 0;
+    try {
+        bytes.insert(bytes.end(), received.begin(), received.end());
+        return received.size();
+    } catch (const std::bad_alloc&) {
+        return 0;
+    }
+}
+
+static KTResult<Bytes> fetchURL(const KTString& url)
+{
+    const CurlLibrary& curl = *TRY(initCurlOnce());
+    Bytes bytes;
+    const std::unique_ptr<CURL, decltype(curl.cleanUp)> request(curl.init(), curl.cleanUp);
+    if (!request)
+        return curlCodeToEngineError(CURLE_FAILED_INIT);
+
+    auto set = [&](CURLoption option, auto value) {
+        return curlCodeToEngineError(curl.setOption(request.get(), option, value));
+    };
+    constexpr const char* protocols = "http,https";
+    constexpr long on = 1, mostRedirects = 10;
+    TRY(set(CURLOPT_URL, normaliseURL(url).c_str()));
+    TRY(set(CURLOPT_WRITEFUNCTION, appendReceived));
+    TRY(set(CURLOPT_WRITEDATA, &bytes));
+    TRY(set(CURLOPT_USERAGENT, "libcurl-agent/1.0"));
+    TRY(set(CURLOPT_NOSIGNAL, on));
+    TRY(set(CURLOPT_FAILONERROR, on));
+    TRY(set(CURLOPT_FOLLOWLOCATION, on));
+    TRY(set(CURLOPT_MAXREDIRS, mostRedirects));
+    TRY(set(CURLOPT_PROTOCOLS_STR, protocols));
+    TRY(set(CURLOPT_REDIR_PROTOCOLS_STR, protocols));
+    TRY(curlCodeToEngineError(curl.perform(request.get())));
+    return bytes;
+}
+
+KTResult<Bytes> fetchPicture(const KTString& location, KTDoc* document)
+{
+    if (IsURLPathName(location))
+        return fetchURL(location);
+    return readPictureFile(TRY(resolvePicturePath(location, document)));
+}

@@ -1,0 +1,134 @@
+#include "platform/drawing/Painting.h"
+
+#include "platform/drawing/Typeface.h"
+
+#include <numbers>
+
+namespace plat {
+
+// Lengths of strokes and gaps in parts of 1/96 inch, or of the pen's width when that is more.
+static std::span<const double> dashesOf(PenStyle style)
+{
+    static constexpr double dash[] = {6, 3};
+    static constexpr double dot[] = {2, 2};
+    static constexpr double dashDot[] = {6, 2, 2, 2};
+    static constexpr double dashDotDot[] = {6, 2, 2, 2, 2, 2};
+    switch (style) {
+    case PenStyle::dash:
+        return dash;
+    case PenStyle::dot:
+        return dot;
+    case PenStyle::dashDot:
+        return dashDot;
+    case PenStyle::dashDotDot:
+        return dashDotDot;
+    case PenStyle::solid:
+    case PenStyle::none:
+        break;
+    }
+    return {};
+}
+
+Stroke describeStroke(const Pen& pen, const Transform& transform, const SurfaceInfo& info)
+{
+    double scale = std::sqrt(std::abs(transform.xx * transform.yy - transform.xy * transform.yx));
+    Stroke stroke {.width = std::max(1.0, pen.width * scale)};
+    double dashUnit = std::max(stroke.width, info.horizontalDpi / 96.0);
+    for (double length : dashesOf(pen.style))
+        stroke.dashes[stroke.dashCount++] = length * dashUnit;
+    if (stroke.width > 1) {
+        stroke.corner = pen.corner;
+        stroke.end = stroke.dashCount == 0 ? pen.end : PenEnd::flat;
+    }
+    return stroke;
+}
+
+HatchLines describeHatch(Hatch hatch, Bounds bounds, const SurfaceInfo& info)
+{
+    double unit = std::max(info.horizontalDpi / 96.0, 1.0);
+    double distance = 8 * unit;
+    auto firstFrom = [&](double place) { return std::floor(place / distance) * distance; };
+    // The slanting ends of the lines stay out of sight.
+    auto [left, top, right, bottom] =
+        Bounds {bounds.left - unit, bounds.top - unit, bounds.right + unit, bounds.bottom + unit};
+
+    HatchLines result {.stroke = {.width = unit}};
+    auto addLine = [&](PathPoint from, PathPoint to) {
+        result.lines.moveTo(from);
+        result.lines.lineTo(to);
+    };
+    if (hatch == Hatch::horizontal || hatch == Hatch::cross) {
+        for (double y = firstFrom(top) + unit / 2; y < bottom; y += distance)
+            addLine({left, y}, {right, y});
+    }
+    if (hatch == Hatch::vertical || hatch == Hatch::cross) {
+        for (double x = firstFrom(left) + unit / 2; x < right; x += distance)
+            addLine({x, top}, {x, bottom});
+    }
+    if (hatch == Hatch::falling || hatch == Hatch::diagonalCross) {
+        for (double shift = firstFrom(left - bottom); shift < right - top; shift += distance)
+            addLine({shift + top, top}, {shift + bottom, bottom});
+    }
+    if (hatch == Hatch::rising || hatch == Hatch::diagonalCross) {
+        for (double shift = firstFrom(left + top); shift < right + bottom; shift += distance)
+            addLine({shift - top, top}, {shift - bottom, bottom});
+    }
+    return result;
+}
+
+std::optional<BitmapPlace> placeBitmap(
+    const Bitmap& bitmap, const Rect& source, const Rect& target, const Transform& transform)
+{
+    Rect part {std::max(source.left, 0), std::max(source.top, 0), std::min(source.right, bitmap.width),
+        std::min(source.bottom, bitmap.height)};
+    double area = transform.xx * transform.yy - transform.xy * transform.yx;
+    if (part.isEmpty() || target.width() == 0 || target.height() == 0 || area == 0 || !std::isfinite(area))
+        return std::nullopt;
+    double x = static_cast<double>(target.width()) / source.width();
+    double y = static_cast<double>(target.height()) / source.height();
+    Transform toLogical {
+        x, 0, 0, y, target.left + (part.left - source.left) * x, target.top + (part.top - source.top) * y};
+    return BitmapPlace {part, toLogical.then(transform)};
+}
+
+Transform getTextFrame(const Surface& surface, Point position, double width)
+{
+    const DrawingState& state = surface.getState();
+    Transform frame = state.world;
+    if (state.windowExtent != state.viewportExtent) {
+        // A flipped axis moves text but doesn't mirror it.
+        double x = std::abs(static_cast<double>(state.viewportExtent.width) / state.windowExtent.width);
+        double y = std::abs(static_cast<double>(state.viewportExtent.height) / state.windowExtent.height);
+        frame = frame.then({x, 0, 0, y});
+    }
+    PathPoint start =
+        surface.getDeviceTransform().apply({static_cast<double>(position.x), static_cast<double>(position.y)});
+    frame.dx = start.x;
+    frame.dy = start.y;
+    if (std::int32_t tenths = state.font->getDescription().escapement; tenths != 0) {
+        double angle = -tenths * std::numbers::pi / 1800;
+        frame = Transform {std::cos(angle), std::sin(angle), -std::sin(angle), std::cos(angle)}.then(frame);
+    }
+    PathPoint origin = frame.apply(
+        {state.textAlign == TextAlign::right ? -width : 0, static_cast<double>(state.font->getMetrics().ascent)});
+    frame.dx = origin.x;
+    frame.dy = origin.y;
+    return frame;
+}
+
+TextBars getTextBars(const Font& font, double width)
+{
+    TextBars result;
+    const Typeface::Metrics& design = font.getTypeface().getMetrics();
+    auto add = [&](std::int32_t offset) {
+        double top = -font.toDeviceHeight(offset);
+        result.bars[result.count++] = {0, top, width, top + std::max(1, font.toDeviceHeight(design.strokeHeight))};
+    };
+    if (font.getDescription().underline)
+        add(design.underlineOffset);
+    if (font.getDescription().strikeOut)
+        add(design.strikeOutOffset);
+    return result;
+}
+
+} // namespace plat

@@ -1,0 +1,96 @@
+#pragma once
+
+#include "platform/pdf/PdfWriter.h"
+
+#include <charconv>
+#include <string_view>
+#include <vector>
+
+struct libdeflate_compressor;
+
+namespace plat {
+
+// The number of an object in the file. It is written as a reference: "12 0 R".
+enum class PdfObject : std::uint32_t { none };
+
+// Text in PDF syntax. Numbers are followed by a blank, so operands can be streamed one after the other.
+class PdfText {
+public:
+    PdfText& operator<<(std::string_view text)
+    {
+        std::memcpy(extend(text.size()), text.data(), text.size());
+        return *this;
+    }
+    template <std::integral T>
+    PdfText& operator<<(T number)
+    {
+        constexpr std::size_t longest = 21;
+        char* first = extend(longest);
+        char* end = std::to_chars(first, first + longest, number).ptr;
+        *end++ = ' ';
+        m_size -= static_cast<std::size_t>(first + longest - end);
+        return *this;
+    }
+    PdfText& operator<<(double); // with up to five decimals
+    PdfText& operator<<(PdfObject object) { return *this << static_cast<std::uint32_t>(object) << "0 R "; }
+    PdfText& operator<<(const Transform& t) { return *this << t.xx << t.xy << t.yx << t.yy << t.dx << t.dy; }
+    PdfText& addName(PdfObject object) { return *this << "/R" << static_cast<std::uint32_t>(object); } // of a resource
+    PdfText& addHex(std::u16string_view); // "<00410042>"
+
+    // Appends `count` characters that the caller must fill in.
+    char* extend(std::size_t count)
+    {
+        if (m_size + count > m_characters.size()) [[unlikely]]
+            m_characters.resize(2 * (m_size + count));
+        return m_characters.data() + std::exchange(m_size, m_size + count);
+    }
+    std::string_view view() const { return {m_characters.data(), m_size}; }
+    void clear() { m_size = 0; }
+
+private:
+    std::vector<char> m_characters = std::vector<char>(256);
+    std::size_t m_size = 0;
+};
+
+// The outer structure of a PDF file: numbered objects in any order, then the table of their positions.
+class PdfFile {
+public:
+    enum class Compression { none, fast, small };
+
+    explicit PdfFile(PdfWriter::Sink);
+    ~PdfFile();
+
+    PdfObject reserve(); // each reserved object must be written before finish()
+    void write(PdfObject, std::string_view content);
+    PdfObject add(std::string_view content);
+    // `entries` are further entries of the stream's dictionary.
+    PdfObject addStream(std::string_view entries, std::string_view bytes, Compression);
+
+    void finish(PdfObject catalog, PdfObject information);
+
+    void setFailed() { m_failed = true; }
+    bool hasFailed() const { return m_failed; }
+
+private:
+    struct FreeCompressor {
+        void operator()(libdeflate_compressor*) const;
+    };
+    using Compressor = std::unique_ptr<libdeflate_compressor, FreeCompressor>;
+
+    void beginObject(PdfObject);
+    void endObject();
+    std::string_view compress(std::string_view bytes, Compression);
+    std::uint64_t getPosition() const { return m_flushed + m_buffer.view().size(); }
+    void flush();
+
+    PdfWriter::Sink m_sink;
+    PdfText m_buffer;
+    std::uint64_t m_flushed = 0;
+    std::vector<std::uint64_t> m_positions; // of the objects, from number 1
+    Compressor m_fast;
+    Compressor m_small;
+    std::vector<char> m_compressed;
+    bool m_failed = false;
+};
+
+} // namespace plat

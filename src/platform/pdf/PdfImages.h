@@ -1,0 +1,30 @@
+#pragma once
+
+#include "platform/pdf/PdfFile.h"
+
+#include <map>
+
+namespace plat {
+
+// The pictures of a document. Each is written when it is first drawn.
+class PdfImages {
+public:
+    explicit PdfImages(PdfFile& file)
+        : m_file(file)
+    {
+    }
+
+    // Only the given part is stored, so that what was cropped away isn't in the file.
+    PdfObject find(const Bitmap&, const Rect& part, Smooth);
+
+private:
+    using Key = std::array<std::uint64_t, 7>;
+
+    PdfObject write(const Bitmap&, const Rect& part, Smooth);
+
+    PdfFile& m_file;
+    std::map<Key, PdfObject> m_byIdentity;
+    std::map<Key, PdfObject> m_byContent;
+};
+
+} // namespace plat

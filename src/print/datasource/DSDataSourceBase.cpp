@@ -1,0 +1,319 @@
+#include "print/datasource/DSDataSourceBase.h"
+
+#include "data/DBDatabaseDefinition.h"
+#include "ktlib/module/DiagnosticLogger.h"
+#include "ktlib/module/KTAlert.h"
+#include "main/OptionGroups.h"
+#include "messages/datasource.h"
+#include "platform/threads/TaskQueue.h"
+#include "print/datasource/DSDataSource.h"
+#include "print/datasource/DSErrors.h"
+#include "print/datasource/DataSourceManager.h"
+#include "print/parameters/DSDataSourceParameters.h"
+#include "print/saveddata/SRSavedRecords.h"
+#include "print/state/DSReportState.h"
+#include "print/status/DSStatusSink.h"
+#include "reportdef/containers/DSReportDefinitionInterface.h"
+#include "reportdef/containers/RDReportAlert.h"
+#include "reportdef/containers/RDReportDocument.h"
+
+using namespace std::chrono_literals;
+
+void DSDataSourceUse::set(DSDataSourceBase* source)
+{
+    if (source == m_source)
+        return;
+    // The new one is held first, because releasing the old one may release it too.
+    if (source) {
+        source->addUse();
+        source->addDependent(*this);
+    }
+    if (DSDataSourceBase* former = std::exchange(m_source, source)) {
+        former->removeDependent(*this);
+        former->release();
+    }
+}
+
+void DSDataSourceUse::dependeeChanged(KTObject&, const KTChange& change)
+{
+    if (change.code == KTChange::goingAway && m_source)
+        std::exchange(m_source, nullptr)->removeDependent(*this);
+}
+
+DSDataSourceBase::DSDataSourceBase(
+    DataSourceManager& manager, const DSDataSet& dataSet, const DSDataSourceParameters& parameters)
+    : m_manager(manager)
+    , m_definition(dataSet.getDefinitionInterface())
+    , m_state(dataSet.getReportState())
+    , m_parameters(std::make_unique<DSDataSourceParameters>(parameters))
+    , m_mainManager(manager.getMainManager())
+    , m_isInSubreport(manager.isSubreport())
+    , m_serialNumber(++manager.getMainManager().m_lastSerialNumber)
+{
+}
+
+DSDataSourceBase::~DSDataSourceBase()
+{
+    while (!m_attachments.empty())
+        detach(*m_attachments.rbegin()->second.source);
+}
+
+RDReportDocument& DSDataSourceBase::getReportDocument() const { return m_manager.getDocument(); }
+
+void DSDataSourceBase::release()
+{
+    if (--m_useCount == 0)
+        m_manager.removeDataSource(*this);
+}
+
+// --- State
+
+bool DSDataSourceBase::isComplete() const { return isDataValid() && !getReader().m_isPartial; }
+bool DSDataSourceBase::isDataValid() const { return getReader().m_valid.all(); }
+bool DSDataSourceBase::isFirstPassFinished() const { return isDataValid() || hasFailed(); }
+bool DSDataSourceBase::hasRecords() const { return getReader().m_valid.records; }
+bool DSDataSourceBase::needsTwoPasses() const { return getReader().m_needsTwoPasses; }
+bool DSDataSourceBase::isBusy() const { return getReader().m_isBusy; }
+
+bool DSDataSourceBase::isHalted() const { return getReader().m_isHalted; }
+bool DSDataSourceBase::hasFailed() const { return getReader().m_failure.failed(); }
+KTDate DSDataSourceBase::getDataDate() const { return getReader().m_dataDate; }
+KTTime DSDataSourceBase::getDataTime() const { return getReader().m_dataTime; }
+FLFormulaVariableValueSet& DSDataSourceBase::getFormulaVariables() { return *getReader().m_printingVariables; }
+
+std::uint32_t DSDataSourceBase::getNRecords() const
+{
+    const DSDataSource& reader = getReader();
+    return std::max(reader.m_recordsRead, reader.m_savedRecords ? reader.m_savedRecords->getRecordCount() : 0);
+}
+
+// --- Reading
+
+KTCode DSDataSourceBase::handleReportChanges(DSReportState& state, const DSReportChanges&)
+{
+    m_state = &state;
+    m_isCancelled = false;
+    m_usesPartialData = false;
+    if (!m_manager.isSubreport()) {
+        m_manager.m_areSubreportsCancelled = false;
+        for (RDReportDocument* document : getReportDocument().getAllDocuments())
+            DBDatabaseDefinition::of(document->getDefinition()).clearCancel();
+    }
+    return success;
+}
+
+KTCode DSDataSourceBase::checkParent()
+{
+    return m_parent ? m_parent->m_dataSet->checkForChanges(m_parent.get()) : success;
+}
+
+KTCode DSDataSourceBase::startBackgroundProcessing(DSStatusSink* sink)
+{
+    DSDataSource& reader = getReader();
+    if (reader.m_isBusy)
+        return success;
+    DiagnosticLogger log(u"Start Background Processing");
+    sink = chooseSink(sink);
+    TRY_AS(codes::backgroundProcessingFailed, reader.doFirstPass(sink, DSDataSource::allRecords));
+    if (sink && isDataValid()) {
+        sink->setTotal(reader.getNSavedRecords());
+        sink->setProgress(reader.getNSavedRecords(), reader.getNSavedRecords());
+    }
+    return success;
+}
+
+void DSDataSourceBase::invalidateDataSource()
+{
+    DiagnosticLogger log(u"Invalidating data source");
+    DSDataSource& reader = getReader();
+    if (reader.m_isBusy) {
+        reader.m_isHalted = true; // the running pass still uses the records, and discards them when it ends
+        reader.m_isDiscardPending = true;
+        return;
+    }
+    reader.invalidateSavedRecords();
+    reader.m_areChangesChecked = false;
+}
+
+void DSDataSourceBase::endReading()
+{
+    // The rest of the rows can't be fetched once the query is closed.
+    if (getReader().m_rows)
+        invalidateDataSource();
+}
+
+void DSDataSourceBase::finishReport()
+{
+    if (!getDatabaseOptionGroup().closeConnectionAfterFirstPass || m_manager.isSubreport())
+        return;
+    for (RDReportDocument* document : getReportDocument().getAllDocuments())
+        DBDatabaseDefinition::of(document->getDefinition()).logOffConnections();
+}
+
+void DSDataSourceBase::setStatusSink(DSStatusSink* sink) { m_sink = sink; }
+
+// --- Cancelling. A drill-down view shares the flags of its reader.
+
+bool DSDataSourceBase::isCancelled() const
+{
+    const DSDataSourceBase& reader = getReader();
+    return reader.m_isCancelled.load(std::memory_order_relaxed)
+        || (m_isInSubreport && m_mainManager.m_areSubreportsCancelled.load(std::memory_order_relaxed));
+}
+
+void DSDataSourceBase::setCancelled(bool isCancelled, Subreports subreports)
+{
+    static_cast<DSDataSourceBase&>(getReader()).m_isCancelled = isCancelled;
+    std::vector<RDReportDocument*> documents {&getReportDocument()};
+    if (subreports == Subreports::included && !m_isInSubreport) {
+        m_manager.m_areSubreportsCancelled = isCancelled;
+        documents = getReportDocument().getAllDocuments();
+    }
+    for (RDReportDocument* document : documents) {
+        DBDatabaseDefinition& database = DBDatabaseDefinition::of(document->getDefinition());
+        isCancelled ? database.requestCancel() : database.clearCancel();
+    }
+}
+
+bool DSDataSourceBase::usesPartialData() const
+{
+    return static_cast<const DSDataSourceBase&>(getReader()).m_usesPartialData.load(std::memory_order_relaxed);
+}
+
+void DSDataSourceBase::setUsePartialData(bool uses)
+{
+    static_cast<DSDataSourceBase&>(getReader()).m_usesPartialData = uses;
+}
+
+bool DSDataSourceBase::checkForInterruption(Poll poll)
+{
+    constexpr auto pumpInterval = 250ms;
+    constexpr std::uint32_t callsPerClockReading = 16;
+
+    if (poll == Poll::now || m_pollCount++ % callsPerClockReading == 0) {
+        auto now = std::chrono::steady_clock::now();
+        if (poll == Poll::now || now - m_lastPump > pumpInterval) {
+            m_lastPump = now;
+            while (getReportDocument().isMessagePumping() && !getReader().isStopped() && plat::pumpOne()) { }
+        }
+    }
+    return isCancelled() && handleCancel();
+}
+
+// Returns whether the cancel stays in force.
+bool DSDataSourceBase::handleCancel()
+{
+    if (hasRecords() || (m_isInSubreport && m_mainManager.m_areSubreportsCancelled))
+        return true;
+    if (needsTwoPasses()) {
+        if (std::exchange(m_hasAskedAboutPartialData, true))
+            return true;
+        plat::Answer answer = KTAlert(codes::partialDataTitle, codes::partialDataQuestion, plat::Icon::question,
+            plat::Buttons::yesNo, plat::Answer::no);
+        if (answer != plat::Answer::yes)
+            return true;
+    }
+    setUsePartialData(true);
+    setCancelled(false);
+    return false;
+}
+
+// --- Subreports
+
+void DSDataSourceBase::attachObject(DSDataSourceBase& source)
+{
+    auto [entry, isNew] = m_attachments.insert_or_assign(source.m_serialNumber, Attachment {&source, m_formattingRun});
+    if (isNew) {
+        source.addUse();
+        source.addDependent(*this);
+    }
+}
+
+void DSDataSourceBase::detach(DSDataSourceBase& source)
+{
+    m_attachments.erase(source.m_serialNumber);
+    source.removeDependent(*this);
+    source.release();
+}
+
+void DSDataSourceBase::dependeeChanged(KTObject& sender, const KTChange& change)
+{
+    if (change.code == KTChange::goingAway)
+        detach(static_cast<DSDataSourceBase&>(sender));
+}
+
+void DSDataSourceBase::releaseSubreportDataSources(Release which, const RDReportDocument* only)
+{
+    DiagnosticLogger log(u"Releasing subreport data sources");
+    std::vector<std::uint32_t> released;
+    for (const auto& [serialNumber, attachment] : m_attachments) {
+        if ((!only || only == &attachment.source->getReportDocument())
+            && (which == Release::all || attachment.formattingRun != m_formattingRun))
+            released.push_back(serialNumber);
+    }
+    // The newest are removed first, because the manager removes those fastest.
+    for (std::uint32_t serialNumber : released | std::views::reverse) {
+        if (auto entry = m_attachments.find(serialNumber); entry != m_attachments.end())
+            detach(*entry->second.source);
+    }
+    for (DataSourceManager* manager : m_manager.getSubreportManagers())
+        manager->removeUnusedDataSources();
+}
+
+void DSDataSourceBase::newFormattingRun() { m_formattingRun = getReportDocument().nextSequenceNumber(); }
+
+// --- Triggered alerts
+
+void DSDataSourceBase::addTriggeredAlert(RDReportAlert& alert)
+{
+    auto found = std::ranges::find_if(m_triggeredAlerts, [&](auto& entry) { return entry.alert.get() == &alert; });
+    if (found != m_triggeredAlerts.end())
+        ++found->count;
+    else
+        m_triggeredAlerts.push_back({&alert, 1});
+}
+
+void DSDataSourceBase::clearTriggeredAlerts()
+{
+    for (const TriggeredAlert& entry : m_triggeredAlerts)
+        entry.alert->alertMessage.clear();
+    m_triggeredAlerts.clear();
+}
+
+bool DSDataSourceBase::removeTriggeredAlert(const RDReportAlert& alert, Subreports subreports)
+{
+    if (std::erase_if(m_triggeredAlerts, [&](auto& entry) { return entry.alert.get() == &alert; }) > 0)
+        return true;
+    bool isRemoved = false;
+    if (subreports == Subreports::included) {
+        for (const Attachment& attachment : m_attachments | std::views::values)
+            isRemoved |= attachment.source->removeTriggeredAlert(alert, subreports);
+    }
+    return isRemoved;
+}
+
+std::uint32_t DSDataSourceBase::getTriggerCount(const RDReportAlert& alert, Subreports subreports) const
+{
+    for (const TriggeredAlert& entry : m_triggeredAlerts) {
+        if (entry.alert.get() == &alert)
+            return entry.count;
+    }
+    std::uint32_t count = 0;
+    if (subreports == Subreports::included) {
+        for (const Attachment& attachment : m_attachments | std::views::values)
+            count += attachment.source->getTriggerCount(alert, subreports);
+    }
+    return count;
+}
+
+std::vector<RDReportAlert*> DSDataSourceBase::getTriggeredAlerts(Subreports subreports) const
+{
+    std::vector<RDReportAlert*> alerts;
+    for (const TriggeredAlert& entry : m_triggeredAlerts)
+        alerts.push_back(entry.alert.get());
+    if (subreports == Subreports::included) {
+        for (const Attachment& attachment : m_attachments | std::views::values)
+            std::ranges::copy(attachment.source->getTriggeredAlerts(subreports), std::back_inserter(alerts));
+    }
+    return alerts;
+}

@@ -1,0 +1,287 @@
+// What a data source discards when the report changes, and when a pass is interrupted.
+
+#include "ktlib/module/DiagnosticLogger.h"
+#include "messages/datasource.h"
+#include "print/datasource/DSDataContext.h"
+#include "print/datasource/DSDataSource.h"
+#include "print/datasource/DSErrors.h"
+#include "print/datasource/DSRowSource.h"
+#include "print/datasource/DataSourceManager.h"
+#include "print/parameters/DSDataSourceParameters.h"
+#include "print/saveddata/SRSavedRecords.h"
+#include "print/state/DSReportState.h"
+#include "reportdef/containers/DSReportDefinitionInterface.h"
+#include "reportdef/containers/RDReportDocument.h"
+#include "reportdef/fieldmgr/RDFieldManager.h"
+#include "reportdef/fieldmgr/RDReportFormulaInterface.h"
+#include "reportdef/fieldmgr/RDSpecialVarFieldDefinition.h"
+
+static KTRef<FLFormulaVariableValueSet> makeVariables(RDReportDocument& document)
+{
+    KTRef<FLFormulaVariableValueSet> variables(new FLFormulaVariableValueSet(FLFormulaVariableValueSet::Kind::any));
+    variables->setOwner(&document.getFormulaInterface());
+    return variables;
+}
+
+DSDataSource::DSDataSource(
+    DataSourceManager& manager, const DSDataSet& dataSet, const DSDataSourceParameters& parameters)
+    : DSDataSourceBase(manager, dataSet, parameters)
+    , m_readingVariables(makeVariables(manager.getDocument()))
+    , m_printingVariables(makeVariables(manager.getDocument()))
+    , m_readingContext(new DSDataContext(*this, m_readingVariables))
+    , m_visitingContext(new DSDataContext(*this, m_printingVariables))
+{
+}
+
+DSDataSource::~DSDataSource()
+{
+    for (RDReportDocument* subreport : getReportDocument().getSubreports()) {
+        if (subreport->hasDefinition()
+            && subreport->getFormulaInterface().getEvaluationOwner() == m_printingVariables.get())
+            subreport->getFormulaInterface().setEvaluationOwner(nullptr);
+    }
+}
+
+bool DSDataSource::isAlertView() const { return m_parameters->hasAlerts() && !isDrillDown(); }
+
+std::uint32_t DSDataSource::getNSavedRecords() { return m_savedRecords ? m_savedRecords->getRecordCount() : 0; }
+
+KTCode DSDataSource::handleReportChanges(DSReportState& state, const DSReportChanges& changes)
+{
+    if (m_isBusy)
+        return KTRStoreError(codes::notSupported);
+    bool isOtherState = &state != m_state.get();
+    TRY(DSDataSourceBase::handleReportChanges(state, changes));
+    if (changes.anyChange())
+        m_latestChanges = changes;
+    m_isHalted = false;
+    m_failure = success;
+    m_groupSelection = &m_definition->getDefinition().getGroupSelectionFormula();
+    m_extraSelection = &m_definition->getDefinition().getExtraSelectionFormula();
+    forgetSpecialValues();
+    if (m_isDamaged || (m_isPartial && !m_manager.getMainManager().keepsPartialData))
+        invalidateDataSource();
+    TRY(followParent());
+
+    if (changes.anyChange() || !m_areChangesChecked || isOtherState) {
+        DiagnosticLogger log(u"DataSource handling report changes");
+        m_areChangesChecked = false;
+        abandonPass();
+        if (isOtherState || needsOtherRows(changes))
+            invalidateSavedRecords();
+        takeLayout();
+        invalidateLevels(changes);
+        if (!m_valid.records && !m_manager.isSubreport())
+            m_manager.restartUserFunctions();
+        stampDataDate();
+        if (needsNewConstants(changes))
+            TRY(evaluateConstantFormulas());
+    }
+    TRY(refreshGroupSortValues());
+    if (!m_rows && !m_totaller)
+        decideTwoPasses();
+    m_areChangesChecked = true;
+    return success;
+}
+
+void DSDataSource::reportWasChanged()
+{
+    if (!m_isBusy)
+        return;
+    DiagnosticLogger log(u"onUpdate for DSDataSource");
+    log.addInformation(u"Setting halt background processing");
+    m_isHalted = true;
+}
+
+// An alert view and a drill-down are made from the groups of their parent, so they are out of date when those are.
+KTCode DSDataSource::followParent()
+{
+    if (!getParent())
+        return success;
+    TRY(checkParent());
+    if (getParent()->getReader().m_dataVersion != m_parentsDataVersion)
+        invalidateDataSource();
+    return success;
+}
+
+bool DSDataSource::needsOtherRows(const DSReportChanges& changes) const
+{
+    using enum DSChange;
+    if (changes.hasAny(databaseFields, constantDatabaseFields, linking))
+        return true;
+    if (changes[grouping] && changes[groupingRequiresRefresh])
+        return true;
+    // A wider selection wants rows that the former one has dropped. Data from the report file is only filtered, since
+    // its database may no longer exist.
+    return changes.hasAny(recordSelection, viewTimeSelection) && m_lacksRejectedRows && !m_isFromFile;
+}
+
+void DSDataSource::takeLayout()
+{
+    if (m_layout == m_state->getRecordLayout())
+        return;
+    abandonPass();
+    m_layout = m_state->getRecordLayout();
+    m_record = SRRecord::create(*this);
+    if (m_savedRecords && !isAlertView())
+        m_savedRecords->setRecordLayout(*m_layout);
+
+    using Special = RDSpecialVarFieldDefinition;
+    auto find = [&](Special::Kind kind) -> RDFieldDefinition* {
+        RDFieldDefinition* field = m_definition->getDefinition().getFieldManager().findSpecialVarField(kind);
+        return field && m_layout->find(*field) ? field : nullptr;
+    };
+    m_printTimeFields = {find(Special::recordNumber), find(Special::groupNumber), find(Special::pageNumber),
+        find(Special::totalPageCount), find(Special::pageNofM), find(Special::contentLocale)};
+}
+
+void DSDataSource::invalidateLevels(const DSReportChanges& changes)
+{
+    using enum DSChange;
+    if (!m_valid.records)
+        return;
+    if (changes.hasAny(recordSelection, viewTimeSelection) || (changes[grouping] && changes[groupingRequiresRefilter]))
+        invalidateFilter();
+    if (changes.hasAny(recurringFormulas, recurringFormulaSize))
+        invalidateFormulas();
+    if (changes[sorting])
+        invalidateSort();
+    if (changes.totalsAffected())
+        invalidateTotaller();
+}
+
+bool DSDataSource::needsNewConstants(const DSReportChanges& changes) const
+{
+    using enum DSChange;
+    if (!m_valid.formulas || changes[constantFormulas])
+        return true;
+    return changes.hasAny(recordSelection, groupSelection)
+        && (m_state->constantFormulasUseSelectionText() || m_state->constantFormulasUseSharedVariables());
+}
+
+// Formulas may give a group's N and its direction, so these can differ between the data sources of one report state.
+KTCode DSDataSource::refreshGroupSortValues()
+{
+    TRY(m_state->refreshGroupSortValues(*m_readingContext));
+    takeLayout();
+    std::shared_ptr<const DSTotallerInfo> totallerInfo = TRY(m_state->getTotallerInfo());
+    bool isOtherOrder = m_keyLayout != m_state->getKeyLayout();
+    if (!isOtherOrder && totallerInfo == m_totallerInfo)
+        return success;
+
+    abandonPass();
+    if (isOtherOrder) {
+        invalidateSort();
+        m_keyLayout = m_state->getKeyLayout();
+    }
+    if (totallerInfo != m_totallerInfo)
+        invalidateTotaller();
+    m_totallerInfo = std::move(totallerInfo);
+    return success;
+}
+
+// Whether the database sorts is known only when the query is set up, so beginReading decides again.
+void DSDataSource::decideTwoPasses()
+{
+    DiagnosticLogger log(u"Determine if two passes needed");
+    const char16_t* reason = nullptr;
+    if (m_state->needsTwoPasses() || m_totallerInfo->reordersGroups())
+        reason = u"Report state requires two passes";
+    else if (m_manager.isUsingDummyValues())
+        reason = u"Using dummy values";
+    else if (m_valid.records ? !m_valid.sort : !m_keyLayout.isEmpty() && !m_isPreSorted)
+        reason = u"Records require sorting, but are not pre-sorted";
+    else if (isAlertView() || (m_valid.records && !(m_valid.formulas && m_valid.filter)))
+        reason = u"Saved records must be recycled";
+    m_needsTwoPasses = reason != nullptr;
+    log.addInformation(reason ? u"Two passes are needed" : u"Two passes are NOT needed",
+        reason ? reason : u"Nothing forces us to use two passes");
+}
+
+// --- Invalidating. Each level takes those with it that were made from it.
+
+void DSDataSource::invalidateSavedRecords()
+{
+    DiagnosticLogger log(u"Invalidating saved records");
+    closeRows();
+    m_valid = {};
+    invalidateTotaller();
+    m_savedRecords.reset();
+    m_view.reset();
+    m_runVariables = nullptr;
+    m_recordsRead = 0;
+    m_isPreSorted = m_isPartial = m_isDamaged = m_isFromFile = m_needsLoading = m_lacksRejectedRows = false;
+}
+
+void DSDataSource::invalidateFormulas()
+{
+    if (isAlertView()) // the formula values are its parent's
+        return invalidateSavedRecords();
+    if (!m_valid.records)
+        return;
+    DiagnosticLogger log(u"Invalidating formulas");
+    m_valid.formulas = false;
+    m_savedRecords->resetFormulaRecords();
+    m_runVariables = nullptr;
+    if (m_view.hasFilter())
+        invalidateFilter();
+    if (m_keyLayout.uses(SRPart::formula))
+        invalidateSort();
+    invalidateTotaller();
+}
+
+void DSDataSource::invalidateFilter()
+{
+    DiagnosticLogger log(u"Invalidating the filter");
+    m_valid.filter = false;
+    m_view.discardFilter();
+    invalidateTotaller();
+}
+
+void DSDataSource::invalidateSort()
+{
+    DiagnosticLogger log(u"Invalidating the sort");
+    // Groups keep their places when only the records inside them are sorted again, but the database may have ordered
+    // them by other rules than ours.
+    bool keepsGroups = m_view.hasOrder();
+    m_valid.sort = false;
+    m_isPreSorted = false;
+    m_view.discardOrder();
+    if (!keepsGroups)
+        invalidateTotaller();
+}
+
+void DSDataSource::invalidateTotaller()
+{
+    m_manager.clearRefreshRequest();
+    m_valid.totals = false;
+    m_recordsTotalled = 0;
+    if (m_totaller || m_storedTotaller) {
+        DiagnosticLogger log(u"Invalidating totaller");
+        m_totaller.reset();
+        m_storedTotaller.reset();
+        ++m_dataVersion;
+        getReportDocument().notify(RDChange::totallerDropped);
+    }
+
+    // The totaller gives groups in original order their keys, which are saved with the formula values.
+    auto hasOrderKey = [](const DSRecordLayout::Level& level) { return level.originalOrderKey != nullptr; };
+    if (m_valid.formulas && !isAlertView() && std::ranges::any_of(m_layout->getLevels(), hasOrderKey))
+        invalidateFormulas();
+}
+
+// Discards whatever a pass has left half done.
+void DSDataSource::abandonPass()
+{
+    if (!m_valid.records) {
+        if (m_savedRecords || m_totaller || m_rows)
+            invalidateSavedRecords();
+        return;
+    }
+    if (!m_valid.formulas)
+        invalidateFormulas();
+    if (!m_valid.filter)
+        invalidateFilter();
+    if (!m_valid.totals)
+        invalidateTotaller();
+}

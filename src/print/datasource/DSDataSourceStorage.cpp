@@ -1,0 +1,514 @@
+// The records of one data source in the report file. The data source doesn't take over the places that it
+// writes to (see DSReportStreamPool), so a save that fails leaves it usable.
+
+#include "ktlib/archive/KTRecordLayout.h"
+#include "ktlib/files/KTMemFile.h"
+#include "ktlib/module/DiagnosticLogger.h"
+#include "messages/datasource.h"
+#include "print/datasource/DSDataSource.h"
+#include "print/datasource/DSDrillDownDataSource.h"
+#include "print/datasource/DSErrors.h"
+#include "print/datasource/DSRecordType.h"
+#include "print/datasource/DataSourceManager.h"
+#include "print/parameters/DSDataSourceParameters.h"
+#include "print/saveddata/SRSavedRecords.h"
+#include "print/state/DSReportState.h"
+#include "reportdef/containers/RDBurstingField.h"
+#include "reportdef/containers/RDReportAlert.h"
+#include "reportdef/containers/RDReportDefinition.h"
+#include "reportdef/containers/RDReportDocument.h"
+#include "reportdef/fieldmgr/RDFormulaFieldDefinition.h"
+#include "reportdef/fieldmgr/RDReportFormulaInterface.h"
+#include "reportdef/report/RDRecordFields.h"
+#include "reportdef/reportobj/RDSubreportObject.h"
+
+namespace {
+
+constexpr std::uint16_t recordVersion = 0x0701;
+constexpr std::uint16_t dataVersion = 0x0900;
+constexpr char16_t constantStreamName[] = u"ConstantRecordsStream";
+constexpr char16_t totallerStreamName[] = u"TotallerStream";
+
+constexpr KTRecordLayout makeLayout(
+    DSRecordType type, std::uint16_t version, std::uint16_t level, std::span<const KTRecordField> fields = {})
+{
+    return {.type = type, .version = version, .level = level, .fields = fields, .stopType = DSRecordType::endOfManager};
+}
+constexpr KTRecordLayout endOfDataSource = makeLayout(DSRecordType::endOfDataSource, recordVersion, 0);
+constexpr KTRecordLayout endOfDrillDownView = makeLayout(DSRecordType::endOfDrillDownView, recordVersion, 0);
+
+struct KindRecord {
+    DSDataSourceBase::Kind kind {};
+    bool hasAlerts = false;
+
+    static const KTRecordLayout& layout()
+    {
+        static constexpr KTRecordField fields[] = {
+            stored<&KindRecord::kind>("kind"),
+            stored<&KindRecord::hasAlerts>("hasAlerts"),
+        };
+        static constexpr KTRecordLayout layout = makeLayout(DSRecordType::dataSourceKind, recordVersion, 1, fields);
+        return layout;
+    }
+};
+
+} // namespace
+
+struct DSStoredAttachment {
+    std::uint32_t documentID = 0;
+    std::int16_t index = 0; // among the stored data sources of that document
+
+    KTCode store(KTRecordArchive& archive) const
+    {
+        TRY(archive.store(documentID));
+        return archive.store(index);
+    }
+    KTCode load(KTRecordArchive& archive)
+    {
+        TRY(archive.load(documentID));
+        return archive.load(index);
+    }
+};
+
+struct DSStoredBase {
+    std::vector<DSStoredAttachment> attachments;
+    bool isUnicode = false;
+    std::vector<KTString> alertNames;
+    bool isTotallerCurrent = true;
+    std::vector<std::uint32_t> triggerCounts; // one for each name
+
+    KTCode storeCounts(KTRecordArchive& archive) const
+    {
+        for (std::uint32_t count : triggerCounts)
+            TRY(archive.store(count));
+        return success;
+    }
+    KTCode loadCounts(KTRecordArchive& archive)
+    {
+        for (std::size_t i = 0; i < alertNames.size(); ++i)
+            TRY(archive.load(triggerCounts.emplace_back()));
+        return success;
+    }
+
+    static const KTRecordLayout& layout()
+    {
+        static constexpr KTRecordField fields[] = {
+            stored<&DSStoredBase::attachments>("attachments"),
+            stored<&DSStoredBase::isUnicode>("isUnicode"),
+            stored<&DSStoredBase::alertNames>("alertNames"),
+            stored<&DSStoredBase::isTotallerCurrent>("isTotallerCurrent"),
+            byHand<&DSStoredBase::storeCounts, &DSStoredBase::loadCounts>("triggerCounts"),
+        };
+        static constexpr KTRecordLayout layout = makeLayout(DSRecordType::dataSourceBase, recordVersion, 4, fields);
+        return layout;
+    }
+};
+
+namespace {
+
+struct DrillDownRecord {
+    DSStoredBase base;
+    std::vector<std::uint32_t> values;
+
+    static const KTRecordLayout& layout()
+    {
+        static constexpr KTRecordField fields[] = {
+            stored<&DrillDownRecord::base>("base"),
+            stored<&DrillDownRecord::values>("values"),
+        };
+        static constexpr KTRecordLayout layout = makeLayout(DSRecordType::drillDownView, dataVersion, 4, fields);
+        return layout;
+    }
+};
+
+struct ConstantsRecord {
+    SRDataSourceRecord values;
+
+    static const KTRecordLayout& layout()
+    {
+        static constexpr KTRecordField fields[] = {stored<&ConstantsRecord::values>("values")};
+        static constexpr KTRecordLayout layout = makeLayout(DSRecordType::constants, dataVersion, 1, fields);
+        return layout;
+    }
+};
+
+// The parent is found by the data source's own parameters, so its stored ones are only passed over.
+KTCode skipParameters(KTRecordArchive& archive) { return DSDataSourceParameters().load(archive); }
+
+KTResult<std::uint32_t> narrow(std::uint64_t position)
+{
+    if (position > UINT32_MAX)
+        return KTRStoreError(codes::notSupported);
+    return static_cast<std::uint32_t>(position);
+}
+
+} // namespace
+
+// --- What both kinds share
+
+KTCode DSDataSourceBase::storeDataSource(KTRecordArchive& archive)
+{
+    DiagnosticLogger log(u"Storing the data source");
+    TRY(storeRecord(archive, KindRecord {getKind(), m_parameters->hasAlerts()}));
+    return storeRecords(archive);
+}
+
+KTCode DSDataSourceBase::loadDataSource(KTRecordArchive& archive, DataSourceManager& manager, DSDataSet& dataSet)
+{
+    KindRecord header;
+    TRY(loadRecord(archive, header));
+    const DSDataSourceParameters none(&manager.getDocument());
+    std::unique_ptr<DSDataSourceBase> source;
+    if (header.kind == Kind::reading)
+        source = std::make_unique<DSDataSource>(manager, dataSet, none);
+    else if (header.kind == Kind::drillDownView)
+        source = std::make_unique<DSDrillDownDataSource>(manager, dataSet, none, nullptr);
+    else
+        return success;
+    TRY(source->loadRecords(archive));
+
+    DSDataSourceParameters parameters = source->getParameters();
+    std::uint16_t levels = parameters.groupPath.getNLevels();
+    if (parameters.getReportDocument() != &manager.getDocument() || (levels > 0 && !source->isDrillDown()))
+        return KTRStoreError(codes::savedDataFailed);
+    DSDataSourceBase* parent = nullptr;
+    if (source->isDrillDown() || parameters.hasAlerts()) {
+        if (!source->isDrillDown())
+            parameters.clearAlerts();
+        parameters.setDrillDownParameters(nullptr);
+        parameters.groupPath.setNLevels(std::max<std::uint16_t>(levels, 1) - 1U);
+        parent = manager.findDataSource(parameters);
+        if (!parent)
+            return success;
+    }
+    if (source->takeLoadedParent(parent))
+        manager.addDataSource(std::move(source), dataSet, parent);
+    return success;
+}
+
+DSStoredBase DSDataSourceBase::makeStoredBase() const
+{
+    DSStoredBase record;
+    record.isUnicode = true;
+    for (RDSubreportObject* subreport : getReportDocument().getDefinition().getSubreportObjects()) {
+        RDReportDocument* document = RDReportDocument::of(subreport->getSubreportDocument());
+        if (!document || subreport->isOnDemand)
+            continue;
+        std::int16_t index = 0;
+        for (const DSDataSourceBase* source : DataSourceManager::of(*document).getDataSourcesInStoredOrder()) {
+            if (m_attachments.contains(source->m_serialNumber))
+                record.attachments.push_back({document->getChildID(), index});
+            ++index;
+        }
+    }
+    for (const auto& [alert, count] : m_triggeredAlerts) {
+        record.alertNames.push_back(alert->getName());
+        record.triggerCounts.push_back(count);
+    }
+    return record;
+}
+
+KTCode DSDataSourceBase::takeStoredBase(const DSStoredBase& record)
+{
+    if (!record.isUnicode || !record.isTotallerCurrent) // the data of an older version
+        return KTRStoreError(codes::versionMismatch);
+    for (auto [documentID, index] : record.attachments) {
+        RDReportDocument* document = RDReportDocument::of(getReportDocument().childFromID(documentID));
+        if (!document || index < 0)
+            continue;
+        if (DSDataSourceBase* source = DataSourceManager::of(*document).getDataSource(static_cast<std::size_t>(index)))
+            attachObject(*source);
+    }
+    for (std::size_t i = 0; i < record.alertNames.size(); ++i) {
+        if (RDReportAlert* alert = getReportDocument().getDefinition().findAlert(record.alertNames[i]))
+            m_triggeredAlerts.push_back({alert, i < record.triggerCounts.size() ? record.triggerCounts[i] : 1});
+    }
+    return success;
+}
+
+// --- A drill-down view
+
+KTCode DSDrillDownDataSource::storeRecords(KTRecordArchive& archive)
+{
+    TRY(storeRecord(archive, DrillDownRecord {makeStoredBase(), m_storedValues}));
+    TRY(m_parameters->store(archive));
+    TRY(m_reader->getParameters().store(archive));
+    return storeRecord(archive, endOfDrillDownView, this);
+}
+
+KTCode DSDrillDownDataSource::loadRecords(KTRecordArchive& archive)
+{
+    DrillDownRecord record;
+    TRY(loadRecord(archive, record));
+    TRY(takeStoredBase(record.base));
+    m_storedValues = std::move(record.values);
+    TRY(m_parameters->load(archive));
+    TRY(skipParameters(archive));
+    return loadRecord(archive, endOfDrillDownView, this);
+}
+
+bool DSDrillDownDataSource::takeLoadedParent(DSDataSourceBase* parent)
+{
+    m_reader = parent ? &parent->getReader() : nullptr;
+    return m_reader && isDrillDown();
+}
+
+// --- A data source with records
+
+struct DSDataSource::StoredRecord {
+    DSStoredBase base;
+    // The counts and sizes describe the record layout. Loading takes that from the report state.
+    std::uint16_t constantColumnCount = 0;
+    std::uint16_t columnCount = 0;
+    std::uint16_t memoCount = 0;
+    std::uint16_t constantFormulaCount = 0;
+    std::uint16_t formulaCount = 0;
+    std::uint32_t databasePartSize = 0;
+    std::uint32_t formulaPartSize = 0;
+    std::uint32_t recordCount = 0;
+    KTDate dataDate = noDate;
+    KTTime dataTime = noTime;
+    bool hasRecords = false;
+    bool hasFormulas = false;
+    bool hasTotals = false;
+    std::uint32_t constantStream = 0;
+    std::uint32_t totallerStream = 0;
+    std::uint16_t totallerVersion = 0;
+    bool isSorted = false;
+    bool hasVariables = false;
+    std::uint32_t totallerStart = 0;
+    std::uint32_t totallerLength = 0;
+    std::uint32_t constantsStart = 0;
+    std::uint32_t constantsLength = 0;
+    bool hasColumnOffsets = false;
+    std::vector<std::uint32_t> columnOffsets;
+    bool hasFormulaOffsets = false;
+    std::vector<std::uint32_t> formulaOffsets;
+    KTString dataTimeZone;
+
+    static const KTRecordLayout& layout()
+    {
+        using R = StoredRecord;
+        static constexpr KTRecordField fields[] = {
+            stored<&R::base>("base"),
+            stored<&R::constantColumnCount>("constantColumnCount"),
+            stored<&R::columnCount>("columnCount"),
+            stored<&R::memoCount>("memoCount"),
+            stored<&R::constantFormulaCount>("constantFormulaCount"),
+            stored<&R::formulaCount>("formulaCount"),
+            reserved<std::uint16_t {0}>("specialFieldCount"),
+            reserved<std::uint32_t {0}>("constantColumnsSize"),
+            stored<&R::databasePartSize>("databasePartSize"),
+            reserved<std::uint32_t {0}>("constantFormulasSize"),
+            stored<&R::formulaPartSize>("formulaPartSize"),
+            reserved<std::uint32_t {0}>("specialFieldsSize"),
+            stored<&R::recordCount>("recordCount"),
+            reserved<std::uint16_t {0}>(),
+            stored<&R::dataDate>("dataDate"),
+            stored<&R::dataTime>("dataTime"),
+            stored<&R::hasRecords>("hasRecords"),
+            stored<&R::hasFormulas>("hasFormulas"),
+            stored<&R::hasTotals>("hasTotals"),
+            stored<&R::constantStream>("constantStream"),
+            onlyIf<&R::hasTotals>(stored<&R::totallerStream>("totallerStream")),
+            onlyIf<&R::hasTotals>(stored<&R::totallerVersion>("totallerVersion")),
+            stored<&R::isSorted>("isSorted"),
+            stored<&R::hasVariables>("hasVariables"),
+            stored<&R::totallerStart>("totallerStart"),
+            stored<&R::totallerLength>("totallerLength"),
+            stored<&R::constantsStart>("constantsStart"),
+            stored<&R::constantsLength>("constantsLength"),
+            stored<&R::hasColumnOffsets>("hasColumnOffsets"),
+            onlyIf<&R::hasColumnOffsets>(stored<&R::columnOffsets, std::uint32_t>("columnOffsets")),
+            stored<&R::hasFormulaOffsets>("hasFormulaOffsets"),
+            onlyIf<&R::hasFormulaOffsets>(stored<&R::formulaOffsets, std::uint32_t>("formulaOffsets")),
+            reserved<std::uint32_t {0}>("constantFormulaImageSize"),
+            stored<&R::dataTimeZone>("dataTimeZone"),
+        };
+        static constexpr KTRecordLayout layout = makeLayout(DSRecordType::dataSource, dataVersion, 4, fields);
+        return layout;
+    }
+};
+
+DSDataSource::StoredRecord DSDataSource::makeStoredRecord()
+{
+    StoredRecord record {.base = makeStoredBase(), .dataDate = m_dataDate, .dataTime = m_dataTime};
+    // The file can't say that records are partial or still to be filtered. An alert view is made again from its parent.
+    record.hasRecords = m_valid.records && m_valid.filter && !m_isPartial && !isAlertView();
+    if (!record.hasRecords)
+        return record;
+    record.hasFormulas = m_valid.formulas;
+    record.hasTotals = m_valid.totals;
+    record.isSorted = m_valid.sort;
+    record.hasVariables = static_cast<bool>(m_runVariables);
+    record.recordCount = getNSavedRecords();
+    record.dataTimeZone = getDataTimeZone();
+
+    for (const DSFieldPlace& place : m_layout->getPlaces(SRPart::database))
+        ++(isMemoType(place.type) || isBinaryType(place.type) ? record.memoCount : record.columnCount);
+    record.constantColumnCount = static_cast<std::uint16_t>(m_state->getConstantDatabaseFields().size());
+    record.constantFormulaCount = static_cast<std::uint16_t>(m_state->getConstantFormulas().size());
+    record.formulaCount = static_cast<std::uint16_t>(m_layout->getPlaces(SRPart::formula).size());
+    record.databasePartSize = m_layout->getLength(SRPart::database);
+    record.formulaPartSize = m_layout->getLength(SRPart::formula);
+    return record;
+}
+
+// The indexes pay only for data that is opened again with another selection, so they are made when it is saved.
+KTCode DSDataSource::updateBurstingIndexes()
+{
+    std::vector<RDFieldDefinition*> fields;
+    for (const RDBurstingField* bursting : getReportDocument().getDefinition().getBurstingFields()) {
+        const DSFieldPlace* place = bursting->getField() ? m_layout->find(*bursting->getField()) : nullptr;
+        if (place && (place->part == SRPart::database || (place->part == SRPart::formula && m_valid.formulas)))
+            fields.push_back(bursting->getField());
+    }
+    return m_savedRecords->updateBurstingIndexes(fields, *this);
+}
+
+KTCode DSDataSource::storeStreams(StoredRecord& record)
+{
+    DSReportStreamPool& pool = m_manager.getStreamPool();
+    if (record.hasTotals) {
+        SRStreamInfo totaller =
+            TRY(m_storedTotaller ? pool.copyRange(m_storedTotaller) : m_totaller->storeTotaller(pool, getStatusSink()));
+        record.totallerStream = totaller.number;
+        record.totallerVersion = totaller.version;
+        record.totallerStart = TRY(narrow(totaller.start));
+        record.totallerLength = TRY(narrow(totaller.length));
+    }
+
+    ConstantsRecord constants {m_constants};
+    constants.values.removeIf([](const RDFieldDefinition& field) {
+        return !field.isUsed() || !(field.isDatabaseField() || field.isFormulaField());
+    });
+    if (!record.hasRecords || constants.values.isEmpty())
+        return success;
+    KTMemFile file;
+    KTRecordArchive archive(file, recordVersion, 0, &getReportDocument());
+    TRY(storeRecord(archive, constants));
+    TRY(archive.flush());
+    SRStreamInfo written = TRY(pool.writeRange(constantStreamName, dataVersion, file.getContent()));
+    record.constantStream = written.number;
+    record.constantsStart = TRY(narrow(written.start));
+    record.constantsLength = TRY(narrow(written.length));
+    return success;
+}
+
+KTCode DSDataSource::storeRecords(KTRecordArchive& archive)
+{
+    StoredRecord record = makeStoredRecord();
+    if (record.hasRecords)
+        TRY_AS(codes::savedDataFailed, updateBurstingIndexes());
+    TRY_AS(codes::savedDataFailed, storeStreams(record));
+    TRY(storeRecord(archive, record));
+    TRY(m_parameters->store(archive));
+    if (record.hasRecords)
+        TRY(m_savedRecords->store(archive, m_manager.getStreamPool(), getStatusSink()));
+    else if (isAlertView())
+        TRY(getParent()->getParameters().store(archive));
+    if (record.hasFormulas && record.hasVariables)
+        TRY(m_runVariables->store(archive));
+    const DSDataView noView;
+    TRY((record.hasRecords ? m_view : noView).store(archive, m_manager.getStreamPool()));
+    return storeRecord(archive, endOfDataSource, this);
+}
+
+KTCode DSDataSource::loadRecords(KTRecordArchive& archive)
+{
+    StoredRecord record;
+    TRY(loadRecord(archive, record));
+    TRY(takeStoredBase(record.base));
+    TRY(m_parameters->load(archive));
+    if (record.hasRecords && !isAlertView())
+        TRY_AS(codes::savedDataFailed, loadData(archive, record));
+    return loadRecord(archive, endOfDataSource, this);
+}
+
+bool DSDataSource::takeLoadedParent(DSDataSourceBase* parent)
+{
+    if (parent)
+        m_parentsDataVersion = parent->getReader().m_dataVersion;
+    return true;
+}
+
+// Only the descriptions are read here. The records, the view and the totals stay in the file until they are needed.
+KTCode DSDataSource::loadData(KTRecordArchive& archive, const StoredRecord& record)
+{
+    takeLayout();
+    m_keyLayout = m_state->getKeyLayout();
+    m_totallerInfo = TRY(m_state->getTotallerInfo());
+    m_dataDate = record.dataDate;
+    m_dataTime = record.dataTime;
+    m_dataTimeZone = record.dataTimeZone;
+
+    DSReportStreamPool& pool = m_manager.getStreamPool();
+    m_savedRecords = TRY(SRSavedRecords::load(archive, pool, m_manager.getTempStorage()));
+    bool lacksVariables = false;
+    if (record.hasFormulas && record.hasVariables) {
+        m_runVariables = new FLFormulaVariableValueSet(FLFormulaVariableValueSet::Kind::any);
+        m_runVariables->setOwner(&getReportDocument().getFormulaInterface());
+        TRY(m_runVariables->load(
+            archive, getReportDocument().getFormulaInterface().getVariableManager(), lacksVariables));
+    }
+    if (KTCode code = m_view.load(archive, pool); code.failed() && code != codes::recordNotFound)
+        return code;
+    TRY(loadConstants(record));
+
+    m_valid = {.records = true, .formulas = true, .filter = true, .sort = record.isSorted};
+    m_isFromFile = m_needsLoading = true;
+    if (record.hasTotals && record.totallerVersion == DSTotaller::storedVersion) {
+        auto range = pool.openRange({record.totallerStream, totallerStreamName, record.totallerVersion,
+            record.totallerStart, record.totallerLength});
+        m_valid.totals = range.succeeded();
+        if (range.succeeded())
+            m_storedTotaller = range.take();
+        else
+            KTRIgnoreError();
+    }
+    m_recordsTotalled = m_view.getRecordCount(getNSavedRecords());
+    if (!record.hasFormulas || lacksVariables || !m_savedRecords->hasFormulaRecords())
+        invalidateFormulas();
+    if (!m_valid.sort || !m_valid.totals)
+        invalidateTotaller();
+    return success;
+}
+
+KTCode DSDataSource::loadConstants(const StoredRecord& record)
+{
+    if (record.constantStream == 0)
+        return success;
+    auto range = TRY(m_manager.getStreamPool().openRange(
+        {record.constantStream, constantStreamName, dataVersion, record.constantsStart, record.constantsLength}));
+    KTMemFile file(TRY(range->expand()));
+    KTRecordArchive archive(file, recordVersion, 0, &getReportDocument());
+    ConstantsRecord constants;
+    TRY(loadRecord(archive, constants));
+    m_constants = std::move(constants.values);
+    return success;
+}
+
+KTCode DSDataSource::loadSavedData(DSStatusSink* sink)
+{
+    DiagnosticLogger log(u"Load saved data");
+    m_needsLoading = false;
+    if (KTCode code = m_view.prepareForReading(getNSavedRecords()); code.failed()) {
+        log.addInformation(u"Error occurred, invalidating data source");
+        invalidateSavedRecords();
+        return withCause(codes::savedDataFailed, code);
+    }
+    if (!m_storedTotaller)
+        return success;
+
+    // Totals that can't be read are computed again.
+    auto totaller =
+        DSTotaller::reloadTotaller(*m_storedTotaller, m_totallerInfo, *this, m_manager.getTempStorage(), sink);
+    if (totaller.failed()) {
+        KTRIgnoreError();
+        invalidateTotaller();
+        return success;
+    }
+    m_totaller = totaller.take();
+    m_storedTotaller.reset();
+    return success;
+}

@@ -1,0 +1,159 @@
+#include "print/datasource/DSVerifyDatabase.h"
+
+#include "data/DBConnectionInfo.h"
+#include "data/DBDatabaseDefinition.h"
+#include "ktlib/base/KTError.h"
+#include "ktlib/module/KTAlert.h"
+#include "messages/database.h"
+#include "messages/ktlib.h"
+#include "print/datasource/DSDataSourceRef.h"
+#include "print/datasource/DataSourceManager.h"
+#include "print/parameters/DSDataSourceParameters.h"
+#include "print/parameters/DSReportParameters.h"
+#include "reportdef/containers/RDReportDefinition.h"
+#include "reportdef/containers/RDReportDocument.h"
+#include "reportdef/fieldmgr/RDFieldManager.h"
+
+namespace {
+
+// The verification of one definition. Errors of the steps around the comparison become the document's last error.
+class Verification {
+public:
+    Verification(RDReportDefinition& definition, const DSVerifyOptions& options)
+        : m_definition(definition)
+        , m_document(definition.getReportDocument())
+        , m_database(DBDatabaseDefinition::of(definition))
+        , m_options(options)
+    {
+    }
+
+    KTCode run();
+    bool wasCancelled() const { return m_wasCancelled; }
+
+private:
+    void note(KTCode);
+    KTResult<std::vector<const DSPromptingVarValue*>> updateParameters();
+    KTCode compare(DBVerifyResult&);
+
+    RDReportDefinition& m_definition;
+    RDReportDocument& m_document;
+    DBDatabaseDefinition& m_database;
+    const DSVerifyOptions& m_options;
+    bool m_wasCancelled = false;
+};
+
+} // namespace
+
+void Verification::note(KTCode code)
+{
+    if (code == codes::userCancelled)
+        m_wasCancelled = true;
+    else if (code.failed())
+        m_definition.reportError(code);
+}
+
+// Returns the values with which commands and stored procedures are run to find their columns.
+KTResult<std::vector<const DSPromptingVarValue*>> Verification::updateParameters()
+{
+    DSReportParameters* parameters = m_options.parameters;
+    if (!parameters)
+        parameters = &TRY(DataSourceManager::of(m_document.getMainReport()).obtainReference(false))->getParameters();
+    note(parameters->update({
+        .prompts = !m_options.keepParameters,
+        .isDatabaseOnly = true,
+        .withDatabaseParameters = true,
+        .onlyDocument = &m_document,
+    }));
+
+    std::vector<const DSPromptingVarValue*> values;
+    if (const DSDataSourceParameters* own = parameters->findDataSourceParameters(&m_document)) {
+        for (const auto& value : own->getPromptingVarValues())
+            values.push_back(value.get());
+    }
+    return values;
+}
+
+KTCode Verification::compare(DBVerifyResult& result)
+{
+    if (m_options.force)
+        m_database.clearParameterValueSets();
+    bool wantsProcedures = m_definition.options.verifyStoredProcedures || m_definition.settings.loadedFromOldVersion;
+    if (m_options.force || (m_options.isPrinting && wantsProcedures))
+        note(m_database.openAndRefreshParameterFields().code());
+
+    std::vector<const DSPromptingVarValue*> values = TRY(updateParameters());
+    DBVerifyOptions options {
+        .isQuiet = m_options.isQuiet,
+        .isPrinting = m_options.isPrinting,
+        .fixUp = m_options.fixUp,
+        .parameterValues = values,
+    };
+    return m_database.verify(options, result);
+}
+
+KTCode Verification::run()
+{
+    if (m_database.getNTables() == 0)
+        return success;
+    m_definition.beginChangingReportStructure();
+    DBVerifyResult result;
+    KTCode code = compare(result);
+    KTErrorChain errors = GetKTErrorChain(code);
+    note(m_definition.getFieldManager().updateDatabaseFields(true));
+    note(m_definition.endChangingReportStructure(RDReportDefinition::KeepPrinter::yes));
+    note(code);
+    if (code.failed()) {
+        SetKTErrorChain(errors);
+        return code == codes::userCancelled ? success : code;
+    }
+
+    m_definition.settings.loadedFromOldVersion = false;
+    if (result.differences != 0 || result.reportChanged) {
+        m_document.getMainReport().discardSavedData();
+        m_definition.setModified();
+    }
+    return success;
+}
+
+// A user who declined to log on isn't asked again for the same connection.
+static bool sharesRefusedConnection(const RDReportDefinition& subreport, const RDReportDefinition& main)
+{
+    std::vector<DBConnectionInfo> own = DBDatabaseDefinition::of(subreport).collectConnections();
+    return std::ranges::any_of(DBDatabaseDefinition::of(main).collectConnections(), [&](const DBConnectionInfo& other) {
+        return !other.isConnected()
+            && std::ranges::any_of(own, [&](const auto& connection) { return connection.isSameConnection(other); });
+    });
+}
+
+KTResult<bool> verifyDatabase(RDReportDefinition& definition, const DSVerifyOptions& options)
+{
+    Verification verification(definition, options);
+    TRY(verification.run());
+    bool wasCancelled = verification.wasCancelled();
+
+    DSVerifyOptions quiet = options;
+    quiet.isQuiet = true;
+    for (RDReportDefinition* subreport : definition.getSubreportDefinitions()) {
+        if (wasCancelled && sharesRefusedConnection(*subreport, definition))
+            continue;
+        if (KTCode code = verifyDatabase(*subreport, quiet).code(); code.failed())
+            definition.reportError(code);
+    }
+    return wasCancelled;
+}
+
+KTCode checkOnOpen(RDReportDefinition& definition)
+{
+    struct OpenCheck {
+        bool isDone = false;
+    };
+    bool& isDone = definition.getReportDocument().attachments.get<OpenCheck>().isDone;
+    if (std::exchange(isDone, true) || definition.settings.creationKind != RDCreationKind::levelled
+        || definition.getReportDocument().getVersion().major >= 8 || !definition.usesGeneratedLevelFormulas())
+        return success;
+    plat::Answer answer = KTAlert(codes::verifyDatabaseTitle, codes::verifyDatabaseTitle, plat::Icon::question,
+        plat::Buttons::yesNo, plat::Answer::yes);
+    if (answer != plat::Answer::yes)
+        return KTRStoreError(codes::userCancelled);
+    return verifyDatabase(definition, {.isQuiet = false, .keepParameters = false, .fixUp = true}).code();
+}

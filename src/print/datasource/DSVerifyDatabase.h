@@ -1,0 +1,23 @@
+#pragma once
+
+#include "ktlib/base/KTResult.h"
+#include "reportdef/containers/Forward.h"
+
+class DSReportParameters;
+
+struct DSVerifyOptions {
+    bool isQuiet = true; // no closing message
+    bool keepParameters = true; // otherwise the user is asked for the missing values of database parameters
+    DSReportParameters* parameters = nullptr; // null: those of the document's own data source
+    bool force = false; // stored procedures are asked for their parameters again
+    bool isPrinting = false; // only the tables that the report wants verified before each run
+    bool fixUp = false; // a table that no longer exists is removed; otherwise it is an error
+};
+
+// Brings a report and its subreports into line with their databases: parameters, columns, formulas and saved data. It
+// returns whether the user cancelled, which is not an error.
+KTResult<bool> verifyDatabase(RDReportDefinition&, const DSVerifyOptions& = {});
+
+// Offers to verify a report that an old expert generated. It acts at most once for a definition, and fails with
+// userCancelled when the user declines.
+KTCode checkOnOpen(RDReportDefinition&);

@@ -1,0 +1,317 @@
+#include "print/format/PFAreaInfoCache.h"
+
+#include "ktlib/base/KTError.h"
+#include "messages/pages.h"
+#include "print/datasource/DSDataContext.h"
+#include "print/records/DSDataValue.h"
+#include "reportdef/fieldmgr/RDPromptingVarFieldDefinition.h"
+#include "reportdef/fieldmgr/RDSpecialVarFieldDefinition.h"
+#include "reportdef/fieldmgr/RDSummaryFieldDefinition.h"
+#include "reportdef/format/RDFieldFormat.h"
+#include "reportdef/report/RDReport.h"
+#include "reportdef/reportobj/RDDrawingObject.h"
+#include "reportdef/reportobj/RDSection.h"
+#include "reportdef/reportobj/RDSubreportObject.h"
+#include "reportdef/reportobj/RDTextObject.h"
+
+using Kind = PFReportObjectInfo::Kind;
+using ValueRule = PFReportObjectInfo::ValueRule;
+using SpecialField = RDSpecialVarFieldDefinition;
+
+// --- Objects
+
+static Kind getKind(const RDReportObject& object)
+{
+    if (object.isFieldObject())
+        return Kind::field;
+    if (object.isTextObject())
+        return Kind::text;
+    if (object.isOleObject())
+        return Kind::ole;
+    if (object.isBlobFieldObject())
+        return Kind::blobField;
+    if (object.isSubreportObject())
+        return static_cast<const RDSubreportObject&>(object).isOnDemand ? Kind::onDemandSubreport
+                                                                        : Kind::inPlaceSubreport;
+    return Kind::unsupported;
+}
+
+ValueRule getValueRule(const RDFieldDefinition& field)
+{
+    if (field.isSpecialVarField() && field.getSpecialVariableKind() == SpecialField::totalPageCount)
+        return ValueRule::totalPageCount;
+    if (field.isSpecialVarField() && field.getSpecialVariableKind() == SpecialField::horizontalPageNumber)
+        return ValueRule::horizontalPageNumber;
+    if (field.isPromptingVarField()
+        && isPasswordEditMask(static_cast<const RDPromptingVarFieldDefinition&>(field).getEditMask()))
+        return ValueRule::password;
+    return ValueRule::plain;
+}
+
+static bool hasFormulaCode(const RDFieldVisit& visit)
+{
+    return std::ranges::any_of(visit.fields, [](const RDFieldDefinition* field) {
+        return field->isFormulaField() && static_cast<const RDFormulaFieldDefinitionBase*>(field)->hasCode();
+    });
+}
+
+// The formulas include those that highlighting generates.
+static bool hasLookFormulas(const RDReportObject& object)
+{
+    RDFieldVisit visit;
+    visit.withFormattingFormulas = true;
+    object.getObjectFormat().visitConditionFormulas(visit);
+    object.getAdornment().visitConditionFormulas(visit);
+    if (const RDFontColour* fontColour = object.getFontColour())
+        fontColour->visitConditionFormulas(visit);
+    if (const RDFieldFormat* fieldFormat = object.getFieldFormat())
+        fieldFormat->visitConditionFormulas(visit);
+    if (const RDHyperlinkInfo* hyperlink = object.getHyperlinkInfo())
+        hyperlink->visitFields(visit);
+    return hasFormulaCode(visit);
+}
+
+static void describeText(PFReportObjectInfo& info, const RDTextObject& text)
+{
+    RDFieldVisit formats;
+    formats.withFormattingFormulas = true;
+    for (const RDParagraphElement* element : text.getContent().getElements()) {
+        if (!element->isFieldElement())
+            continue;
+        const auto& embedded = text.getElementInEffect(static_cast<const RDFieldElement&>(*element));
+        embedded.fontColour.visitConditionFormulas(formats);
+        embedded.fieldFormat.visitConditionFormulas(formats);
+        if (embedded.getField() && getValueRule(*embedded.getField()) == ValueRule::horizontalPageNumber)
+            info.showsHorizontalPageNumber = true;
+    }
+    info.isVariable = info.isVariable || hasFormulaCode(formats);
+    info.isConstantText = !text.getContent().hasFieldElement();
+}
+
+PFReportObjectInfo::PFReportObjectInfo(RDReportObject& object)
+    : reportObject(object)
+    , kind(getKind(object))
+    , rect(object.getRect())
+    , insets(object.getInsets())
+    , hasConditionFormulas(hasLookFormulas(object))
+    , field(object.getFieldDefinition())
+    , valueType(field ? field->getValueType() : RDValueType::none)
+{
+    designedLook.format = object.getObjectFormat().getValues();
+    designedLook.adornment = object.getAdornment().getValues();
+    if (const RDFontColour* fontColour = object.getFontColour())
+        designedLook.fontColour = fontColour->getValues();
+    if (const RDFieldFormat* fieldFormat = object.getFieldFormat())
+        designedLook.fieldFormat = fieldFormat->getValues();
+    if (const RDHyperlinkInfo* hyperlink = object.getHyperlinkInfo()) {
+        for (RDHyperlinkInfo::Part part : RDHyperlinkInfo::parts)
+            designedLook.hyperlinkTarget[part] = hyperlink->getText(part);
+    }
+    completeLook(designedLook);
+
+    isVariable = hasConditionFormulas || designedLook.format->canGrow || object.isSubreportObject();
+    if (field)
+        valueRule = getValueRule(*field.get());
+    showsHorizontalPageNumber = valueRule == ValueRule::horizontalPageNumber;
+    if (kind == Kind::text)
+        describeText(*this, static_cast<const RDTextObject&>(object));
+}
+
+// A count with an operation parameter is always shown as a whole number.
+static bool isShownWithoutDecimals(const RDFieldDefinition& field)
+{
+    if (!field.isSummaryField())
+        return false;
+    const auto& summary = static_cast<const RDSummaryFieldDefinitionBase&>(field);
+    return summary.getOperationParameter() != 0
+        && (summary.getOperation() == RDSummaryOperation::count
+            || summary.getOperation() == RDSummaryOperation::distinctCount);
+}
+
+static bool fitsOnePlainLine(const PFObjectLook& look, Twips height)
+{
+    const RDStringFieldFormatInstance& text = look.fieldFormat->string;
+    const Twips lineHeight = look.fontColour->font->getHeight();
+    return !look.format->canGrow && look.format->textRotation == 0 && height <= lineHeight + lineHeight / 2
+        && text.lineSpacing == RDStringFieldFormatInstance::singleSpacing && text.lineSpacingType == vxMultipleSpacing
+        && text.characterSpacing == 0 && text.textInterpretation == vxStandardText
+        && text.readingOrder == RDReadingOrder::leftToRight;
+}
+
+void PFReportObjectInfo::completeLook(PFObjectLook& look) const
+{
+    using Border = RDAdornmentTypeInstance;
+    const Border& border = *look.adornment;
+    const TwipRect outer = border.getOuterBounds(rect);
+    look.borderExtents = {
+        rect.left - outer.left, rect.top - outer.top, outer.right - rect.right, outer.bottom - rect.bottom};
+    look.hasFrame = border.backgroundColour != Border::noColour || border.hasDropShadow
+        || std::ranges::any_of(
+            std::array {border.leftLineStyle, border.topLineStyle, border.rightLineStyle, border.bottomLineStyle},
+            Border::hasLine);
+
+    if (kind != Kind::field || !field || !look.fontColour->font)
+        return;
+    look.needsLineLayout = valueType == RDValueType::persistentMemo
+        || (valueType == RDValueType::string && !fitsOnePlainLine(look, rect.height()));
+    if (isShownWithoutDecimals(*field.get()) && look.fieldFormat->number.decimalPlaces != 0) {
+        auto whole = std::make_shared<RDFieldFormatInstance>(*look.fieldFormat);
+        whole->number.setDecimalPlaces(0);
+        look.fieldFormat = std::move(whole);
+    }
+}
+
+static KTCode evaluateHyperlink(const RDHyperlinkInfo& hyperlink, const RDEvaluation& evaluation, PFObjectLook& look)
+{
+    for (RDHyperlinkInfo::Part part : RDHyperlinkInfo::parts) {
+        RDFormulaFieldDefinition* formula = hyperlink.getFormula(part);
+        std::u16string_view text = formula ? std::u16string_view() : hyperlink.getText(part).view();
+        if (formula && formula->hasCode())
+            TRY(formula->evaluateText(evaluation, text));
+        look.hyperlinkTarget[part] = text;
+    }
+    return success;
+}
+
+static KTCode evaluateFormats(const PFReportObjectInfo& info, DSDataContext& context, PFObjectLook& look)
+{
+    const RDReportObject& object = info.reportObject;
+    KTRef<FLDataValue> value;
+    if (info.kind == Kind::field && info.field)
+        value = makeDataValue(*info.field.get(), TRY(context.getValueBytes(info.field)));
+    const RDEvaluation evaluation {KTRef<FLRecordContext>(&context), value.get()};
+
+    look.format = TRY(object.getObjectFormat().evaluateConditionFormulas(evaluation));
+    look.adornment = TRY(object.getAdornment().evaluateConditionFormulas(evaluation));
+    if (const RDFontColour* fontColour = object.getFontColour())
+        look.fontColour = TRY(fontColour->evaluateConditionFormulas(evaluation, object.getReport()->getFontManager()));
+    if (const RDFieldFormat* format = object.getFieldFormat(); format && value)
+        look.fieldFormat = TRY(format->evaluateConditionFormulas(evaluation, info.valueType));
+    else
+        look.fieldFormat = info.designedLook.fieldFormat;
+    const RDHyperlinkInfo* hyperlink = object.getHyperlinkInfo();
+    return hyperlink ? evaluateHyperlink(*hyperlink, evaluation, look) : success;
+}
+
+KTResult<std::shared_ptr<const PFObjectLook>> PFReportObjectInfo::evaluateLook(DSDataContext& context) const
+{
+    using Look = std::shared_ptr<const PFObjectLook>;
+    if (!hasConditionFormulas)
+        return Look();
+    PFObjectLook look;
+    if (KTCode code = evaluateFormats(*this, context, look); code.failed())
+        return KTRStoreError(codes::formatEvaluationFailed, code);
+    auto formats = [](const PFObjectLook& of) {
+        return std::tie(of.format, of.adornment, of.fontColour, of.fieldFormat, of.hyperlinkTarget);
+    };
+    if (formats(look) == formats(designedLook))
+        return Look();
+    completeLook(look);
+    return Look(std::make_shared<PFObjectLook>(std::move(look)));
+}
+
+// --- Sections
+
+// Returns 0 for the report, then the groups, then the details, then the page.
+static std::uint16_t getLevelNumber(const RDSection& section)
+{
+    if (section.getKind() == RDAreaPairKind::page)
+        return static_cast<std::uint16_t>(section.getReport()->getNGroups() + 2);
+    return section.getGroupLevel();
+}
+
+std::uint32_t getPrintOrder(const RDSection& section)
+{
+    constexpr std::uint32_t details = 0x8000;
+    std::uint32_t depth = 0; // from the outside of the report
+    switch (section.getKind()) {
+    case RDAreaPairKind::report:
+        depth = section.isHeader() ? 0 : 1;
+        break;
+    case RDAreaPairKind::page:
+        depth = section.isHeader() ? 1 : 0;
+        break;
+    case RDAreaPairKind::group:
+        depth = section.getGroupLevel() + 1u;
+        break;
+    case RDAreaPairKind::detail:
+        depth = details;
+        break;
+    }
+    return (section.isHeader() ? depth : 0xFFFF - depth) << 16 | section.getIndexInArea();
+}
+
+PFSectionInfo::PFSectionInfo(RDSection& definition)
+    : section(definition)
+    , kind(definition.getKind())
+    , isHeader(definition.isHeader())
+    , usesColumnLayout(definition.usesColumnLayout())
+    , hasRelativePositions(definition.getDesignedOptions()->auxFlagC != 0)
+    , level(getLevelNumber(definition))
+    , order(getPrintOrder(definition))
+    , size {definition.getWidth(), definition.getHeight()}
+    , fixedBottom(size.height)
+{
+    objects.reserve(definition.getObjects().size());
+    for (const auto& object : definition.getObjects()) {
+        if (object->isDrawingObject()) {
+            drawings.push_back(describeDrawing(static_cast<const RDDrawingObject&>(*object)));
+            continue;
+        }
+        const PFReportObjectInfo& info = objects.emplace_back(*object);
+        hasVariableObjects = hasVariableObjects || info.isVariable;
+        hasSubreports = hasSubreports || object->isSubreportObject();
+        showsHorizontalPageNumber = showsHorizontalPageNumber || info.showsHorizontalPageNumber;
+        fixedBottom = std::max(fixedBottom, info.getBottom());
+        if (canWiden(info))
+            fixedRight = std::max(fixedRight, info.rect.right + info.designedLook.borderExtents.right);
+    }
+}
+
+PFSectionInfo::Drawing PFSectionInfo::describeDrawing(const RDDrawingObject& object)
+{
+    return {&object, object.getObjectFormat().getValues(), object.getAdornment().getValues()};
+}
+
+bool PFSectionInfo::canWiden(const PFReportObjectInfo& object) const
+{
+    const TwipRect& border = object.designedLook.borderExtents;
+    return object.rect.right + border.right <= size.width || object.kind == Kind::ole || object.kind == Kind::blobField
+        || (hasRelativePositions && object.rect.left - border.left < size.width);
+}
+
+// --- Areas
+
+static bool isIndependentOfRecord(const RDFieldDefinition& field)
+{
+    if (!field.isSpecialVarField())
+        return field.isConstant();
+    int kind = field.getSpecialVariableKind();
+    return kind != SpecialField::recordNumber && kind != SpecialField::groupNumber;
+}
+
+PFAreaInfo::PFAreaInfo(RDArea& definition)
+    : area(definition)
+{
+    for (const auto& section : area.getSections()) {
+        sections.push_back(std::make_shared<PFSectionInfo>(*section));
+        usesRecord = usesRecord || sections.back()->hasSubreports || section->hasFormatListeners();
+    }
+    usesRunningTotal = usesRecord;
+    RDFieldVisit visit;
+    visit.withFormattingFormulas = true;
+    area.enumerateFormulas(visit, RDArea::WithSections::yes);
+    for (const RDFieldDefinition* field : visit.fields) {
+        usesRecord = usesRecord || !isIndependentOfRecord(*field);
+        usesRunningTotal = usesRunningTotal || field->isRunningTotalField();
+    }
+}
+
+std::shared_ptr<const PFAreaInfo> PFAreaInfoCache::getAreaInfo(RDArea& area)
+{
+    for (const auto& info : m_areas) {
+        if (&info->area == &area)
+            return info;
+    }
+    return m_areas.emplace_back(std::make_shared<PFAreaInfo>(area));
+}

@@ -1,0 +1,127 @@
+#pragma once
+
+#include "ktlib/base/Geometry.h"
+#include "ktlib/base/KTResult.h"
+#include "ktlib/base/KTString.h"
+#include "print/format/Forward.h"
+#include "print/records/DSRecordLayout.h"
+#include "reportdef/report/RDAreaPair.h"
+
+#include <array>
+#include <memory>
+#include <vector>
+
+namespace plat {
+class Picture;
+}
+struct RDAdornmentTypeInstance;
+struct RDFieldFormatInstance;
+struct RDFontColourInstance;
+struct RDReportObjectFormatInstance;
+
+// The formats of an object with their condition formulas evaluated.
+struct PFObjectLook {
+    std::shared_ptr<const RDReportObjectFormatInstance> format;
+    std::shared_ptr<const RDAdornmentTypeInstance> adornment;
+    std::shared_ptr<const RDFontColourInstance> fontColour; // null for objects without a font of their own
+    std::shared_ptr<const RDFieldFormatInstance> fieldFormat; // null except for field objects
+    std::array<KTString, 3> hyperlinkTarget; // by RDHyperlinkInfo::Part
+
+    TwipRect borderExtents; // how far the border reaches beyond each edge
+    bool hasFrame = false; // there are lines, a background or a shadow to draw
+    bool needsLineLayout = false; // of a field: its value is a text that one plain line can't show
+};
+
+// What formatting needs to know about a report object, gathered once.
+struct PFReportObjectInfo {
+    // A field's value can take either of two forms, depending on its look.
+    enum class Kind : std::uint8_t { field, text, ole, blobField, inPlaceSubreport, onDemandSubreport, unsupported };
+
+    explicit PFReportObjectInfo(RDReportObject&);
+
+    // Returns the look for the context's record, or null if that is the designed one.
+    KTResult<std::shared_ptr<const PFObjectLook>> evaluateLook(DSDataContext&) const;
+    Twips getTop() const { return rect.top - designedLook.borderExtents.top; } // these two include the border
+    Twips getBottom() const { return rect.bottom + designedLook.borderExtents.bottom; }
+
+    RDReportObject& reportObject;
+    Kind kind;
+    TwipRect rect; // in the section
+    TwipRect insets; // between each edge and the content
+    PFObjectLook designedLook;
+    bool hasConditionFormulas = false;
+    bool isVariable = false; // its size or its side effects are known only by formatting it
+    bool showsHorizontalPageNumber = false;
+
+    // Field objects
+    DSBoundField field;
+    RDValueType valueType = RDValueType::none;
+    enum class ValueRule : std::uint8_t { plain, totalPageCount, horizontalPageNumber, password };
+    ValueRule valueRule = ValueRule::plain;
+
+    // Text objects that are the same for every record share one layout. It is made on first use.
+    bool isConstantText = false;
+    mutable std::shared_ptr<const RDScriptTextLayout> constantLayout;
+    mutable std::shared_ptr<const plat::Picture> lastPicture; // of a blob field
+
+private:
+    void completeLook(PFObjectLook&) const;
+};
+PFReportObjectInfo::ValueRule getValueRule(const RDFieldDefinition&);
+
+// What formatting needs to know about a section. Formatted sections share it.
+class PFSectionInfo {
+public:
+    explicit PFSectionInfo(RDSection&);
+
+    struct Drawing {
+        const RDDrawingObject* object;
+        std::shared_ptr<const RDReportObjectFormatInstance> format;
+        std::shared_ptr<const RDAdornmentTypeInstance> adornment;
+    };
+
+    static Drawing describeDrawing(const RDDrawingObject&);
+
+    RDSection& section;
+    RDAreaPairKind kind;
+    bool isHeader;
+    bool usesColumnLayout;
+    bool hasRelativePositions; // objects follow the last object before them that was moved or widened
+    std::uint16_t level; // 0 for the report, then the groups, then the details, then the page
+    std::uint32_t order; // see getPrintOrder
+    TwipSize size;
+
+    std::vector<PFReportObjectInfo> objects; // in drawing order, without lines and boxes
+    std::vector<Drawing> drawings; // the lines and boxes that begin here
+    bool hasVariableObjects = false;
+    bool hasSubreports = false;
+    bool showsHorizontalPageNumber = false;
+    // Where the objects and their borders end as they were designed; the bottom is at least the section's height.
+    Twips fixedRight = 0;
+    Twips fixedBottom = 0;
+
+    // Returns whether the object widens the section when it sticks out to the right.
+    bool canWiden(const PFReportObjectInfo&) const;
+};
+
+// Returns a number that sorts sections as they are printed: report header, page header, ..., page footer.
+std::uint32_t getPrintOrder(const RDSection&);
+
+struct PFAreaInfo {
+    explicit PFAreaInfo(RDArea&);
+
+    RDArea& area;
+    std::vector<std::shared_ptr<const PFSectionInfo>> sections;
+    bool usesRecord = false; // it shows something other than constants and page numbers
+    bool usesRunningTotal = false;
+};
+
+// Keeps the information about the areas of one report, until the design changes or a new run begins.
+class PFAreaInfoCache {
+public:
+    std::shared_ptr<const PFAreaInfo> getAreaInfo(RDArea&);
+    void clear() { m_areas.clear(); }
+
+private:
+    std::vector<std::shared_ptr<const PFAreaInfo>> m_areas;
+};

@@ -1,0 +1,134 @@
+#pragma once
+
+#include "print/format/PFAreaInfoCache.h"
+#include "reportdef/format/RDReportObjectFormat.h"
+
+#include <memory_resource>
+
+struct PFFormattedReportObjectState;
+
+// Formatted objects live in their section's memory, which is released as a whole.
+struct PFObjectDestroyer {
+    void operator()(PFFormattedReportObject*) const;
+};
+using PFObjectPtr = std::unique_ptr<PFFormattedReportObject, PFObjectDestroyer>;
+
+template <typename Object, typename... Arguments>
+PFObjectPtr makeFormattedObject(std::pmr::memory_resource& memory, Arguments&&... arguments)
+{
+    void* place = memory.allocate(sizeof(Object), alignof(Object));
+    return PFObjectPtr(new (place) Object(std::forward<Arguments>(arguments)...));
+}
+
+// The circumstances in which the objects of one section are formatted.
+struct PFObjectRequest {
+    DSDataContext& context;
+    std::pmr::memory_resource& memory; // of the section
+    PFFormattedValue& scratchValue; // reused, so that formatting a value allocates nothing
+    const PFContinuation& previous; // what earlier pages left of this section
+    PFContinuation& next; // receives the states of objects that are cut
+    DSReportParameters* reportParameters = nullptr;
+    const PFContinuation* following = nullptr; // what an earlier pass over this page left for the next page
+    Twips bottomLimit = 0; // in the section's part on this page
+
+    bool isAtTop = false; // moving to the next page would not help, so objects that keep together may be cut
+    bool isFirstOnPage = false; // no instance of the section was printed on this page before
+    bool isCountOnly = false;
+    bool isTotalPageCountKnown = false;
+    bool mayDefer = false;
+    bool includesFieldValues = false;
+    bool truncatesClippedText = false;
+
+    // Duplicate values are shown again on a new page and in the first detail section of a group.
+    bool showsDuplicates = false;
+};
+
+// A report object as it appears for one record. Its position is relative to its formatted section.
+class PFFormattedReportObject {
+public:
+    using Look = std::shared_ptr<const PFObjectLook>;
+
+    // Chooses the kind that suits the object. A null look means the designed one.
+    static KTResult<PFObjectPtr> create(const PFReportObjectInfo&, Look, std::pmr::memory_resource&);
+    PFFormattedReportObject(const PFReportObjectInfo&, Look);
+    virtual ~PFFormattedReportObject() = default;
+
+    const PFReportObjectInfo& getInfo() const { return m_info; }
+    RDReportObject& getReportObject() const { return m_info.reportObject; }
+    const PFObjectLook& getLook() const { return m_ownLook ? *m_ownLook : m_info.designedLook; }
+    const RDReportObjectFormatInstance& getObjectFormat() const { return *getLook().format; }
+
+    // --- Geometry
+    Twips left = 0;
+    Twips top = 0;
+    Twips width = 0;
+    Twips height = 0;
+    TwipRect getRect() const { return {left, top, left + width, top + height}; }
+    TwipRect getBorderRect() const;
+    // These are 0 at an edge where the object was cut and its border stays open.
+    Twips getTopBorderExtent() const;
+    Twips getBottomBorderExtent() const;
+    bool isBefore(const PFFormattedReportObject& other) const; // in reading order
+
+    bool continuedFromPreviousPage = false;
+    bool continuesOnNextPage = false;
+    bool isDeferred = false; // its content has not been formatted
+    bool isCopy = false; // on a further horizontal page
+
+    // --- Formatting
+    void startInSection(const PFContinuation& previous); // places it in the section's part on this page
+    virtual KTCode format(PFObjectRequest&) = 0; // takes the height that the content needs
+    virtual bool overflows(Twips limit) const { return top + height + getBottomBorderExtent() > limit; }
+    bool canSplit() const { return !getObjectFormat().keepTogether; }
+    // Cuts the object at the request's limit, and leaves a state for the next page. Returns false if nothing of it
+    // fits. It may be called again when the end of the page has moved up.
+    virtual KTResult<bool> fitAtPageBreak(PFObjectRequest&);
+    virtual KTCode withdraw(PFObjectRequest&); // it moves to the next page after all, so its effects are undone
+    virtual void shrinkToContent() { } // for a tight border
+    virtual bool shiftsLaterObjects() const; // in a section with relative positions
+    virtual PFObjectPtr clone(std::pmr::memory_resource&) const { return nullptr; } // null if it can't be repeated
+    virtual void setHorizontalPageNumber(std::uint32_t /*number*/, std::uint32_t /*count*/, std::pmr::memory_resource&)
+    {
+    }
+
+    // --- Content
+    bool isVisible() const { return m_hasContent && getObjectFormat().visible; }
+    virtual bool isBlank() const { return !isVisible(); }
+    virtual KTString getDisplayText() const { return {}; }
+    // Returns the position of the first match from `start` on, or KTString::notFound.
+    virtual std::int32_t findText(std::u16string_view, std::int32_t start, KTCase, bool wholeWord) const;
+    virtual bool hasDrillDownGroup(const PFFormattedSection&) const { return false; }
+    virtual bool hasHyperlink() const { return !getObjectFormat().hyperlinkText.isEmpty(); }
+    KTString resolveHyperlinkText() const;
+
+    void drawWithOffset(KTPort&, TwipPoint offset) const; // its frame, then its content
+    void dump(KTString& out, TwipPoint offset, std::size_t depth) const;
+
+protected:
+    PFFormattedReportObject(const PFFormattedReportObject&) = default;
+
+    virtual void draw(KTPort&, const TwipRect& content) const = 0;
+    virtual void dumpContent(KTString& out, TwipPoint offset, std::size_t depth) const; // ends the object's line
+
+    TwipRect getContentRect() const; // without the insets
+    Twips getVerticalInsets() const { return m_info.insets.top + m_info.insets.bottom; }
+    bool canGrow() const { return getObjectFormat().canGrow && !isRotated(); }
+    bool isRotated() const { return getObjectFormat().textRotation != 0; }
+    void narrowTo(const TwipRect& content);
+    // Returns the height that the object can take if it is cut at the limit.
+    Twips getSpaceBeforeCut(const PFObjectRequest&) const;
+    bool beginsPage(const PFObjectRequest&) const; // so it would fit no better on the next page
+    void cut(PFObjectRequest&, Twips shownHeight, PFFormattedReportObjectState);
+
+    const PFReportObjectInfo& m_info;
+    Twips m_consumedHeight = 0; // shown on earlier pages
+    bool m_hasContent = true;
+
+private:
+    void drawFrame(KTPort&, const TwipRect&) const;
+
+    Look m_ownLook;
+};
+
+// Helpers for the dump() functions.
+void startDumpLine(KTString& out, std::size_t depth, std::u16string_view name, const TwipRect&);

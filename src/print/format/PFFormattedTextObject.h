@@ -1,0 +1,30 @@
+#pragma once
+
+#include "print/format/PFFormattedLinesObject.h"
+
+// A text object with the values of its embedded fields for one record.
+class PFFormattedTextObject final : public PFFormattedLinesObject {
+public:
+    using PFFormattedLinesObject::PFFormattedLinesObject;
+
+    bool differsFromDesign() const; // it has fields, overrides or another width
+
+    KTCode format(PFObjectRequest&) override;
+    void shrinkToContent() override { }
+    PFObjectPtr clone(std::pmr::memory_resource& memory) const override
+    {
+        return makeFormattedObject<PFFormattedTextObject>(memory, *this);
+    }
+    void setHorizontalPageNumber(std::uint32_t number, std::uint32_t count, std::pmr::memory_resource&) override;
+
+private:
+    const RDTextObject& getTextObject() const;
+    KTResult<std::shared_ptr<const RDScriptTextLayout>> buildLayout(DSDataContext&);
+
+    std::shared_ptr<RDTextContent> m_content; // kept only when it has a horizontal page number
+    bool m_hasOverrides = false;
+};
+
+// Returns the text that the object shows for the context's record: with the overrides of a format event, and with the
+// values of its fields in place of the fields. Horizontal page numbers are enclosed in tags.
+KTResult<std::unique_ptr<RDTextContent>> buildTextContent(const RDTextObject&, DSDataContext&);

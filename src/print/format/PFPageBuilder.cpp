@@ -1,0 +1,359 @@
+// The record loop of one page, and the start of the next.
+#include "print/format/PFPageBuilder.h"
+
+#include "ktlib/base/KTError.h"
+#include "main/OptionGroups.h"
+#include "messages/ktlib.h"
+#include "messages/pages.h"
+#include "print/datasource/DSDataContext.h"
+#include "print/datasource/DSDataSourceBase.h"
+#include "print/format/PFPageBuilderRuns.h"
+#include "print/state/DSReportState.h"
+#include "reportdef/containers/DSReportDefinitionInterface.h"
+#include "reportdef/containers/RDAreaPairs.h"
+#include "reportdef/containers/RDReportDocument.h"
+#include "reportdef/fieldmgr/RDFieldManager.h"
+#include "reportdef/fieldmgr/RDReportFormulaInterface.h"
+
+bool isHiddenForDrillDown(const DSDataSourceBase& source)
+{
+    return source.isDrillDown() && !source.getDefinitionInterface().getDefinition().getShowAllHeadersOnDrillDown();
+}
+
+PFPageBuilder::PFPageBuilder(const Setup& setup, const PFPageStartInfo& start)
+    : m_setup(setup)
+    , m_start(start)
+    , m_definition(setup.dataSource.getDefinitionInterface())
+    , m_document(m_definition.getReportDocument())
+    , m_areaInfos(PFInfoList::of(m_document).getAreaInfoCache())
+    , m_page(std::make_unique<PFFormattedPage>(start.pageNumber, setup.bodySize))
+    , m_cursor(setup.bodySize, m_definition.getDefinition().getReportKind(),
+          m_definition.getDefinition().reportInformation, m_definition.getGroupAreaPairs().size())
+    , m_drillLevel(setup.dataSource.getDrillDownLevel())
+    , m_truncatesClippedText(getSavedDataOptionGroup().truncateClippedFieldStrings)
+    , m_keepWindow(start.keepWindow)
+{
+    m_page->isEmbedded = setup.isEmbedded;
+    m_page->includesFieldValues = setup.options.includeFieldValues;
+}
+
+PFPageBuilder::~PFPageBuilder() = default;
+
+KTResult<PFBuiltPage> PFPageBuilder::formatPage()
+{
+    TRY_AS(codes::pagePositioningFailed, prepareDataContext());
+    if (m_setup.dataSource.isCancelled())
+        return PFBuiltPage();
+    if (isStoppedByNoData())
+        return PFBuiltPage {nullptr, nullptr, false, 0, true};
+    const auto pageNumber = static_cast<std::int32_t>(m_start.pageNumber);
+    if (RDDocumentProxy* host = m_document.getProxy())
+        host->fireBeforeFormatPage(pageNumber, m_context.get());
+    if (m_context->isLastRecordShown())
+        m_context->markGroupBoundaries();
+    setPageNumberFields();
+
+    if (m_start.resumeSection) {
+        TRY(repeatGroupHeaders());
+        m_resume = std::shared_ptr<const PFPageStartInfo>(std::shared_ptr<void>(), &m_start); // not owned
+    }
+    TRY(formatRecords());
+    if (m_setup.dataSource.isCancelled())
+        return PFBuiltPage();
+    PFBuiltPage built = TRY(finishPage());
+    if (RDDocumentProxy* host = m_document.getProxy())
+        host->fireAfterFormatPage(pageNumber, m_context.get());
+    return built;
+}
+
+KTCode PFPageBuilder::prepareDataContext()
+{
+    DSDataSourceBase& source = m_setup.dataSource;
+    m_context = DSDataContext::create(source);
+    if (m_start.runningTotals) {
+        m_context->setRecordObserver(std::make_shared<DSRunningTotalObserver>());
+        m_context->getRecordObserver()->copyValues(*m_start.runningTotals);
+    } else if (!m_start.resumeSection
+        && !m_definition.getFieldManagerInterface().getFields(RDFieldKind::runningTotal).empty()) {
+        m_context->setRecordObserver(
+            std::make_shared<DSRunningTotalObserver>(TRY(source.getReportState()->getRunningTotalInfoList())));
+    }
+    TRY(m_context->moveTo(m_start.recordPosition, m_start.variables.get(), m_setup.statusSink));
+
+    m_hasVariables = m_start.variables
+        || m_document.getFormulaInterface().getVariableManager().getVariableCount(true) > 0
+        || (m_document.isSubreport() && m_definition.getDefinition().getFieldManager().usesSharedVariables())
+        || (!m_start.resumeSection
+            && !TRY(m_context->createFormulaVariable(FLFormulaVariableValueSet::Kind::printing))
+                    ->libraryStates.empty());
+    if (const RDAreaPair* page = m_definition.getPageAreaPair())
+        m_sectionsKeepRunningTotals = m_areaInfos.getAreaInfo(page->getFooterArea())->usesRunningTotal;
+    if (m_start.resumeSection || m_context->isEndOfData())
+        return success;
+    setPageNumberFields(); // the conditions of running totals may ask for them
+    return m_context->notifyRecordObserver();
+}
+
+void PFPageBuilder::setPageNumberFields()
+{
+    m_context->setPageNumber(m_start.numberInRun);
+    m_context->setTotalPageCount(
+        m_setup.isTotalPageCountKnown ? m_start.run->pageCount : DSDataContext::unknownPageCount, m_start.numberInRun);
+}
+
+bool PFPageBuilder::isStoppedByNoData() const
+{
+    RDDocumentProxy* host = m_document.getProxy();
+    return !m_start.resumeSection && m_context->isEndOfData() && host && host->fireNoData()
+        && m_definition.getOlapGrids().empty();
+}
+
+// --- Records
+
+KTCode PFPageBuilder::formatRecords()
+{
+    while (!m_isFull) {
+        // Each step passes on to the next one, unless a new column sends formatting back to an earlier area.
+        TRY_AS(codes::groupHeaderFailed, formatGroupHeaders());
+        TRY_AS(codes::detailsFailed, formatDetails());
+        TRY_AS(codes::groupFooterFailed, formatGroupFooters());
+        if (m_context->checkCancel())
+            return success;
+        if (isInterrupted())
+            continue;
+        if (m_context->isEndOfData() || m_context->isOnLastRecord()) {
+            m_page->isLastPage = true;
+            return success;
+        }
+        m_runningTotals = nullptr;
+        TRY(m_context->advanceRecord(m_setup.statusSink));
+    }
+    moveKeptGroup();
+    return success;
+}
+
+bool PFPageBuilder::resumesIn(RDAreaSide side) const
+{
+    const RDArea& area = m_resume->resumeSection->getArea();
+    return area.getKind() != RDAreaPairKind::detail && area.getSide() == side;
+}
+
+KTCode PFPageBuilder::formatGroupHeaders()
+{
+    if (m_resume ? !resumesIn(RDAreaSide::header) : !m_context->isGroupStart())
+        return success;
+    const std::uint16_t firstLevel =
+        m_resume ? m_resume->resumeSection->getGroupLevel() : m_context->getGroupStartLevel();
+    for (std::uint16_t level = firstLevel; level < m_definition.getNGroupLevels(); ++level) {
+        RDAreaPair* pair = m_definition.getAreaPairOfLevel(level);
+        if (!pair)
+            return KTRStoreError(codes::notSupported);
+        RDSection* first = pair->getHeaderArea().getSection(0);
+        const RDGroupAreaPair* group = RDGroupAreaPair::of(pair);
+        if (group && group->keepGroupTogether && !m_keptGroup && m_firstBodyIndex && !m_resume && first)
+            m_keptGroup = {pair, m_shown.size(), makeStart(*first, TRY(saveVariables()))};
+        TRY(formatArea(pair->getHeaderArea()));
+        if (isInterrupted())
+            break;
+    }
+    return success;
+}
+
+KTCode PFPageBuilder::formatDetails()
+{
+    RDDetailArea* details = m_definition.getDetailAreaPair();
+    if (!details || m_isFull || (m_resume && m_resume->resumeSection->getKind() != RDAreaPairKind::detail))
+        return success;
+    const std::uint32_t copies = std::max<std::uint32_t>(details->copiesToPrint, 1);
+    m_detailCopy = m_resume ? m_resume->detailCopy : 1;
+    do {
+        TRY(formatArea(details->getHeaderArea()));
+    } while (!isInterrupted() && ++m_detailCopy <= copies);
+    m_detailCopy = 1;
+    return success;
+}
+
+KTCode PFPageBuilder::formatGroupFooters()
+{
+    if (m_isFull || (m_resume ? !resumesIn(RDAreaSide::footer) : !m_context->isGroupEnd()))
+        return success;
+    const int innermost = m_resume ? m_resume->resumeSection->getGroupLevel() : m_definition.getNGroupLevels() - 1;
+    const int outermost = std::min<int>(m_context->getGroupEndLevel(), m_resume ? innermost : INT_MAX);
+    for (int level = innermost; level >= outermost; --level) {
+        RDAreaPair* pair = m_definition.getAreaPairOfLevel(static_cast<std::size_t>(level));
+        if (!pair)
+            return KTRStoreError(codes::notSupported);
+        TRY(pair->isHierarchical() ? formatHierarchyFooters(*pair) : formatArea(pair->getFooterArea()));
+        if (isInterrupted())
+            break;
+        if (m_keptGroup && m_keptGroup->pair == pair)
+            m_keptGroup.reset();
+    }
+    return success;
+}
+
+// The footer is printed for the record's own group, and for each ancestor in the hierarchy that ends with it.
+KTCode PFPageBuilder::formatHierarchyFooters(RDAreaPair& pair)
+{
+    const std::uint16_t level = pair.getGroupLevel();
+    const DSDataContext::HierarchyDepth hierarchy = m_context->getHierarchyDepth(level);
+    const std::int32_t passes = hierarchy.closingCount + 1;
+    for (m_hierarchyFooterCount = m_resume ? m_resume->hierarchyFooterCount : passes; m_hierarchyFooterCount > 0;
+         --m_hierarchyFooterCount) {
+        const std::int32_t position = hierarchy.depth - (passes - m_hierarchyFooterCount);
+        m_context->setHierarchyPosition(level, position);
+        TRY(m_context->selectHierarchyRecord(level, position));
+        if (m_resume || !m_context->isHierarchyRecordRejected())
+            TRY(formatArea(pair.getFooterArea()));
+        if (isInterrupted())
+            break;
+    }
+    m_hierarchyFooterCount = 0;
+    return success;
+}
+
+KTCode PFPageBuilder::repeatGroupHeaders()
+{
+    const RDSection& resumed = *m_start.resumeSection;
+    if (resumed.getKind() == RDAreaPairKind::report)
+        return success;
+    const bool resumesInHeader = resumed.getKind() == RDAreaPairKind::group && resumed.isHeader();
+    const PFPageCursor emptyPage = m_cursor;
+    m_context->isRepeatedHeader = true;
+    for (RDGroupAreaPair* group : m_definition.getGroupAreaPairs()) {
+        const bool isResumed = resumesInHeader && &resumed.getAreaPair() == group;
+        if (group->repeatGroupHeader && !m_isFull) {
+            AreaRun run(m_areaInfos.getAreaInfo(group->getHeaderArea()));
+            run.isRepeated = true;
+            if (isResumed)
+                run.endIndex = resumed.getIndexInArea();
+            TRY(formatArea(run));
+        }
+        if (isResumed)
+            break;
+    }
+    m_context->isRepeatedHeader = false;
+
+    // Headers that leave no space for anything else are not repeated.
+    auto first = std::ranges::find(m_shown, true, &PFFormattedSection::isRepeatedHeader);
+    const bool isFilled = m_isFull || (first != m_shown.end() && m_cursor.getY() >= m_setup.bodySize.height);
+    if (!isFilled || m_page->holdsDeferredObjects || (m_isPageHeaderDone && !m_isPageFooterAllowed))
+        return success;
+    truncateSections(static_cast<std::size_t>(first - m_shown.begin()));
+    m_cursor = emptyPage;
+    for (PFFormattedSection* section : m_shown)
+        m_cursor.place(*section);
+    m_isFull = false;
+    m_next = nullptr;
+    return success;
+}
+
+void PFPageBuilder::moveKeptGroup()
+{
+    if (!m_keptGroup || m_keptGroup->index >= m_shown.size() || m_page->holdsDeferredObjects)
+        return;
+    const bool beginsHighOnFirstPage =
+        m_start.pageNumber == 1 && m_shown[m_keptGroup->index]->y <= m_setup.bodySize.height / 2;
+    if (beginsHighOnFirstPage && !m_definition.getDefinition().settings.alwaysMoveKeptGroups)
+        return;
+    // The page header stays, although it may have been formatted only when the group arrived.
+    std::size_t index = m_keptGroup->index;
+    while (index < m_shown.size() && m_shown[index]->isPageSection())
+        ++index;
+    m_next = m_keptGroup->start;
+    truncateSections(index);
+}
+
+// --- The end of the page
+
+KTResult<PFBuiltPage> PFPageBuilder::finishPage()
+{
+    const bool isStuck = m_isFull && !m_page->holdsDeferredObjects && (!m_next || m_next->startsAtSamePlace(m_start));
+    if (m_isFull && !m_setup.isEmbedded && (isStuck || (!m_firstBodyIndex && !m_page->holdsDeferredObjects)))
+        return KTRStoreError(codes::pageTooSmall);
+    if (isStuck) { // in a subreport, whose frame may be larger on the next page
+        truncateSections(0);
+        m_next = std::make_shared<PFPageStartInfo>(m_start);
+    }
+
+    if (!m_isFull && !m_isPageHeaderDone)
+        TRY(formatPageHeader());
+    if (m_isPageFooterAllowed && !m_page->holdsDeferredObjects)
+        TRY_AS(codes::pageFooterFailed, formatPageFooter());
+    if (m_page->holdsDeferredObjects) {
+        m_page->isLastPage = false;
+        m_next = nullptr;
+    }
+    // A subreport may end in an attempt that is then repeated with less space, so its count never falls.
+    if (m_page->isLastPage || m_resetIndex)
+        m_start.run->pageCount = std::max(m_start.numberInRun, m_setup.isEmbedded ? m_start.run->pageCount : 0);
+    if (m_next)
+        numberNextPage();
+    if (!m_setup.isCountOnly)
+        m_page->finish(m_definition);
+
+    const std::uint32_t lastRecord =
+        m_next ? std::min(m_lastRecordNumber, m_next->getRecordNumber()) : m_lastRecordNumber;
+    const std::uint32_t generationValue = m_context->isLastRecordShown() ? 0 : lastRecord + 1;
+    return PFBuiltPage {std::move(m_page), std::move(m_next), m_resetIndex.has_value(), generationValue};
+}
+
+void PFPageBuilder::numberNextPage()
+{
+    m_next->pageNumber = m_start.pageNumber + 1;
+    m_next->numberInRun = m_resetIndex ? 1 : m_start.numberInRun + 1;
+    m_next->run = m_resetIndex ? std::make_shared<PFNumberingRun>() : m_start.run;
+    m_next->keepWindow = m_keepWindow;
+    // Most variables don't change from page to page, so the starts of a long report can share them.
+    const Variables& own = m_start.variables;
+    if (own && m_next->variables && own->libraryStates.empty() && own->hasEqualValues(*m_next->variables))
+        m_next->variables = own;
+}
+
+// --- Page starts
+
+KTResult<PFPageBuilder::Variables> PFPageBuilder::saveVariables()
+{
+    return m_hasVariables ? m_context->createFormulaVariable(FLFormulaVariableValueSet::Kind::printing) : Variables();
+}
+
+KTCode PFPageBuilder::restoreVariables(const Variables& variables)
+{
+    return variables ? m_context->prepareFormulaVariables(variables.get()) : success;
+}
+
+const std::shared_ptr<const DSGroupSummaryValues>& PFPageBuilder::saveRunningTotals()
+{
+    if (!m_runningTotals && m_context->getRecordObserver())
+        m_runningTotals = std::make_shared<DSGroupSummaryValues>(m_context->getRecordObserver()->getValues());
+    return m_runningTotals;
+}
+
+PFPageBuilder::Start PFPageBuilder::makeStart(RDSection& section, Variables variables)
+{
+    auto start = std::make_shared<PFPageStartInfo>();
+    m_context->savePosition(start->recordPosition);
+    start->resumeSection = &section;
+    start->detailCopy = m_detailCopy;
+    start->hierarchyFooterCount = m_hierarchyFooterCount;
+    start->variables = std::move(variables);
+    start->runningTotals = saveRunningTotals();
+    return start;
+}
+
+KTCode PFPageBuilder::breakAt(Start start)
+{
+    if (!start->resumeSection->usesColumnLayout() || !m_cursor.canStartNewColumn()) {
+        endPage(std::move(start));
+        return success;
+    }
+    m_cursor.startNewColumn();
+    m_resume = std::move(start);
+    return restoreVariables(m_resume->variables);
+}
+
+void PFPageBuilder::endPage(Start start)
+{
+    m_isFull = true;
+    m_next = std::move(start);
+}

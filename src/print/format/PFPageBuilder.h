@@ -1,0 +1,154 @@
+#pragma once
+
+#include "print/format/PFFormattedPage.h"
+#include "print/format/PFInfo.h"
+#include "print/format/PFPageCursor.h"
+#include "values/PFFormattedValue.h"
+
+struct PFBuiltPage {
+    std::unique_ptr<PFFormattedPage> page; // null when the run was cancelled
+    std::shared_ptr<PFPageStartInfo> next; // null after the last page, and after a page that holds deferred objects
+    bool resetsNumberingAfter = false;
+    std::uint32_t generationValue = 0;
+    bool isStoppedByHost = false; // the report has no records, and the host cancelled it in the NoData event
+};
+
+// Formats one page of a report, or of a subreport, from its start: group headers, details and group footers record by
+// record until the page is full. The page header is formatted when the first section that needs it arrives, and the
+// page footer at the end.
+//
+// Whenever a section may have to move to the next page, the builder can describe the point just before it as a
+// PFPageStartInfo. That is why it takes a snapshot of the formula variables before each section's formulas run.
+class PFPageBuilder {
+public:
+    struct Setup {
+        DSDataSourceBase& dataSource;
+        DSReportParameters* reportParameters;
+        TwipSize bodySize; // without the page footer
+        PFPageOptions options = {};
+        DSStatusSink* statusSink = nullptr;
+        const PFPageStartInfo* following = nullptr; // the start of the next page, if this one was formatted before
+        bool isEmbedded = false;
+        bool mayBeAtTop = true; // false for a subreport that begins further down the main report's page
+        bool isCountOnly = false; // sections of fixed size get no objects, and the page is not finished
+        bool isTotalPageCountKnown = false;
+    };
+
+    PFPageBuilder(const Setup&, const PFPageStartInfo&);
+    ~PFPageBuilder();
+
+    KTResult<PFBuiltPage> formatPage();
+    DSDataContext* getDataContext() const { return m_context.get(); }
+
+private:
+    using Variables = KTRef<FLFormulaVariableValueSet>;
+    using Options = std::shared_ptr<const RDSectionOptionsInstance>;
+    using Start = std::shared_ptr<PFPageStartInfo>;
+    struct AreaRun;
+    struct SectionRun;
+
+    // --- The page and its records (PFPageBuilder.cpp)
+    KTCode prepareDataContext();
+    void setPageNumberFields();
+    bool isStoppedByNoData() const;
+    KTCode formatRecords();
+    KTCode formatGroupHeaders();
+    KTCode formatDetails();
+    KTCode formatGroupFooters();
+    KTCode formatHierarchyFooters(RDAreaPair&);
+    KTCode repeatGroupHeaders();
+    void moveKeptGroup();
+    KTResult<PFBuiltPage> finishPage();
+    void numberNextPage();
+    bool isInterrupted() const { return m_isFull || m_resume; } // by the end of the page or of a column
+    bool resumesIn(RDAreaSide) const; // of the report or a group
+
+    KTResult<Variables> saveVariables();
+    KTCode restoreVariables(const Variables&);
+    const std::shared_ptr<const DSGroupSummaryValues>& saveRunningTotals();
+    Start makeStart(RDSection&, Variables);
+    KTCode breakAt(Start); // continues in the next column if there is one, and otherwise ends the page
+    void endPage(Start);
+
+    // --- Areas and sections (PFPageBuilderAreas.cpp)
+    KTCode formatArea(RDArea&);
+    KTCode formatArea(AreaRun&);
+    KTCode formatSectionOfArea(AreaRun&, std::size_t index);
+    KTCode prepareSection(AreaRun&, SectionRun&);
+    KTCode evaluateFormulas(const SectionRun&);
+    KTCode evaluateOptions(AreaRun&, SectionRun&);
+    bool isShown(const AreaRun&, const SectionRun&);
+    bool isAreaShownForDrillDown(const RDArea&, const RDSectionOptionsInstance&);
+    bool takePageBreak(AreaRun&, SectionRun&);
+    KTCode insertPageHeader(AreaRun&, SectionRun&);
+    KTCode placeSection(AreaRun&, SectionRun&);
+    KTResult<bool> formatAndAddSection(AreaRun&, SectionRun&, PFContinuation& rest);
+    Twips computeSectionSpace(const AreaRun&, const PFFormattedSection&) const;
+    bool isPageAtTop(const PFFormattedSection&) const;
+    KTCode breakInArea(AreaRun&, SectionRun&, PFContinuation rest);
+    void finishArea(AreaRun&);
+    Start makeStartInArea(const AreaRun&, const SectionRun&);
+    void requestPageBreak() { m_isBreakRequested = m_isBreakRequested || m_firstBodyIndex.has_value(); }
+    void requestNumberingReset(const AreaRun&);
+
+    KTCode formatPageHeader();
+    KTCode formatPageFooter();
+    KTCode moveToLastRecordOnPage();
+    KTCode formatPageArea(RDArea&);
+
+    // --- The list of sections. An index counts shown sections only, because empty markers come and go.
+    void addSection(std::unique_ptr<PFFormattedSection>);
+    void placeEmptyArea(const PFAreaInfo&);
+    void truncateSections(std::size_t index);
+    void stackSectionsAtBottom(std::size_t index, const RDAreaPair&);
+    Twips getHeightOfSectionsFrom(std::size_t index) const;
+
+    const Setup m_setup;
+    const PFPageStartInfo& m_start;
+    DSReportDefinitionInterface& m_definition;
+    RDReportDocument& m_document;
+    PFAreaInfoCache& m_areaInfos;
+    std::unique_ptr<PFFormattedPage> m_page;
+    PFPageCursor m_cursor;
+    PFFormattedValue m_scratchValue;
+    const std::uint16_t m_drillLevel;
+    const bool m_truncatesClippedText;
+
+    KTRef<DSDataContext> m_context;
+    bool m_hasVariables = false;
+    bool m_sectionsKeepRunningTotals = false;
+    std::shared_ptr<const DSGroupSummaryValues> m_runningTotals; // a copy for the current record, made on demand
+
+    // The state that page starts carry
+    Twips m_keepWindow;
+    std::uint32_t m_detailCopy = 1;
+    std::int32_t m_hierarchyFooterCount = 0;
+
+    std::shared_ptr<const PFPageStartInfo> m_resume; // where formatting resumes, until that area is reached
+    Start m_next;
+    bool m_isFull = false;
+    bool m_isPageHeaderDone = false;
+    bool m_isPageFooterAllowed = false; // only below a page header
+
+    std::vector<PFFormattedSection*> m_shown;
+    std::vector<const RDSection*> m_seenSections;
+    std::optional<std::size_t> m_firstBodyIndex; // of the first section that is neither a page section nor repeated
+    std::uint64_t m_suppressedLevels = 0;
+    std::uint32_t m_lastRecordNumber = 0;
+
+    // A requested page break takes effect at the next shown section, and the next page starts where it was requested.
+    bool m_isBreakRequested = false;
+    Start m_breakStart;
+    std::optional<std::size_t> m_resetIndex; // the page restarts the numbering if it keeps that many sections
+
+    // The outermost group that keeps together and began on this page below other content
+    struct KeptGroup {
+        const RDAreaPair* pair;
+        std::size_t index;
+        Start start;
+    };
+    std::optional<KeptGroup> m_keptGroup;
+};
+
+// Returns whether page headers and footers are left out, because the data source shows a drill-down view.
+bool isHiddenForDrillDown(const DSDataSourceBase&);

@@ -1,0 +1,489 @@
+// The areas and sections of one page.
+#include "messages/pages.h"
+#include "print/datasource/DSDataContext.h"
+#include "print/datasource/DSDataSourceBase.h"
+#include "print/format/PFPageBuilderRuns.h"
+#include "print/format/PFSectionFormatter.h"
+#include "reportdef/containers/DSReportDefinitionInterface.h"
+#include "reportdef/containers/RDAreaPairs.h"
+#include "reportdef/containers/RDReportDocument.h"
+
+#include <ranges>
+
+using Outcome = PFSectionFormatter::Outcome;
+
+static bool isReportHeader(const RDArea& area) { return area.getKind() == RDAreaPairKind::report && area.isHeader(); }
+
+// --- Areas
+
+KTCode PFPageBuilder::formatArea(RDArea& area)
+{
+    AreaRun run(m_areaInfos.getAreaInfo(area));
+    run.resume = std::move(m_resume);
+    return formatArea(run);
+}
+
+KTCode PFPageBuilder::formatArea(AreaRun& run)
+{
+    if (run.getFirstIndex() >= run.endIndex)
+        return success;
+    const PFSectionInfo& first = *run.info->sections.front();
+    if (first.kind == RDAreaPairKind::group)
+        m_context->groupLevel = first.level;
+    if (run.beganEarlier())
+        run.options = run.resume->areaOptions;
+    for (std::size_t index = run.getFirstIndex(); index < run.endIndex && !isInterrupted(); ++index)
+        TRY(formatSectionOfArea(run, index));
+    if (!isInterrupted())
+        finishArea(run);
+    return success;
+}
+
+void PFPageBuilder::finishArea(AreaRun& run)
+{
+    if (run.options->newPageAfter)
+        requestPageBreak();
+    if (run.options->resetPageNumberAfter)
+        requestNumberingReset(run);
+    if (!run.firstPlaced) {
+        m_cursor.passEmptyArea(*run.info->sections.front());
+        return placeEmptyArea(*run.info);
+    }
+    if (run.area.reservedHeight > 0 && m_cursor.getReportKind() != RDReportKind::label) {
+        Twips height = getHeightOfSectionsFrom(*run.firstPlaced) + (run.resume ? run.resume->areaHeightBefore : 0);
+        m_cursor.advanceY(std::max(run.area.reservedHeight - height, 0));
+    }
+    if (run.options->printAtBottomOfPage && !run.isRepeated && !m_shown[*run.firstPlaced]->isContinued())
+        stackSectionsAtBottom(*run.firstPlaced, run.area.getAreaPair());
+    if (run.info->sections.front()->usesColumnLayout)
+        m_cursor.advanceColumnLayout();
+}
+
+void PFPageBuilder::requestNumberingReset(const AreaRun& run)
+{
+    // What follows a requested break is formatted again on the next page, and takes effect there.
+    if (!m_resetIndex && !m_breakStart && !run.isRepeated && (m_isPageHeaderDone || isReportHeader(run.area)))
+        m_resetIndex = m_shown.size();
+}
+
+// --- Sections
+
+KTCode PFPageBuilder::formatSectionOfArea(AreaRun& area, std::size_t index)
+{
+    const std::shared_ptr<const PFSectionInfo>& info = area.info->sections[index];
+    SectionRun section {info->section, info, index == area.getFirstIndex() ? area.resume.get() : nullptr};
+    TRY(prepareSection(area, section));
+    if (takePageBreak(area, section))
+        return success;
+    if (!m_isPageHeaderDone && isShown(area, section) && !isReportHeader(area.area))
+        TRY(insertPageHeader(area, section));
+    if (!m_isFull && isShown(area, section))
+        TRY(placeSection(area, section));
+    if (!isInterrupted() && section.options->newPageAfter)
+        requestPageBreak();
+    return success;
+}
+
+// Runs the section's formulas and its format event, and evaluates its options.
+KTCode PFPageBuilder::prepareSection(AreaRun& area, SectionRun& section)
+{
+    section.variablesBefore = TRY(saveVariables());
+    if (section.section.getIndexInArea() == 0)
+        area.variablesAtStart = section.variablesBefore;
+    TRY(evaluateFormulas(section));
+    if (!m_document.getShared().areFormatEventsDisabled) {
+        const bool isHandled = section.section.hasFormatListeners(); // a handler may disconnect itself
+        m_document.changedWhileFormatting = false;
+        section.section.fireFormatEvent(*m_context);
+        if (isHandled)
+            section.info = std::make_shared<PFSectionInfo>(section.section); // with the handler's overrides
+        if (m_document.changedWhileFormatting)
+            m_areaInfos.clear();
+    }
+    return evaluateOptions(area, section);
+}
+
+KTCode PFPageBuilder::evaluateFormulas(const SectionRun& section)
+{
+    if (!section.wasCut())
+        return m_context->evaluatePassFormulas(section.section);
+    m_context->restoreRecordValues(*section.resume->recordValues);
+    setPageNumberFields();
+    return success;
+}
+
+KTCode PFPageBuilder::evaluateOptions(AreaRun& area, SectionRun& section)
+{
+    auto evaluate = [&](const RDSectionOptions& options) -> KTResult<Options> {
+        if (options.getFormulas().isEmpty())
+            return options.getValues();
+        return options.evaluateConditionFormulas({KTRef<FLRecordContext>(m_context.get())});
+    };
+    if (section.section.getIndexInArea() == 0 && !area.beganEarlier())
+        area.options = TRY(evaluate(area.area.options));
+    section.options =
+        section.wasCut() ? section.resume->sectionOptions : TRY(evaluate(section.section.getSectionOptions()));
+    return success;
+}
+
+bool PFPageBuilder::isShown(const AreaRun& area, const SectionRun& section)
+{
+    if (!area.options->visible || !section.options->visible)
+        return false;
+    const PFSectionInfo& info = *section.info;
+    if (info.kind == RDAreaPairKind::page)
+        return !isHiddenForDrillDown(m_setup.dataSource);
+    const std::optional<std::uint16_t> collapsedLevel = m_context->getRecordGroupLevel();
+    if (collapsedLevel && info.kind != RDAreaPairKind::report
+        && (info.kind == RDAreaPairKind::detail || info.level >= *collapsedLevel))
+        return false;
+    return m_drillLevel == 0 ? area.options->showArea : isAreaShownForDrillDown(area.area, *area.options);
+}
+
+bool PFPageBuilder::isAreaShownForDrillDown(const RDArea& area, const RDSectionOptionsInstance& options)
+{
+    const bool isDetail = area.getKind() == RDAreaPairKind::detail;
+    const std::uint16_t level = isDetail ? m_definition.getNGroupLevels() - 1 : area.getAreaPair().getGroupLevel();
+    const std::int32_t position = m_context->getHierarchyPosition(level);
+    if (!isDetail && level < m_drillLevel) {
+        return m_definition.getDefinition().getShowAllHeadersOnDrillDown()
+            && (position < 0 || position == m_context->getHierarchyDepth(level).depth);
+    }
+    if (options.showArea || !isInDrillWindow(m_setup.dataSource, area.getAreaPair()))
+        return options.showArea;
+    // A view of a group in a hierarchy shows that group and its children, but not their details or subgroups.
+    const std::optional<std::int32_t> limit = m_setup.dataSource.getHierarchyLimit();
+    if (level == m_drillLevel)
+        return !limit || position <= *limit + (isDetail ? 0 : 1);
+    return m_context->getHierarchyPosition(m_drillLevel) <= limit.value_or(0) && position < 1;
+}
+
+// Returns true if a requested page break ends the page before this section.
+bool PFPageBuilder::takePageBreak(AreaRun& area, SectionRun& section)
+{
+    const bool isFirst = section.section.getIndexInArea() == 0;
+    if (!section.resume && (section.options->newPageBefore || (isFirst && area.options->newPageBefore)))
+        requestPageBreak();
+    if (!m_isBreakRequested)
+        return false;
+    if (!m_breakStart)
+        m_breakStart = makeStartInArea(area, section);
+    if (isShown(area, section))
+        endPage(m_breakStart);
+    return m_isFull;
+}
+
+// The section's formulas have already run, but those of the page header must come first.
+KTCode PFPageBuilder::insertPageHeader(AreaRun& area, SectionRun& section)
+{
+    if (!m_definition.getPageAreaPair()) {
+        m_isPageHeaderDone = true;
+        return success;
+    }
+    TRY(restoreVariables(section.variablesBefore));
+    TRY(formatPageHeader());
+    if (m_isFull) {
+        endPage(makeStartInArea(area, section));
+        return success;
+    }
+    section.variablesBefore = TRY(saveVariables());
+    if (section.section.getIndexInArea() == 0)
+        area.variablesAtStart = section.variablesBefore;
+    TRY(evaluateFormulas(section));
+    return evaluateOptions(area, section);
+}
+
+KTCode PFPageBuilder::placeSection(AreaRun& area, SectionRun& section)
+{
+    const std::size_t countBefore = m_shown.size();
+    PFContinuation rest;
+    const bool fits = TRY(formatAndAddSection(area, section, rest));
+    if (m_page->holdsDeferredObjects)
+        return success;
+    // What doesn't fit a label is left out.
+    const bool isInLabel =
+        m_cursor.getReportKind() == RDReportKind::label && section.info->usesColumnLayout && (area.firstPlaced || fits);
+    if (!isInLabel && (!fits || rest.resumeOffset > 0))
+        return breakInArea(area, section, std::move(rest));
+    if (m_shown.size() == countBefore)
+        return success;
+
+    if (section.options->resetPageNumberAfter)
+        requestNumberingReset(area);
+    if (section.options->printAtBottomOfPage && !area.options->printAtBottomOfPage && !area.isRepeated
+        && !section.wasCut())
+        stackSectionsAtBottom(countBefore, area.area.getAreaPair());
+    return success;
+}
+
+Twips PFPageBuilder::computeSectionSpace(const AreaRun& area, const PFFormattedSection& section) const
+{
+    if (section.isPageSection() && !section.isHeader())
+        return section.getInfo().size.height;
+    const Twips available = m_cursor.getAvailableHeight(section);
+    if (m_cursor.getReportKind() != RDReportKind::label || !section.getInfo().usesColumnLayout)
+        return available;
+    if (!area.firstPlaced)
+        return available < m_cursor.getLabelHeight() ? 0 : m_cursor.getLabelHeight();
+    return std::max(m_shown[*area.firstPlaced]->y + m_cursor.getLabelHeight() - m_cursor.findTop(section), 0);
+}
+
+bool PFPageBuilder::isPageAtTop(const PFFormattedSection& section) const
+{
+    const RDReportKind kind = m_cursor.getReportKind();
+    if (section.isPageSection() || (kind == RDReportKind::label && section.isDetailSection()))
+        return true;
+    return m_setup.mayBeAtTop
+        && (!m_firstBodyIndex
+            || (kind != RDReportKind::columnar && m_cursor.findTop(section) == m_shown[*m_firstBodyIndex]->y));
+}
+
+// Returns false if there is no space for the section. If it was cut, `rest` receives what is left of it.
+KTResult<bool> PFPageBuilder::formatAndAddSection(AreaRun& area, SectionRun& run, PFContinuation& rest)
+{
+    static const PFContinuation nothing;
+    auto section = std::make_unique<PFFormattedSection>(run.info, *m_context);
+    section->options = run.options;
+    section->isRepeatedHeader = area.isRepeated;
+    section->xOffset = area.options->areaNumber;
+    if (section->isBodySection())
+        section->xOffset += computeGroupIndent(m_definition, section->recordPosition, run.info->level);
+
+    PFObjectRequest request {
+        *m_context, section->getMemory(), m_scratchValue, run.resume ? run.resume->continuation : nothing, rest};
+    request.reportParameters = m_setup.reportParameters;
+    if (const PFPageStartInfo* next = m_setup.following;
+        next && next->resumeSection == &run.section && next->getRecordNumber() == section->getRecordNumber())
+        request.following = &next->continuation;
+    request.bottomLimit = computeSectionSpace(area, *section);
+    request.isAtTop = isPageAtTop(*section);
+    request.isFirstOnPage = std::ranges::find(m_seenSections, &run.section) == m_seenSections.end();
+    request.showsDuplicates = request.isFirstOnPage || (section->isDetailSection() && m_context->isGroupStart());
+    request.isCountOnly = m_setup.isCountOnly;
+    request.isTotalPageCountKnown = m_setup.isTotalPageCountKnown;
+    request.mayDefer = m_setup.options.allowPlaceholders && !m_setup.isCountOnly && !run.options->suppressIfBlank;
+    request.includesFieldValues = m_setup.options.includeFieldValues;
+    request.truncatesClippedText = m_truncatesClippedText;
+    area.wasAtTop = area.wasAtTop || request.isAtTop;
+
+    const Outcome outcome =
+        TRY_AS(codes::sectionFormattingFailed, PFSectionFormatter(*section, request, m_keepWindow).formatSection());
+    if (outcome == Outcome::noSpace) {
+        rest = {};
+        return false;
+    }
+    if (outcome == Outcome::blank || section->height == 0) {
+        m_suppressedLevels |= std::uint64_t {1} << std::min<int>(run.info->level, 63);
+        return true;
+    }
+    if (request.isFirstOnPage)
+        m_seenSections.push_back(&run.section);
+    area.firstPlaced = area.firstPlaced.value_or(m_shown.size());
+    addSection(std::move(section));
+    return true;
+}
+
+// Returns the start just before the section, as it was before this attempt to format it.
+PFPageBuilder::Start PFPageBuilder::makeStartInArea(const AreaRun& area, const SectionRun& section)
+{
+    Start start = makeStart(section.section, section.variablesBefore);
+    if (section.section.getIndexInArea() > 0 || section.wasCut())
+        start->areaOptions = area.options;
+    if (section.wasCut()) {
+        start->continuation = section.resume->continuation;
+        start->sectionOptions = section.options;
+        start->recordValues = section.resume->recordValues;
+    }
+    if (area.area.reservedHeight > 0) {
+        start->areaHeightBefore = (area.resume ? area.resume->areaHeightBefore : 0)
+            + (area.firstPlaced ? getHeightOfSectionsFrom(*area.firstPlaced) : 0);
+    }
+    return start;
+}
+
+KTCode PFPageBuilder::breakInArea(AreaRun& area, SectionRun& section, PFContinuation rest)
+{
+    if (area.isRepeated) {
+        endPage(nullptr);
+        return success;
+    }
+    if (area.options->keepTogether && area.firstPlaced && !area.wasAtTop && !area.beganEarlier()) {
+        truncateSections(*area.firstPlaced);
+        return breakAt(makeStart(*area.area.getSection(0), area.variablesAtStart));
+    }
+    Start start = makeStartInArea(area, section);
+    if (rest.resumeOffset > 0) {
+        auto values = std::make_shared<SRRecordValueSnapshot>();
+        m_context->saveRecordValues(*values);
+        start->recordValues = std::move(values);
+        start->variables = TRY(saveVariables());
+        start->continuation = std::move(rest);
+        start->areaOptions = area.options;
+        start->sectionOptions = section.options;
+    }
+    return breakAt(std::move(start));
+}
+
+// --- Page header and footer
+
+KTCode PFPageBuilder::formatPageArea(RDArea& area)
+{
+    AreaRun run(m_areaInfos.getAreaInfo(area));
+    for (const auto& info : run.info->sections) {
+        SectionRun section {info->section, info};
+        TRY(prepareSection(run, section));
+        if (!isShown(run, section))
+            continue;
+        PFContinuation rest;
+        const bool isWhole = TRY(formatAndAddSection(run, section, rest)) && rest.resumeOffset == 0;
+        if (area.isHeader() && !isWhole)
+            m_isFull = true;
+        if (m_page->holdsDeferredObjects || (area.isHeader() && m_isFull))
+            break;
+        if ((section.options->resetPageNumberAfter || run.options->resetPageNumberAfter) && !m_resetIndex)
+            m_resetIndex = m_shown.size();
+    }
+    return success;
+}
+
+KTCode PFPageBuilder::formatPageHeader()
+{
+    m_isPageHeaderDone = true;
+    const RDAreaPair* pair = m_definition.getPageAreaPair();
+    if (!pair)
+        return success;
+    const std::size_t countBefore = m_shown.size();
+    const bool wasRepeating = std::exchange(m_context->isRepeatedHeader, false);
+    TRY_AS(codes::pageHeaderFailed, formatPageArea(pair->getHeaderArea()));
+    m_context->isRepeatedHeader = wasRepeating;
+    m_isPageFooterAllowed = !m_isFull;
+    if (m_isFull && !m_page->holdsDeferredObjects) // below a long report header it moves to the next page
+        truncateSections(countBefore);
+    return success;
+}
+
+// The page footer sees the last record that is printed on the page, and the variables as they are at the page's end.
+KTCode PFPageBuilder::formatPageFooter()
+{
+    RDArea& area = m_definition.getPageAreaPair()->getFooterArea();
+    if (m_areaInfos.getAreaInfo(area)->usesRecord)
+        TRY(moveToLastRecordOnPage());
+    if (m_next)
+        TRY(restoreVariables(m_next->variables));
+    TRY(formatPageArea(area));
+    if (m_next)
+        m_next->variables = TRY(saveVariables());
+    return success;
+}
+
+KTCode PFPageBuilder::moveToLastRecordOnPage()
+{
+    auto shown = std::views::reverse(m_shown);
+    auto last = std::ranges::find(shown, false, &PFFormattedSection::isPageSection);
+    if (last == shown.end() || (*last)->getRecordNumber() == m_context->getRecordNumber())
+        return success;
+    m_context = TRY((*last)->getDataContext());
+    m_runningTotals = nullptr;
+    setPageNumberFields();
+    return success;
+}
+
+// --- The list of sections
+
+static bool isMarkerOf(const PFFormattedSection& section, RDAreaPairKind kind)
+{
+    return section.isEmptyMarker() && section.getInfo().kind == kind;
+}
+
+void PFPageBuilder::addSection(std::unique_ptr<PFFormattedSection> section)
+{
+    PFFormattedPage::Sections& sections = m_page->changeSections();
+    if (section->isHeader() && !sections.empty() && isMarkerOf(*sections.back(), RDAreaPairKind::detail))
+        sections.pop_back();
+    if (!section->isPageSection())
+        m_lastRecordNumber = section->getRecordNumber();
+    PFFormattedSection& added = *sections.emplace_back(std::move(section));
+    if (added.isEmptyMarker()) {
+        added.y = m_cursor.getY();
+        return;
+    }
+
+    m_cursor.place(added);
+    added.suppressedLevels = std::exchange(m_suppressedLevels, 0);
+    if (!m_firstBodyIndex && !added.isPageSection() && !added.isRepeatedHeader)
+        m_firstBodyIndex = m_shown.size();
+    m_shown.push_back(&added);
+    if (m_sectionsKeepRunningTotals || added.getInfo().hasSubreports)
+        added.runningTotals = saveRunningTotals();
+    if (!added.getInfo().hasSubreports || m_setup.isCountOnly)
+        return;
+    auto values = std::make_shared<SRRecordValueSnapshot>();
+    m_context->saveRecordValues(*values);
+    added.recordValues = std::move(values);
+    if (std::ranges::any_of(added.getObjects(), &PFFormattedReportObject::isDeferred))
+        m_isFull = m_page->holdsDeferredObjects = true;
+}
+
+// Markers of consecutive records and groups that print nothing are merged, so that a page never collects many.
+void PFPageBuilder::placeEmptyArea(const PFAreaInfo& area)
+{
+    if (m_isBreakRequested)
+        return;
+    m_lastRecordNumber = m_context->getRecordNumber();
+    if (m_setup.isCountOnly)
+        return;
+    PFFormattedPage::Sections& sections = m_page->changeSections();
+    const bool followsDetailMarker = !sections.empty() && isMarkerOf(*sections.back(), RDAreaPairKind::detail);
+    if (followsDetailMarker && area.area.getKind() == RDAreaPairKind::detail)
+        return;
+    const std::size_t end = sections.size() - (followsDetailMarker ? 1 : 0);
+    const PFFormattedSection* header =
+        end > 0 && sections[end - 1]->isEmptyMarker() ? sections[end - 1].get() : nullptr;
+    if (!area.area.isHeader() && header && header->isHeader()
+        && &header->getDefinition().getAreaPair() == &area.area.getAreaPair()) {
+        const bool followsMarker = end > 1 && sections[end - 2]->isEmptyMarker();
+        auto first = sections.begin() + static_cast<std::ptrdiff_t>(end - 1);
+        sections.erase(first, followsMarker ? sections.end() : first + 1);
+        return;
+    }
+    addSection(std::make_unique<PFFormattedSection>(area.sections.front(), *m_context));
+}
+
+void PFPageBuilder::truncateSections(std::size_t index)
+{
+    if (index >= m_shown.size())
+        return;
+    PFFormattedPage::Sections& sections = m_page->changeSections();
+    m_cursor.goBackTo(m_shown[index]->y);
+    sections.erase(
+        std::ranges::find(sections, m_shown[index], &std::unique_ptr<PFFormattedSection>::get), sections.end());
+    m_shown.resize(index);
+    m_lastRecordNumber = m_shown.empty() ? m_start.getRecordNumber() : m_shown.back()->getRecordNumber();
+    if (m_firstBodyIndex >= index)
+        m_firstBodyIndex.reset();
+    if (m_resetIndex > index)
+        m_resetIndex.reset();
+    std::erase_if(m_seenSections, [&](const RDSection* seen) {
+        return std::ranges::none_of(m_shown, [&](const auto* section) { return &section->getDefinition() == seen; });
+    });
+}
+
+Twips PFPageBuilder::getHeightOfSectionsFrom(std::size_t index) const
+{
+    Twips height = 0;
+    for (; index < m_shown.size(); ++index)
+        height += m_shown[index]->height;
+    return height;
+}
+
+void PFPageBuilder::stackSectionsAtBottom(std::size_t index, const RDAreaPair& pair)
+{
+    Twips bottom = 0;
+    for (std::size_t i = index; i < m_shown.size(); ++i)
+        bottom = std::max(bottom, m_shown[i]->getBottom());
+    for (std::size_t i = index; i < m_shown.size(); ++i)
+        m_shown[i]->y += m_setup.bodySize.height - bottom;
+    m_cursor.advanceY(m_setup.bodySize.height);
+    if (m_keptGroup && m_keptGroup->pair == &pair)
+        m_keptGroup.reset();
+}

@@ -1,0 +1,173 @@
+#include "print/format/PFPageFormatter.h"
+
+#include "ktlib/base/KTError.h"
+#include "messages/ktlib.h"
+#include "messages/pages.h"
+#include "print/datasource/DSDataSourceBase.h"
+#include "print/format/PFPageBuilder.h"
+#include "print/status/DSStatusSink.h"
+#include "reportdef/containers/DSPerformanceStatistics.h"
+#include "reportdef/containers/DSReportDefinitionInterface.h"
+#include "reportdef/reportobj/RDArea.h"
+
+using Start = PFPageStartInfoList::Start;
+
+PFPageFormatter::PFPageFormatter(PFInfo& info, const PFPageOptions& options)
+    : m_info(info)
+    , m_dataSource(*info.getDataSource())
+    , m_options(options)
+{
+}
+
+DSDataContext* PFPageFormatter::getDataContext() const { return m_builder ? m_builder->getDataContext() : nullptr; }
+
+bool PFPageFormatter::isCancelled() const { return m_dataSource.checkForInterruption(); }
+
+KTResult<TwipSize> PFPageFormatter::computePrintableArea() const
+{
+    const DSReportDefinitionInterface& definition = m_dataSource.getDefinitionInterface();
+    const TwipSize paper = definition.getDefinition().getPageSize();
+    const PageMargins margins = definition.getDefinition().getPageMargins();
+    const std::int64_t width = std::int64_t {paper.width} - margins.left - margins.right;
+    std::int64_t height = std::int64_t {paper.height} - margins.top - margins.bottom;
+    if (const RDAreaPair* page = definition.getPageAreaPair(); page && !isHiddenForDrillDown(m_dataSource))
+        height -= page->getFooterArea().getMaximumHeight();
+    constexpr std::int64_t largest = INT32_MAX / 16;
+    if (width < 1 || height < 1)
+        return KTRStoreError(codes::pageTooSmall);
+    return TwipSize {static_cast<Twips>(std::min(width, largest)), static_cast<Twips>(std::min(height, largest))};
+}
+
+// --- Pages
+
+KTResult<PFPagePtr> PFPageFormatter::getPage(std::uint32_t& pageNumber)
+{
+    pageNumber = std::max(pageNumber, 1u);
+    if (PFPagePtr cached = m_info.takeCachedPage(pageNumber, m_options))
+        return cached;
+    if (KTCode code = formatPage(pageNumber); code.failed())
+        return KTRStoreError(codes::pageRequestFailed, code);
+    return m_info.findCachedPage(pageNumber);
+}
+
+KTCode PFPageFormatter::formatPage(std::uint32_t& pageNumber)
+{
+    if (!m_options.wantPlaceholders && !m_info.isLastPageKnown() && needsTotalPageCount()) {
+        KTResult<bool> counted = countPages();
+        if (counted.failed() && counted.code() != codes::userCancelled)
+            return counted.code();
+    }
+    Start start = m_info.findPageStart(pageNumber);
+    while (start->pageNumber < pageNumber && !start->isFinal && !isCancelled()) {
+        if (statusSink)
+            statusSink->showGeneratingPage(start->pageNumber);
+        TRY(countNextPage(start));
+        Start next = m_info.findPageStart(start->pageNumber + 1);
+        if (next->pageNumber <= start->pageNumber)
+            break;
+        start = std::move(next);
+    }
+    pageNumber = start->pageNumber;
+    if (m_info.takeCachedPage(pageNumber, m_options))
+        return success;
+    if (statusSink)
+        statusSink->showFormattingPage(pageNumber);
+    return formatPageFromState(start, Pass::real);
+}
+
+bool PFPageFormatter::needsTotalPageCount() const
+{
+    return m_dataSource.getDefinitionInterface().needsTotalPageCount();
+}
+
+KTCode PFPageFormatter::formatPageFromState(const Start& start, Pass pass)
+{
+    const DSPhase ofPage = start->pageNumber == 1 ? DSPhase::firstPage : DSPhase::laterPage;
+    const DSPerformanceTimer timer(m_dataSource.getReportDocument(), pass == Pass::count ? DSPhase::pageStart : ofPage);
+    if (start->pageNumber == 1 && m_info.takeFirstPageFlag())
+        m_dataSource.newFormattingRun();
+    PFPageBuilder::Setup setup {
+        m_dataSource, m_info.getReportParameters(), TRY(computePrintableArea()), m_options, statusSink};
+    const Start following = m_info.findPageStart(start->pageNumber + 1);
+    setup.following = following->pageNumber > start->pageNumber ? following.get() : nullptr;
+    setup.isCountOnly = pass == Pass::count;
+    setup.isTotalPageCountKnown = m_info.isLastPageKnown();
+
+    PFPageBuilder builder(setup, *start);
+    m_builder = &builder;
+    KTResult<PFBuiltPage> built = builder.formatPage();
+    m_builder = nullptr;
+    if (built.failed())
+        return KTRStoreError(codes::pageFormattingFailed, built.code());
+    if (built->isStoppedByHost)
+        start->isFinal = true;
+    if (!built->page)
+        return success;
+    if (!built->page->holdsDeferredObjects)
+        recordPageEnd(*start, *built);
+
+    const bool lacksTotal = !setup.isTotalPageCountKnown && needsTotalPageCount();
+    if (start->isFinal && lacksTotal && pass == Pass::real)
+        return formatPageFromState(start, pass);
+    if (pass == Pass::real) {
+        built->page->isTotalPageCountMissing = lacksTotal;
+        m_info.addCachedPage(std::move(built->page));
+    }
+    if (start->isFinal)
+        m_dataSource.finishReport();
+    return success;
+}
+
+void PFPageFormatter::recordPageEnd(PFPageStartInfo& start, PFBuiltPage& built)
+{
+    PFPageStartInfoList& starts = m_info.getPageStarts();
+    const bool findsEnd = built.page->isLastPage && !start.isFinal;
+    if (findsEnd && starts.getLastPageNumber() > start.pageNumber)
+        starts.removeFromPage(start.pageNumber + 1);
+    if (findsEnd && needsTotalPageCount())
+        m_info.dropCachedPages(); // they were made without the total
+    // A report that has become longer since it was counted keeps its old total, and is not counted again.
+    if (built.next)
+        built.next->isFinal = start.isFinal;
+    start.isFinal = built.page->isLastPage;
+    start.resetsNumberingAfter = built.resetsNumberingAfter;
+    start.generationValue = built.generationValue;
+    if (built.next)
+        starts.add(std::move(built.next));
+}
+
+// --- Counting
+
+KTCode PFPageFormatter::countNextPage(const Start& start)
+{
+    TRY(formatPageFromState(start, Pass::count));
+    if (pageCallback)
+        pageCallback(start->pageNumber, start->isFinal);
+    return success;
+}
+
+KTCode PFPageFormatter::advancePage(const Start& start)
+{
+    KTCode code = countNextPage(start);
+    return code.failed() ? KTRStoreError(codes::advancePageFailed, code) : success;
+}
+
+KTResult<bool> PFPageFormatter::countPages(const CountLimits& limits)
+{
+    if (m_dataSource.hasFailed() || m_info.isLastPageKnown())
+        return false;
+    bool isAnnounced = false;
+    for (std::uint32_t counted = 0; !m_info.isLastPageKnown(); ++counted) {
+        const Start start = m_info.getLastPageStart();
+        if ((limits.maxPageNumber != 0 && start->pageNumber >= limits.maxPageNumber)
+            || (limits.maxPages != 0 && (counted >= limits.maxPages || (counted > 0 && limits.stop && *limits.stop))))
+            return false;
+        if (isCancelled() || m_dataSource.usesPartialData())
+            return KTRStoreError(codes::userCancelled);
+        if (statusSink && m_dataSource.isFirstPassFinished() && !std::exchange(isAnnounced, true))
+            statusSink->showDeterminingPageCount();
+        if (KTCode code = countNextPage(start); code.failed())
+            return KTRStoreError(codes::pageCountFailed, code);
+    }
+    return true;
+}

@@ -1,0 +1,212 @@
+#include "print/format/PFSectionFormatter.h"
+
+#include "ktlib/base/KTError.h"
+#include "messages/pages.h"
+#include "print/format/PFPageStartInfo.h"
+#include "reportdef/format/RDAdornmentTypeInstance.h"
+
+using Outcome = PFSectionFormatter::Outcome;
+
+KTResult<Outcome> PFSectionFormatter::formatSection()
+{
+    const Twips offset = m_request.previous.resumeOffset;
+    const Twips availableHeight = m_request.bottomLimit;
+    m_section.heightPrintedBefore = offset;
+    m_section.width = m_info.size.width - m_section.xOffset;
+    if (offset == 0 && !m_info.hasVariableObjects && m_info.fixedBottom <= availableHeight)
+        return formatFixedSection();
+
+    m_section.height = std::max(m_info.size.height - offset, 0);
+    m_section.continuesOnNextPage = m_section.height > availableHeight;
+    if (m_section.continuesOnNextPage && (availableHeight == 0 || mustStayWhole()))
+        return refuse();
+
+    std::vector<Entry> entries = TRY(evaluateEntryFormats());
+    selectObjects(entries);
+    if (m_section.continuesOnNextPage && m_request.bottomLimit <= 0)
+        return refuse();
+    m_section.changeObjects().reserve(entries.size());
+    for (Entry& entry : entries)
+        TRY(formatObject(*entry.info, std::move(entry.look)));
+    TRY(cutAtPageEnd());
+
+    if (m_section.continuesOnNextPage) {
+        if (m_request.bottomLimit <= 0)
+            return Outcome::noSpace;
+        m_section.height = m_request.bottomLimit;
+        m_request.next.resumeOffset = offset + m_request.bottomLimit;
+    }
+    finishObjects();
+    computeExtent(availableHeight);
+    return isBlank() ? Outcome::blank : Outcome::placed;
+}
+
+// Most sections are of this kind: their size is that of the design, and they fit.
+KTResult<Outcome> PFSectionFormatter::formatFixedSection()
+{
+    m_section.height = m_info.fixedBottom;
+    m_section.width = std::max(m_section.width, m_info.fixedRight);
+    if (m_request.isCountOnly && !m_section.options->suppressIfBlank)
+        return Outcome::placed;
+    m_section.changeObjects().reserve(m_info.objects.size());
+    for (const PFReportObjectInfo& object : m_info.objects)
+        TRY(formatObject(object, nullptr));
+    finishObjects();
+    return isBlank() ? Outcome::blank : Outcome::placed;
+}
+
+bool PFSectionFormatter::mustStayWhole() const
+{
+    return (m_section.options->keepTogether || m_section.options->underlaySection) && !m_request.isAtTop;
+}
+
+bool PFSectionFormatter::isBlank() const
+{
+    return m_section.options->suppressIfBlank && !m_info.objects.empty() && !m_section.continuesOnNextPage
+        && std::ranges::all_of(m_section.getObjects(), &PFFormattedReportObject::isBlank);
+}
+
+// A section that doesn't fit ends the page, unless it would be dropped anyway.
+KTResult<Outcome> PFSectionFormatter::refuse()
+{
+    bool mayBeBlank = m_section.options->suppressIfBlank && !m_info.objects.empty() && !m_section.isContinued();
+    return mayBeBlank && TRY(checkBlankSection()) ? Outcome::blank : Outcome::noSpace;
+}
+
+KTResult<bool> PFSectionFormatter::checkBlankSection()
+{
+    std::vector<Entry> entries = TRY(evaluateEntryFormats());
+    for (Entry& entry : entries) {
+        if (!entry.getFormat().visible)
+            continue;
+        if (entry.info->kind != PFReportObjectInfo::Kind::field)
+            return false;
+        TRY(formatObject(*entry.info, std::move(entry.look)));
+        if (!m_section.getObjects().back()->isBlank())
+            return false;
+    }
+    return true;
+}
+
+// --- Choosing the objects for this page
+
+KTResult<std::vector<PFSectionFormatter::Entry>> PFSectionFormatter::evaluateEntryFormats() const
+{
+    std::vector<Entry> entries;
+    entries.reserve(m_info.objects.size());
+    for (const PFReportObjectInfo& object : m_info.objects)
+        entries.push_back({&object, TRY(object.evaluateLook(m_request.context))});
+    return entries;
+}
+
+// An object near the top of the page that must be cut takes the objects beside it along.
+void PFSectionFormatter::widenKeepWindow(std::span<const Entry> entries)
+{
+    const Twips widest = m_request.bottomLimit / 2;
+    for (const Entry& entry : entries) {
+        const Twips top = entry.info->getTop() - m_section.heightPrintedBefore;
+        const Twips bottom = entry.info->getBottom() - m_section.heightPrintedBefore;
+        if (top >= 0 && top <= m_keepWindow && bottom > m_request.bottomLimit && entry.getFormat().keepTogether)
+            m_keepWindow = std::min(std::max(m_keepWindow, bottom), widest);
+    }
+}
+
+void PFSectionFormatter::selectObjects(std::vector<Entry>& entries)
+{
+    if (m_request.isAtTop)
+        widenKeepWindow(entries);
+    // An object that moves to the next page ends this one above it, which may affect the objects already tested.
+    for (Twips limit = notSet; limit != m_request.bottomLimit;) {
+        limit = m_request.bottomLimit;
+        std::erase_if(entries, [&](const Entry& entry) { return !placeObjectEntry(entry); });
+    }
+}
+
+// Returns whether the object, as it was designed, belongs on this page.
+bool PFSectionFormatter::placeObjectEntry(const Entry& entry)
+{
+    const Twips offset = m_section.heightPrintedBefore;
+    if (m_request.previous.findState(entry.info->reportObject))
+        return true;
+    const Twips top = entry.info->getTop() - offset;
+    if (offset > 0 && top < 0)
+        return false; // it was printed on an earlier page
+    if (entry.info->getBottom() - offset <= m_request.bottomLimit)
+        return true;
+
+    m_section.continuesOnNextPage = true;
+    if (top >= m_request.bottomLimit)
+        return false;
+    if (!entry.getFormat().keepTogether || (m_request.isAtTop && top <= m_keepWindow))
+        return true;
+    m_request.bottomLimit = top;
+    return false;
+}
+
+// --- Formatting and cutting
+
+KTCode PFSectionFormatter::formatObject(const PFReportObjectInfo& info, PFFormattedReportObject::Look look)
+{
+    PFFormattedReportObject& object = *m_section.changeObjects().emplace_back(
+        TRY(PFFormattedReportObject::create(info, std::move(look), m_request.memory)));
+    if (m_section.isContinued())
+        object.startInSection(m_request.previous);
+    if (KTCode code = object.format(m_request); code.failed())
+        return KTRStoreError(codes::objectFormattingFailed, code);
+    if (!m_info.hasRelativePositions)
+        return success;
+    if (const PFFormattedReportObject* before = m_lastShiftingObject)
+        object.left = std::max(object.left + before->left + before->width - before->getInfo().rect.right, 0);
+    if (object.shiftsLaterObjects())
+        m_lastShiftingObject = &object;
+    return success;
+}
+
+KTCode PFSectionFormatter::removeObject(std::size_t index)
+{
+    PFFormattedSection::Objects& objects = m_section.changeObjects();
+    KTCode code = objects[index]->withdraw(m_request);
+    objects.erase(objects.begin() + static_cast<std::ptrdiff_t>(index));
+    return code;
+}
+
+KTCode PFSectionFormatter::cutAtPageEnd()
+{
+    PFFormattedSection::Objects& objects = m_section.changeObjects();
+    Twips& limit = m_request.bottomLimit;
+    for (Twips limitOfPass = notSet; limitOfPass != limit && limit >= 0;) {
+        limitOfPass = limit;
+        for (std::size_t i = objects.size(); i-- > 0;) {
+            PFFormattedReportObject& object = *objects[i];
+            const bool overflows = !object.isDeferred && object.overflows(limit);
+            m_section.continuesOnNextPage = m_section.continuesOnNextPage || overflows || object.continuesOnNextPage;
+            if (!overflows)
+                continue;
+            const Twips top = object.top - object.getTopBorderExtent();
+            if (top < limit && (object.canSplit() || m_request.isAtTop) && TRY(object.fitAtPageBreak(m_request)))
+                continue;
+            limit = std::min(limit, top);
+            TRY(removeObject(i));
+        }
+    }
+    return success;
+}
+
+void PFSectionFormatter::finishObjects()
+{
+    for (const PFObjectPtr& object : m_section.getObjects()) {
+        if (object->getLook().hasFrame && object->getLook().adornment->tightHorizontal)
+            object->shrinkToContent();
+    }
+}
+
+void PFSectionFormatter::computeExtent(Twips availableHeight)
+{
+    for (const PFObjectPtr& object : m_section.getObjects()) {
+        const TwipRect outer = object->getBorderRect();
+        if (m_info.canWiden(object->getInfo()))
+            m_section.width = std::max(m_section.width, outer.right);
+        m_section.height = std::max(m_section.height, outer.bottom);
+    }
+    m_section.height = std::min(m_section.height, availableHeight);
+}

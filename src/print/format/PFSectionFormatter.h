@@ -1,0 +1,52 @@
+#pragma once
+
+#include "print/format/PFFormattedSection.h"
+
+// Formats the objects of one section instance, and cuts the section where the space on the page ends.
+class PFSectionFormatter {
+public:
+    // The request's bottom limit is the available height. The keep window is described at PFPageStartInfo.
+    PFSectionFormatter(PFFormattedSection& section, PFObjectRequest& request, Twips& keepWindow)
+        : m_section(section)
+        , m_info(section.getInfo())
+        , m_request(request)
+        , m_keepWindow(keepWindow)
+    {
+    }
+
+    enum class Outcome {
+        placed, // perhaps only a part; the request's `next` then describes the rest
+        blank, // it is suppressed when blank, and shows nothing
+        noSpace, // it must begin, or continue, on the next page
+    };
+    KTResult<Outcome> formatSection();
+
+private:
+    struct Entry {
+        const PFReportObjectInfo* info;
+        PFFormattedReportObject::Look look;
+
+        const RDReportObjectFormatInstance& getFormat() const { return *(look ? *look : info->designedLook).format; }
+    };
+
+    KTResult<Outcome> formatFixedSection();
+    KTResult<Outcome> refuse();
+    KTResult<bool> checkBlankSection();
+    KTResult<std::vector<Entry>> evaluateEntryFormats() const;
+    void widenKeepWindow(std::span<const Entry>);
+    void selectObjects(std::vector<Entry>&);
+    bool placeObjectEntry(const Entry&);
+    KTCode formatObject(const PFReportObjectInfo&, PFFormattedReportObject::Look);
+    KTCode cutAtPageEnd();
+    KTCode removeObject(std::size_t index);
+    void finishObjects();
+    void computeExtent(Twips availableHeight);
+    bool isBlank() const;
+    bool mustStayWhole() const;
+
+    PFFormattedSection& m_section;
+    const PFSectionInfo& m_info;
+    PFObjectRequest& m_request;
+    Twips& m_keepWindow;
+    const PFFormattedReportObject* m_lastShiftingObject = nullptr;
+};

@@ -1,0 +1,80 @@
+#pragma once
+
+#include "ktlib/base/KTResult.h"
+#include "print/format/Forward.h"
+#include "print/format/encapsulation/PFEncapsulationProperties.h"
+#include "print/pageformat/PageRecords.h"
+#include "reportdef/Forward.h"
+#include "reportdef/format/RDPageTexts.h"
+#include "text/RDScriptTextLayout.h"
+
+class KTMemFile;
+class PFFormattedGraphicObject;
+struct RDAdornmentTypeInstance;
+struct RDFieldFormatInstance;
+struct RDReportObjectFormatInstance;
+struct RDSectionOptionsInstance;
+
+// Writes one file of the page format. What several objects share is kept once in a table, and asking for an index
+// enters it there. The tables are therefore complete only at the end, although they come first in the file. So the
+// archive writes the parts of the file in any order, and join() puts them into the right one.
+//
+// The tables refer to the formatted page, which must outlive the archive.
+class PFEncapsulationArchive final : public KTRecordArchive, public RDPageTexts, public RDPageFonts {
+public:
+    // What the page uses of the main report or of one subreport.
+    struct Report {
+        const RDReportDefinition& definition;
+        std::vector<const RDReportObject*> objects = {};
+        std::vector<RDSection*> sections = {};
+        std::vector<const PFFormattedGraphicObject*> pictures = {};
+    };
+    struct Part {
+        std::size_t begin;
+        std::size_t end;
+    };
+
+    PFEncapsulationArchive(KTMemFile&, const PFEncapsulationProperties&);
+
+    const PFEncapsulationProperties properties;
+
+    KTResult<Part> writePart(const std::function<KTCode()>& write);
+    KTResult<std::vector<std::byte>> join(std::span<const Part>) const; // fails if a table has overflowed
+
+    // --- Indexes
+    std::int16_t getIndex(const RDReportObjectFormatInstance&);
+    std::int16_t getIndex(const RDAdornmentTypeInstance&);
+    std::int16_t getIndex(const RDFieldFormatInstance&);
+    std::int16_t getIndex(const RDSectionOptionsInstance&);
+    std::int16_t getIndex(const PageGroupPathRecord&);
+    std::int16_t getIndex(Report&, const RDReportObject&);
+    std::int16_t getIndex(Report&, RDSection&);
+    std::int16_t getIndex(Report&, const PFFormattedGraphicObject&); // objects that look alike share one picture
+    std::int16_t getFontColourIndex(const RDFontColourInstance&) override;
+    std::uint16_t getTextIndex(const KTString&) override;
+    bool wantsOnlyFittingCharacters() const override { return properties.cutsClippedText; }
+
+    // --- Tables and lists. Objects add to the fonts, and formats add to the texts, so write them in that order.
+    KTCode writeDefinitionObjects(const Report&);
+    KTCode writeSectionObjects(const Report&);
+    KTCode writeValueLists();
+    KTCode writeFormats();
+    KTCode writeOptionsAndTexts(const RDReportDefinition& main);
+    KTCode writePictures(const Report&, std::uint16_t ordinal); // in PFEncapsulationPictures.cpp
+
+private:
+    template <typename Entry, typename IsSame>
+    std::int16_t findOrAdd(std::vector<Entry>&, const Entry&, IsSame);
+    template <typename Entry>
+    std::int16_t findOrAdd(std::vector<Entry>&, const Entry&);
+
+    KTMemFile& m_file;
+    bool m_hasOverflowed = false;
+    std::vector<KTString> m_texts;
+    std::vector<const RDReportObjectFormatInstance*> m_formats;
+    std::vector<RDFontColourInstance> m_fonts;
+    std::vector<const RDFieldFormatInstance*> m_fieldFormats;
+    std::vector<const RDAdornmentTypeInstance*> m_borders;
+    std::vector<const RDSectionOptionsInstance*> m_sectionOptions;
+    std::vector<PageGroupPathRecord> m_groupPaths;
+};

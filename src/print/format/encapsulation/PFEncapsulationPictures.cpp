@@ -1,0 +1,137 @@
+// The pictures of a page, as packed bitmaps and enhanced metafiles.
+#include "ktlib/drawing/KTPort.h"
+#include "ktlib/pictures/KTQuantizer.h"
+#include "main/OptionGroups.h"
+#include "platform/pictures/Metafile.h"
+#include "platform/pictures/PackedBitmap.h"
+#include "platform/pictures/Picture.h"
+#include "print/format/PFFormattedGraphicObject.h"
+#include "print/format/encapsulation/PFEncapsulationArchive.h"
+#include "reportdef/containers/RDReportDefinition.h"
+
+using Bytes = std::vector<std::byte>;
+
+static constexpr std::int32_t twipsPerInch = 1440;
+
+static TwipRect getContentAtOrigin(const PFFormattedGraphicObject& object)
+{
+    const TwipRect& insets = object.getInfo().insets;
+    return {0, 0, object.width - insets.left - insets.right, object.height - insets.top - insets.bottom};
+}
+
+// Its units are twips.
+static Bytes recordMetafile(const PFFormattedGraphicObject& object)
+{
+    constexpr std::int32_t metricPerInch = 2540;
+    const TwipRect content = getContentAtOrigin(object);
+    const plat::Size size {content.right, content.bottom};
+    const auto reference = plat::createInformation(
+        {.horizontalDpi = twipsPerInch, .verticalDpi = twipsPerInch, .size = size, .physicalSize = size});
+    const plat::Rect frame {0, 0, plat::mulDiv(size.width, metricPerInch, twipsPerInch),
+        plat::mulDiv(size.height, metricPerInch, twipsPerInch)};
+    const auto surface = plat::MetafileSurface::create(reference.get(), frame, u"Vortane Reports");
+    KTPort port(*surface);
+    object.draw(port, content);
+    const plat::Metafile metafile = surface->close();
+    return {metafile.getBytes().begin(), metafile.getBytes().end()};
+}
+
+static KTRatio getMagnification()
+{
+    constexpr std::int64_t mostTenths = 125;
+    const ExportOptionGroup& options = getExportOptionGroup();
+    const KTRatio ratio {options.bitMapMagnifNumerator, options.bitMapMagnifDenominator};
+    const bool isValid = ratio.denominator > 0 && ratio.numerator >= ratio.denominator
+        && std::int64_t {ratio.numerator} * 10 / ratio.denominator <= mostTenths;
+    return isValid ? ratio : KTRatio();
+}
+
+static plat::Bitmap drawIntoBitmap(const PFFormattedGraphicObject& object)
+{
+    constexpr std::int32_t longestSide = 8192;
+    constexpr std::uint32_t white = 0xFFFFFFFF;
+    const TwipRect content = getContentAtOrigin(object);
+    KTRatio scale = getMagnification();
+    const KTRatio fitting {
+        longestSide * (twipsPerInch / KTFontDesc::screenDpi), std::max(content.right, content.bottom)};
+    if (scale.apply(fitting.denominator) > fitting.numerator)
+        scale = fitting;
+
+    const KTTransform transform(KTFontDesc::screenDpi, KTFontDesc::screenDpi, scale);
+    plat::Bitmap bitmap;
+    bitmap.width = std::max(transform.mapX(content.right), 1);
+    bitmap.height = std::max(transform.mapY(content.bottom), 1);
+    bitmap.pixels.assign(static_cast<std::size_t>(bitmap.width) * static_cast<std::size_t>(bitmap.height), white);
+    const std::unique_ptr<plat::Surface> surface = plat::createBitmapSurface(bitmap);
+    KTPort port(*surface, scale);
+    object.draw(port, content);
+    return bitmap;
+}
+
+// Returns nothing when no pixel is left, or when a negative crop adds an edge.
+static std::optional<plat::Bitmap> cropPixels(const plat::Picture& picture, const KTPictureFormat& crop)
+{
+    const plat::Bitmap* source = picture.getBitmap();
+    const plat::Size size = picture.getSizeInTwips();
+    if (!source || size.width <= 0 || size.height <= 0
+        || std::min({crop.cropLeft, crop.cropTop, crop.cropRight, crop.cropBottom}) < 0)
+        return std::nullopt;
+    const std::int32_t left = plat::mulDiv(crop.cropLeft, source->width, size.width);
+    const std::int32_t top = plat::mulDiv(crop.cropTop, source->height, size.height);
+    plat::Bitmap cropped {.width = source->width - left - plat::mulDiv(crop.cropRight, source->width, size.width),
+        .height = source->height - top - plat::mulDiv(crop.cropBottom, source->height, size.height),
+        .horizontalDpi = source->horizontalDpi,
+        .verticalDpi = source->verticalDpi,
+        .hasOpacity = source->hasOpacity};
+    if (cropped.width <= 0 || cropped.height <= 0)
+        return std::nullopt;
+    for (std::int32_t y = 0; y < cropped.height; ++y)
+        std::ranges::copy(source->row(top + y).subspan(left, cropped.width), std::back_inserter(cropped.pixels));
+    return cropped;
+}
+
+static plat::PackedBitmap makeBitmap(const PFFormattedGraphicObject& object, const RDReportDefinition& main)
+{
+    const plat::Picture& picture = *object.getPicture();
+    const KTPictureFormat& crop = object.getPictureFormat();
+    const bool keepsColours = main.settings.keepImageColourDepth;
+    const bool showsOwnPixels =
+        !object.continuedFromPreviousPage && !object.continuesOnNextPage && !picture.getMetafile();
+    if (showsOwnPixels && keepsColours && !(crop.cropLeft || crop.cropTop || crop.cropRight || crop.cropBottom)) {
+        if (std::optional own = plat::PackedBitmap::fromBytes(picture.toPackedBitmap()))
+            return std::move(*own);
+    }
+    std::optional<plat::Bitmap> pixels = showsOwnPixels ? cropPixels(picture, crop) : std::nullopt;
+    if (!pixels)
+        pixels = drawIntoBitmap(object);
+    return plat::PackedBitmap::fromBitmap(
+        *pixels, keepsColours ? std::vector<std::uint32_t>() : KTQuantizer().findColours(*pixels));
+}
+
+static KTCode storePicture(KTRecordArchive& archive, PageRecordType type, std::size_t index, const Bytes& bytes)
+{
+    TRY(archive.startRecord(type, pageFormatVersion, 4));
+    TRY(archive.storeCompressed(static_cast<std::uint16_t>(index)));
+    TRY(archive.storeBlock(bytes.data(), bytes.size()));
+    return archive.endRecord();
+}
+
+KTCode PFEncapsulationArchive::writePictures(const Report& report, std::uint16_t ordinal)
+{
+    if (properties.imageOptions != PFEncapsulationProperties::bitmapImages)
+        return KTRStoreError(codes::notSupported);
+    TRY(startRecord(PageRecordType::pictures, pageFormatVersion, 1));
+    TRY(storeCompressed(ordinal));
+    TRY(endRecord());
+    for (std::size_t index = 0; index < report.pictures.size(); ++index) {
+        const PFFormattedGraphicObject& object = *report.pictures[index];
+        if (getContentAtOrigin(object).isEmpty())
+            continue;
+        if (object.getPicture()->getMetafile())
+            TRY(storePicture(*this, PageRecordType::metafile, index, recordMetafile(object)));
+        plat::PackedBitmap bitmap = makeBitmap(object, report.definition.getMainReportDefinition());
+        bitmap.encodeRuns(); // only a bitmap of 8 bits changes
+        TRY(storePicture(*this, PageRecordType::bitmap, index, bitmap.toBytes()));
+    }
+    return storePageMark(*this, PageRecordType::endOfPictures);
+}

@@ -1,0 +1,291 @@
+#include "print/format/encapsulation/PFObjectWriter.h"
+
+#include "print/format/PFFormattedFieldObject.h"
+#include "print/format/PFFormattedGraphicObject.h"
+#include "print/format/PFFormattedSubReportObject.h"
+#include "print/format/PFFormattedTextObject.h"
+#include "print/records/DSDataValue.h"
+#include "reportdef/fieldmgr/RDTypedValue.h"
+#include "reportdef/reportobj/RDTextObject.h"
+
+namespace {
+
+using Kind = PFReportObjectInfo::Kind;
+using Record = PageObjectRecord;
+using Properties = PFEncapsulationProperties;
+
+constexpr std::uint8_t flagIf(bool condition, std::uint8_t flag) { return condition ? flag : 0; }
+
+std::uint16_t toLineNumber(std::int32_t number) { return static_cast<std::uint16_t>(std::min(number, UINT16_MAX)); }
+
+PageValue toPageValue(RDValueType type, const void* bytes)
+{
+    PageValue value {.type = static_cast<PageValueType>(type)};
+    if (type == RDValueType::string) {
+        value.text = textOfValue(bytes);
+    } else if (isNumericType(type)) {
+        value.number = valueToDouble(type, bytes) / 100;
+    } else if (type == RDValueType::boolean) {
+        value.number = readValue<std::int16_t>(bytes);
+    } else if (type == RDValueType::date || type == RDValueType::time || type == RDValueType::dateTime) {
+        value.number = readValue<std::int32_t>(bytes);
+        if (type == RDValueType::dateTime)
+            value.seconds = readValue<std::array<std::int32_t, 2>>(bytes)[1];
+    }
+    return value;
+}
+
+class ObjectWriter {
+public:
+    ObjectWriter(
+        PFEncapsulationArchive& archive, PFEncapsulationArchive::Report& report, const PFFormattedReportObject& object)
+        : m_archive(archive)
+        , m_report(report)
+        , m_object(object)
+        , m_look(object.getLook())
+    {
+    }
+
+    KTCode store(std::int16_t embeddedPageIndex);
+
+private:
+    void describeHeader();
+    void describeLinks();
+    bool takeRawValue();
+    void describeFieldPart();
+    KTCode storeOtherField(const PFFormattedOtherFieldObject&);
+    KTCode storeStringField(const PFFormattedStringFieldObject&);
+    bool fitsPlainRecord(const PFFormattedStringFieldObject&) const;
+    KTCode storeText(const PFFormattedTextObject&);
+    KTCode storeWithLines(const PFFormattedLinesObject&, std::int32_t firstNumber);
+    KTCode storeLines(const PFFormattedLinesObject&, RDScriptTextLayout::Records);
+    KTCode storePicture(const PFFormattedGraphicObject&);
+    void describeSubreport();
+    KTCode storeCaption(const PFFormattedOnDemandSubReportObject&);
+
+    PFEncapsulationArchive& m_archive;
+    PFEncapsulationArchive::Report& m_report;
+    const PFFormattedReportObject& m_object;
+    const PFObjectLook& m_look;
+    Record m_record;
+};
+
+KTCode ObjectWriter::store(std::int16_t embeddedPageIndex)
+{
+    describeHeader();
+    describeLinks();
+    switch (m_object.getInfo().kind) {
+    case Kind::field:
+        if (const auto* string = dynamic_cast<const PFFormattedStringFieldObject*>(&m_object))
+            return storeStringField(*string);
+        return storeOtherField(static_cast<const PFFormattedOtherFieldObject&>(m_object));
+    case Kind::text:
+        return storeText(static_cast<const PFFormattedTextObject&>(m_object));
+    case Kind::ole:
+    case Kind::blobField:
+        return storePicture(static_cast<const PFFormattedGraphicObject&>(m_object));
+    case Kind::inPlaceSubreport:
+        describeSubreport();
+        m_record.embeddedPageIndex = embeddedPageIndex;
+        return m_record.storeAs(m_archive, PageRecordType::formattedSubreport);
+    case Kind::onDemandSubreport:
+        return storeCaption(static_cast<const PFFormattedOnDemandSubReportObject&>(m_object));
+    case Kind::unsupported:
+        break;
+    }
+    return KTRStoreError(codes::notSupported);
+}
+
+// --- What all objects have
+
+void ObjectWriter::describeHeader()
+{
+    const RDReportObject& designed = m_object.getReportObject();
+    m_record.flags = flagIf(m_object.continuedFromPreviousPage, Record::isContinued)
+        | flagIf(m_object.continuesOnNextPage, Record::continues)
+        | flagIf(m_object.getRect() != designed.getRect(), Record::isMoved)
+        | flagIf(m_object.isVisible(), Record::isVisible);
+    m_record.formatIndex = m_archive.getIndex(*m_look.format);
+    m_record.borderIndex = m_archive.getIndex(*m_look.adornment);
+    m_record.objectIndex = m_archive.getIndex(m_report, designed);
+    m_record.position = {m_object.left, std::max(m_object.top, 0)};
+    m_record.size = {m_object.width, std::max(m_object.height + std::min(m_object.top, 0), 0)};
+}
+
+void ObjectWriter::describeLinks()
+{
+    const RDReportObject& designed = m_object.getReportObject();
+    const KTString& toolTip = m_look.format->evaluatedToolTipText;
+    if (!toolTip.isEmpty() && toolTip != designed.getToolTipText())
+        m_record.toolTip = toolTip;
+    m_record.hyperlink = m_object.resolveHyperlinkText();
+
+    const VXHyperlinkType type = m_look.format->hyperlinkType;
+    const RDHyperlinkInfo* link = designed.getHyperlinkInfo();
+    if (!link || link->isEmpty(type))
+        return;
+    const auto& [reportUri, objectName, dataContext] = m_look.hyperlinkTarget;
+    m_record.reportLink = {reportUri, objectName, dataContext};
+    m_record.flags |= flagIf(type == vxHyperlinkReportObject, Record::linksToReportObject)
+        | flagIf(type == vxHyperlinkDrilldown, Record::linksToDrillDown);
+}
+
+// --- Fields
+
+// Returns whether the record has a value.
+bool ObjectWriter::takeRawValue()
+{
+    const void* bytes = PFFormattedFieldObject::of(m_object)->getValue();
+    if (!bytes || !m_archive.properties.has(Properties::fieldValues))
+        return false;
+    m_record.value = toPageValue(m_object.getInfo().valueType, bytes);
+    return true;
+}
+
+void ObjectWriter::describeFieldPart()
+{
+    m_record.fieldFormatIndex = m_archive.getIndex(*m_look.fieldFormat);
+    m_record.fontIndex = m_archive.getFontColourIndex(*m_look.fontColour);
+    m_record.valueFlags = flagIf(takeRawValue(), Record::withValue);
+}
+
+KTCode ObjectWriter::storeOtherField(const PFFormattedOtherFieldObject& field)
+{
+    describeFieldPart();
+    PFValueParts parts = field.getParts();
+    const bool isNumber = isNumericType(field.getInfo().valueType);
+    if (field.isVisible() && !isNumber && m_archive.properties.cutsClippedText && !m_look.format->textRotation)
+        parts.clipToWidth(*m_look.fontColour->font, field.width);
+
+    m_record.lineCount = field.isVisible();
+    m_record.valueFlags |= flagIf(parts.fixedLeadingIsInsideSign, Record::leadingIsInsideSign)
+        | flagIf(parts.fixedTrailingIsInsideSign, Record::trailingIsInsideSign)
+        | flagIf(isNumber && field.isVisible(), Record::withNumberParts)
+        | flagIf(isNumber && !parts.allowsClipping, Record::mayNotBeClipped);
+    auto part = m_record.numberParts.begin();
+    for (const auto& side : {parts.fixedLeading, parts.floatingLeading, parts.floatingTrailing, parts.fixedTrailing}) {
+        *part++ = side.shown;
+        *part++ = side.layout;
+    }
+    m_record.text = isNumber ? KTString(parts.mainText) : parts.getText();
+    return m_record.storeAs(m_archive, PageRecordType::formattedValue);
+}
+
+bool ObjectWriter::fitsPlainRecord(const PFFormattedStringFieldObject& field) const
+{
+    const RDScriptTextLayout* layout = field.getLayout();
+    if (!layout || !m_archive.properties.has(Properties::laidOutStrings))
+        return true;
+    if (!layout->hasSingleFont())
+        return false;
+    return layout->getStyles().empty()
+        || (layout->getStyles().front().fontColour.isSameFontColour(*m_look.fontColour)
+            && m_look.fieldFormat->string.textInterpretation == vxStandardText);
+}
+
+// A text that is cut by a page break, or by its frame, gives only the lines that are shown.
+KTString getShownText(const PFFormattedLinesObject& object)
+{
+    const RDScriptTextLayout* layout = object.getLayout();
+    if (layout && object.getLineCount() == layout->getLineCount())
+        return layout->getPlainText(u"\n");
+    KTString text;
+    for (std::int32_t line = 0; layout && line < object.getLineCount(); ++line)
+        text += KTString(line > 0 ? u"\n" : u"") + layout->getLineText(object.getFirstLine() + line);
+    return text;
+}
+
+KTCode ObjectWriter::storeStringField(const PFFormattedStringFieldObject& field)
+{
+    if (!fitsPlainRecord(field)) {
+        m_record.linesFlags = flagIf(takeRawValue(), Record::linesWithValue);
+        return storeWithLines(field, 1);
+    }
+    describeFieldPart();
+    m_record.lineCount = toLineNumber(field.getLineCount());
+    m_record.text = getShownText(field);
+    return m_record.storeAs(m_archive, PageRecordType::formattedValue);
+}
+
+// --- Texts
+
+// The lines of a constant text are written once, with its report object.
+KTCode ObjectWriter::storeText(const PFFormattedTextObject& text)
+{
+    const PFReportObjectInfo& info = text.getInfo();
+    const bool showsDesignedLines = text.getLayout() && text.getLayout() == info.constantLayout.get()
+        && !text.continuedFromPreviousPage && info.insets == TwipRect()
+        && info.rect.width() == info.reportObject.getWidth()
+        && static_cast<const RDTextObject&>(info.reportObject).getMaxNumberOfLines() == 0;
+    if (!showsDesignedLines)
+        return storeWithLines(text, text.getFirstLine() + 1);
+    m_record.lastLine = toLineNumber(text.getLineCount());
+    return m_record.storeAs(m_archive, PageRecordType::formattedConstantText);
+}
+
+KTCode ObjectWriter::storeWithLines(const PFFormattedLinesObject& object, std::int32_t firstNumber)
+{
+    m_record.firstLine = toLineNumber(firstNumber);
+    m_record.lastLine = toLineNumber(firstNumber + object.getLineCount() - 1);
+    m_record.firstLineTop = object.getLayout() ? object.getLayout()->getLineTop(object.getFirstLine()) : 0;
+    TRY(m_record.storeAs(m_archive, PageRecordType::formattedLines));
+    TRY(storeLines(object, RDScriptTextLayout::Records::text));
+    return storePageMark(m_archive, PageRecordType::endOfFormattedLines);
+}
+
+KTCode ObjectWriter::storeLines(const PFFormattedLinesObject& object, RDScriptTextLayout::Records records)
+{
+    if (!object.getLayout() || object.getLineCount() == 0)
+        return success;
+    return object.getLayout()->storeLines(m_archive, object.getFirstLine(), object.getLineCount(), records);
+}
+
+// --- Pictures and subreports
+
+KTCode ObjectWriter::storePicture(const PFFormattedGraphicObject& object)
+{
+    m_record.hasPicture = object.getPicture() != nullptr;
+    if (m_record.hasPicture)
+        m_record.pictureIndex = m_archive.getIndex(m_report, object);
+    if (object.getInfo().kind == Kind::ole)
+        return m_record.storeAs(m_archive, PageRecordType::formattedOle);
+    return m_record.storeAs(
+        m_archive, m_record.hasPicture ? PageRecordType::formattedBlobField : PageRecordType::formattedGraphic);
+}
+
+void ObjectWriter::describeSubreport()
+{
+    if (m_look.fontColour)
+        m_record.fontIndex = m_archive.getFontColourIndex(*m_look.fontColour);
+    m_record.tabText = PFSubreportLink::of(m_object)->getDrillDownTabText();
+}
+
+KTCode ObjectWriter::storeCaption(const PFFormattedOnDemandSubReportObject& caption)
+{
+    describeSubreport();
+    m_record.firstLine = toLineNumber(caption.getFirstLine() + 1);
+    if (const RDScriptTextLayout* layout = caption.getLayout()) {
+        m_record.firstLineTop = layout->getLineTop(caption.getFirstLine());
+        m_record.text = layout->getPlainText(u"\n");
+    }
+    TRY(m_record.storeAs(m_archive, PageRecordType::captionLines));
+    TRY(storeLines(caption, RDScriptTextLayout::Records::caption));
+    return m_record.storeAs(m_archive, PageRecordType::formattedCaption);
+}
+
+} // namespace
+
+KTCode storeFormattedObject(PFEncapsulationArchive& archive, PFEncapsulationArchive::Report& report,
+    const PFFormattedReportObject& object, std::int16_t embeddedPageIndex)
+{
+    return ObjectWriter(archive, report, object).store(embeddedPageIndex);
+}
+
+KTCode storeIdentityRecord(KTRecordArchive& archive, const PFFormattedReportObject& object)
+{
+    Record record;
+    record.position = {object.left, object.top};
+    record.size = {object.width, object.height};
+    record.text = object.getReportObject().getName();
+    return record.storeAs(archive, PageRecordType::placeholder);
+}

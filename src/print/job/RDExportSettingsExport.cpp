@@ -1,0 +1,125 @@
+#include "ktlib/base/KTError.h"
+#include "main/TempFile.h"
+#include "messages/ktlib.h"
+#include "print/datasource/DSDataSourceRef.h"
+#include "print/job/PFExportChoice.h"
+#include "print/job/RDExportSettings.h"
+#include "reportdef/containers/RDViewerSelection.h"
+
+// Fills one of the dialog's lists, sorted by name, and returns the type of each row. `chosen` is set to the row of the
+// given type.
+template <typename Plugin, typename Type>
+static std::vector<Type> fillList(std::vector<Plugin> plugins, Type (*getType)(const Plugin&), Type current,
+    std::vector<plat::ExportChoice::Entry>& rows, std::size_t& chosen)
+{
+    std::erase_if(plugins, [&](const Plugin& plugin) { return getType(plugin) == 0; });
+    std::ranges::stable_sort(
+        plugins, [](const Plugin& a, const Plugin& b) { return KTString(a.entry->name).Compare(b.entry->name) < 0; });
+    std::vector<Type> types;
+    for (const Plugin& plugin : plugins) {
+        if (getType(plugin) == current)
+            chosen = rows.size();
+        types.push_back(getType(plugin));
+        rows.push_back({plugin.entry->name});
+    }
+    return types;
+}
+
+KTCode RDExportSettings::chooseExport(RDExportOptionsRecord& options)
+{
+    if (!plat::userInterface().isAttended())
+        return success;
+    plat::ExportChoice choice;
+    std::vector formats =
+        fillList(TRY(getExportFormats()), getFormatType, options.formatType, choice.formats, choice.format);
+    std::vector destinations = fillList(TRY(getExportDestinations()), getDestinationType, options.destinationType,
+        choice.destinations, choice.destination);
+    choice.diskDestination = std::ranges::find(destinations, vxEDTDiskFile) - destinations.begin();
+    if (!plat::userInterface().chooseExport(m_dialogParent, choice) || choice.format >= formats.size()
+        || choice.destination >= destinations.size())
+        return codes::userCancelled;
+    options.formatType = formats[choice.format];
+    options.destinationType = destinations[choice.destination];
+    return success;
+}
+
+KTCode RDExportSettings::promptForExportOptions()
+{
+    TRY(refuseWhileRunning());
+    RDExportOptionsRecord asked = exportOptions;
+    auto ask = [&]() -> KTCode {
+        TRY(chooseExport(asked));
+        ExportArena arena;
+        ExportSelection selection = TRY(buildExportChoice(asked, arena));
+        bool prompted = std::exchange(enableParameterPrompting, false);
+        KTResult<Run> run = obtainDataSource(FirstPass::asNeeded);
+        enableParameterPrompting = prompted;
+        TRY(run.code());
+
+        RDExportOptionsRecord answered {
+            getFormatType(selection.format), asked.destinationType, asked.formatDllName, asked.destinationDllName};
+        auto router = TRY(ExportRouter::prepareExport(*run->source, *run->parameters, selection, m_dialogParent));
+        TRY(router->getDecodedOptions([&](const QPOptions* options) { takeFormatOptions(answered, options); },
+            [&](const QPOptions* options) { takeDestinationOptions(answered, options); }));
+        TRY(router->storeFormatOptions());
+        exportOptions = std::move(answered);
+        return success;
+    };
+    KTCode code = ask();
+    if (code != codes::userCancelled)
+        return code;
+    setState(vxPrintingCancelled);
+    return KTRStoreError(code);
+}
+
+KTCode RDExportSettings::exportReport(Prompt prompt)
+{
+    return runJob([&]() -> KTCode {
+        if (prompt == Prompt::no)
+            return runExport(exportOptions);
+        RDExportOptionsRecord chosen = exportOptions;
+        TRY(chooseExport(chosen));
+        return runExport(chosen);
+    });
+}
+
+KTCode RDExportSettings::exportForViewer(const PFPageViewContext& view)
+{
+    return runJob(Selection::asItIs, [&]() -> KTCode {
+        RDExportOptionsRecord chosen = exportOptions;
+        TRY(chooseExport(chosen));
+        // A copy of the report must not keep the viewer's selection.
+        if (chosen.formatType == vxEFTVortaneReport || chosen.formatType == vxEFTVortaneReport70)
+            RDViewerSelection::of(m_document).restoreDesign();
+        return runExport(chosen, view);
+    });
+}
+
+KTResult<RDExportSettings::Bytes> RDExportSettings::exportToBytes(const PFPageViewContext& view)
+{
+    Bytes bytes;
+    TRY(runJob([&]() -> KTCode {
+        TempFile target;
+        TRY(target.createInTempFolder(u"exp"));
+        // Without names of their own, these formats write one document to the destination.
+        RDExportOptionsRecord options = exportOptions;
+        options.destinationType = vxEDTDiskFile;
+        options.diskFileName = target.getPath();
+        options.htmlFileName = options.xmlFileName = {};
+        options.htmlEnableSeparatedPages = options.xmlAllowMultipleFiles = false;
+        TRY(runExport(options, view));
+        bytes = TRY(target.readAll());
+        return success;
+    }));
+    return bytes;
+}
+
+KTCode RDExportSettings::runExport(RDExportOptionsRecord& options, const PFPageViewContext& view)
+{
+    ExportArena arena;
+    ExportSelection selection = TRY(buildExportChoice(options, arena));
+    Run run = TRY(obtainViewSource(view));
+    DSDataSourceRefHold hold(*m_binding);
+    auto router = TRY(ExportRouter::prepareExport(*run.source, *run.parameters, selection, m_dialogParent));
+    return runRoute(*router, [&] { return router->runExport(); });
+}

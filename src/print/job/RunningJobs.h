@@ -1,0 +1,16 @@
+#pragma once
+
+#include "reportdef/containers/Forward.h"
+
+class RDExportSettings;
+
+// The jobs that are running in the process. Through this list another thread finds a report's job without reading the
+// document, which the job's own thread is changing. Any thread may call these functions.
+namespace runningJobs {
+
+void add(const RDReportDocument&, RDExportSettings&);
+void remove(const RDReportDocument&);
+bool isEmpty();
+void cancel(const RDReportDocument&); // does nothing when no job of it is running
+
+} // namespace runningJobs

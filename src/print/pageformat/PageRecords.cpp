@@ -1,0 +1,373 @@
+#include "print/pageformat/PageRecords.h"
+
+#include <ranges>
+
+static constexpr KTRecordLayout makeLayout(
+    PageRecordType type, std::uint16_t level, std::span<const KTRecordField> fields)
+{
+    return {.type = type, .version = pageFormatVersion, .level = level, .fields = fields};
+}
+
+KTCode storePageMark(KTRecordArchive& archive, PageRecordType type)
+{
+    TRY(archive.startRecord(type, pageFormatVersion, 0));
+    return archive.endRecord();
+}
+
+// --- Group paths and views
+
+KTString joinGroupPath(std::span<const std::uint32_t> path)
+{
+    std::string text;
+    for (std::uint32_t number : path)
+        text += (text.empty() ? "" : "-") + std::to_string(number);
+    return KTString::fromUtf8(text);
+}
+
+std::vector<std::uint32_t> parseGroupPath(std::u16string_view text)
+{
+    std::vector<std::uint32_t> path;
+    for (auto part : std::views::split(text, u'-')) {
+        std::int64_t number = 0;
+        auto digits = part | std::views::drop_while([](char16_t unit) { return unit == u' '; })
+            | std::views::take_while([](char16_t unit) { return unit >= u'0' && unit <= u'9'; });
+        for (char16_t digit : digits)
+            number = std::min<std::int64_t>(number * 10 + (digit - u'0'), INT32_MAX);
+        path.push_back(static_cast<std::uint32_t>(number));
+    }
+    return path;
+}
+
+static constexpr KTRecordKind pathTextKind {
+    [](KTRecordArchive& archive, const void* path) {
+        return archive.store(joinGroupPath(*static_cast<const std::vector<std::uint32_t>*>(path)));
+    },
+    [](KTRecordArchive& archive, void* path) {
+        KTString text;
+        TRY(archive.load(text));
+        *static_cast<std::vector<std::uint32_t>*>(path) = parseGroupPath(text);
+        return success;
+    },
+    &dumpAny<std::vector<std::uint32_t>>,
+};
+
+// A signed member that is stored as a compressed unsigned number.
+template <typename As>
+static constexpr KTRecordKind unsignedKind {
+    [](KTRecordArchive& archive, const void* value) {
+        return archive.storeCompressed(static_cast<As>(*static_cast<const std::int32_t*>(value)));
+    },
+    [](KTRecordArchive& archive, void* value) {
+        As number = 0;
+        TRY(archive.loadCompressed(number));
+        *static_cast<std::int32_t*>(value) = static_cast<std::int32_t>(number);
+        return success;
+    },
+    &dumpAny<std::int32_t>,
+};
+
+const KTRecordLayout& PFPageViewContext::layout()
+{
+    using View = PFPageViewContext;
+    static constexpr KTRecordField fields[] = {
+        {"groupPath", &pathTextKind, &findMember<&View::groupPath>},
+        stored<&View::groupName>("groupName"),
+        {"drillDownLevel", &unsignedKind<std::uint16_t>, &findMember<&View::drillDownLevel>},
+        stored<&View::reportName>("reportName"),
+        {"containingPageNumber", &unsignedKind<std::uint32_t>, &findMember<&View::containingPageNumber>},
+        {"containingGroupPath", &pathTextKind, &findMember<&View::containingGroupPath>},
+        stored<&View::containingGroupName>("containingGroupName"),
+        compressed<&View::xOffset>("xOffset"),
+        compressed<&View::yOffset>("yOffset"),
+    };
+    static constexpr KTRecordLayout layout = makeLayout(PageRecordType::view, 2, fields);
+    return layout;
+}
+
+KTCode PageGroupPathRecord::storeNumbers(KTRecordArchive& archive) const
+{
+    TRY(archive.storeCompressed(static_cast<std::uint16_t>(numbers.size())));
+    for (std::uint32_t number : numbers)
+        TRY(archive.storeCompressed(number));
+    return success;
+}
+
+KTCode PageGroupPathRecord::loadNumbers(KTRecordArchive& archive)
+{
+    std::uint16_t count = 0;
+    TRY(archive.loadCompressed(count));
+    while (numbers.size() < count)
+        TRY(archive.loadCompressed(numbers.emplace_back()));
+    return success;
+}
+
+const KTRecordLayout& PageGroupPathRecord::layout()
+{
+    using Path = PageGroupPathRecord;
+    static constexpr KTRecordField fields[] = {
+        byHand<&Path::storeNumbers, &Path::loadNumbers>("numbers"),
+        stored<&Path::name>("name"),
+        stored<&Path::pathText>("pathText"),
+    };
+    static constexpr KTRecordLayout layout = makeLayout(PageRecordType::groupPath, 4, fields);
+    return layout;
+}
+
+// --- The page
+
+const KTRecordLayout& PagePrinterRecord::layout()
+{
+    using Printer = PagePrinterRecord;
+    static constexpr KTRecordField fields[] = {
+        stored<&Printer::name>("name"),
+        stored<&Printer::driver>("driver"),
+        stored<&Printer::port>("port"),
+        stored<&Printer::orientation>("orientation"),
+        stored<&Printer::paperSize>("paperSize"),
+        stored<&Printer::paperLength>("paperLength"),
+        stored<&Printer::paperWidth>("paperWidth"),
+    };
+    static constexpr KTRecordLayout layout = makeLayout(PageRecordType::printer, 2, fields);
+    return layout;
+}
+
+static constexpr KTRecordField reportFields[] = {
+    compressed<&PageReportRecord::ordinal>("ordinal"),
+    compressed<&PageReportRecord::pictureCount>("pictureCount"),
+    compressed<&PageReportRecord::groupCount>("groupCount"),
+};
+
+const KTRecordLayout& PageReportRecord::mainLayout()
+{
+    static constexpr KTRecordLayout layout = makeLayout(PageRecordType::mainReport, 1, reportFields);
+    return layout;
+}
+
+const KTRecordLayout& PageReportRecord::subreportLayout()
+{
+    static constexpr KTRecordLayout layout = makeLayout(PageRecordType::subreport, 1, reportFields);
+    return layout;
+}
+
+const KTRecordLayout& PageGeometryRecord::layout()
+{
+    using Page = PageGeometryRecord;
+    static constexpr KTRecordField fields[] = {
+        compressed<&Page::width>("width"),
+        compressed<&Page::height>("height"),
+        compressed<&Page::leftMargin>("leftMargin"),
+        compressed<&Page::topMargin>("topMargin"),
+        compressed<&Page::rightMargin>("rightMargin"),
+        compressed<&Page::bottomMargin>("bottomMargin"),
+        compressed<&Page::pageNumber>("pageNumber"),
+        compressed<&Page::lastKnownPage>("lastKnownPage"),
+        stored<&Page::flags>("flags"),
+        compressed<&Page::subreportCount>("subreportCount"),
+        compressed<&Page::printableWidth>("printableWidth"),
+        compressed<&Page::printableHeight>("printableHeight"),
+        stored<&Page::horizontalPage>("horizontalPage"),
+    };
+    static constexpr KTRecordLayout layout = makeLayout(PageRecordType::page, 2, fields);
+    return layout;
+}
+
+static constexpr KTRecordField boxFields[] = {
+    stored<&PageSpanRecord::start>("start"),
+    stored<&PageSpanRecord::end>("end"),
+    compressed<&PageSpanRecord::objectIndex>("objectIndex"),
+    compressed<&PageSpanRecord::formatIndex>("formatIndex"),
+    compressed<&PageSpanRecord::borderIndex>("borderIndex"),
+    stored<&PageSpanRecord::flags>("flags"),
+};
+
+const KTRecordLayout& PageSpanRecord::lineLayout()
+{
+    static constexpr KTRecordLayout layout =
+        makeLayout(PageRecordType::lineSpan, 1, std::span(boxFields).first(std::size(boxFields) - 1));
+    return layout;
+}
+
+const KTRecordLayout& PageSpanRecord::boxLayout()
+{
+    static constexpr KTRecordLayout layout = makeLayout(PageRecordType::boxSpan, 1, boxFields);
+    return layout;
+}
+
+const KTRecordLayout& PageSectionRecord::layout()
+{
+    using Section = PageSectionRecord;
+    static constexpr KTRecordField fields[] = {
+        compressed<&Section::x>("x"),
+        compressed<&Section::y>("y"),
+        compressed<&Section::width>("width"),
+        compressed<&Section::height>("height"),
+        stored<&Section::background>("background"),
+        stored<&Section::flags>("flags"),
+        onlyIf<&Section::isGroupSection>(compressed<&Section::pathIndex>("pathIndex")),
+        compressed<&Section::sectionIndex>("sectionIndex"),
+        compressed<&Section::optionsIndex>("optionsIndex"),
+        compressed<&Section::level>("level"),
+        stored<&Section::pathFlags>("pathFlags"),
+        onlyIf<&Section::isDetailWithPath>(compressed<&Section::pathIndex>("pathIndex")),
+    };
+    static constexpr KTRecordLayout layout = makeLayout(PageRecordType::formattedSection, 2, fields);
+    return layout;
+}
+
+// --- Objects
+
+const KTRecordLayout& PageReportLinkRecord::layout()
+{
+    static constexpr KTRecordField fields[] = {
+        stored<&PageReportLinkRecord::reportUri>("reportUri"),
+        stored<&PageReportLinkRecord::objectName>("objectName"),
+        stored<&PageReportLinkRecord::dataContext>("dataContext"),
+    };
+    static constexpr KTRecordLayout layout = makeLayout(PageRecordType::reportLink, 2, fields);
+    return layout;
+}
+
+KTCode PageObjectRecord::storeNumberParts(KTRecordArchive& archive) const
+{
+    for (const KTString& part : numberParts)
+        TRY(archive.store(part));
+    return success;
+}
+
+KTCode PageObjectRecord::loadNumberParts(KTRecordArchive& archive)
+{
+    for (KTString& part : numberParts)
+        TRY(archive.load(part));
+    return success;
+}
+
+// Calls the function with a number of the type in which values of that type are stored, if they begin with a number.
+template <typename Function>
+static KTCode withStoredNumber(PageValueType type, Function use)
+{
+    switch (type) {
+        using enum PageValueType;
+    case int8s:
+        return use(std::int8_t());
+    case int8u:
+        return use(std::uint8_t());
+    case int16s:
+    case boolean:
+        return use(std::int16_t());
+    case int16u:
+        return use(std::uint16_t());
+    case int32s:
+    case date:
+    case time:
+    case dateTime:
+        return use(std::int32_t());
+    case int32u:
+        return use(std::uint32_t());
+    case number:
+    case currency:
+        return use(double());
+    case string:
+    case transientMemo:
+    case persistentMemo:
+    case blob:
+        break;
+    }
+    return success;
+}
+
+KTCode PageObjectRecord::storeRawValue(KTRecordArchive& archive) const
+{
+    TRY(withStoredNumber(value.type, [&](auto as) { return archive.store(static_cast<decltype(as)>(value.number)); }));
+    if (value.type == PageValueType::dateTime)
+        return archive.store(value.seconds);
+    return value.type == PageValueType::string ? archive.store(value.text) : success;
+}
+
+KTCode PageObjectRecord::loadRawValue(KTRecordArchive& archive)
+{
+    value.type = findValueType(objectIndex);
+    TRY(withStoredNumber(value.type, [&](auto number) {
+        KTCode code = archive.load(number);
+        value.number = number;
+        return code;
+    }));
+    if (value.type == PageValueType::dateTime)
+        return archive.load(value.seconds);
+    return value.type == PageValueType::string ? archive.load(value.text) : success;
+}
+
+// Returns the fields of an object's record: the header, then its own, then the link to a report.
+template <std::size_t headerCount, typename... Fields>
+static constexpr auto withHeader(const KTRecordField (&header)[headerCount], Fields... own)
+{
+    std::array<KTRecordField, headerCount + sizeof...(own) + 1> fields {};
+    std::ranges::copy(std::array {own..., stored<&PageObjectRecord::reportLink>("reportLink")},
+        std::ranges::copy(header, fields.begin()).out);
+    return fields;
+}
+
+const KTRecordLayout* PageObjectRecord::findLayout(PageRecordType type)
+{
+    using Object = PageObjectRecord;
+    static constexpr auto position = stored<&Object::position>("position");
+    static constexpr auto size = stored<&Object::size>("size");
+    static constexpr auto objectIndex = compressed<&Object::objectIndex>("objectIndex");
+    static constexpr auto toolTip = stored<&Object::toolTip>("toolTip");
+    static constexpr auto hyperlink = stored<&Object::hyperlink>("hyperlink");
+    static constexpr auto font = compressed<&Object::fontIndex>("fontIndex");
+    static constexpr auto text = stored<&Object::text>("text");
+    static constexpr auto tabText = stored<&Object::tabText>("tabText");
+    static constexpr auto picture = compressed<&Object::pictureIndex>("pictureIndex");
+    static constexpr auto firstLine = compressed<&Object::firstLine>("firstLine");
+    static constexpr auto firstLineTop = compressed<&Object::firstLineTop>("firstLineTop");
+    static constexpr auto value =
+        onlyIf<&Object::hasValue>(byHand<&Object::storeRawValue, &Object::loadRawValue>("value"));
+    static constexpr KTRecordField header[] = {
+        stored<&Object::flags>("flags"),
+        compressed<&Object::formatIndex>("formatIndex"),
+        compressed<&Object::borderIndex>("borderIndex"),
+        objectIndex,
+        onlyIf<&Object::hasPlace>(position),
+        onlyIf<&Object::hasPlace>(size),
+    };
+
+    static constexpr auto ofValue = withHeader(header, compressed<&Object::fieldFormatIndex>("fieldFormatIndex"), font,
+        stored<&Object::lineCount>("lineCount"), stored<&Object::valueFlags>("valueFlags"),
+        onlyIf<&Object::hasNumberParts>(byHand<&Object::storeNumberParts, &Object::loadNumberParts>("numberParts")),
+        onlyIf<&Object::hasText>(text), toolTip, hyperlink, value);
+    static constexpr auto ofLines = withHeader(header, firstLine, compressed<&Object::lastLine>("lastLine"), toolTip,
+        hyperlink, firstLineTop, stored<&Object::linesFlags>("linesFlags"), value);
+    static constexpr auto ofGraphic = withHeader(header, toolTip, hyperlink);
+    static constexpr auto ofBlobField = withHeader(header, picture, toolTip, hyperlink);
+    static constexpr auto ofOle =
+        withHeader(header, picture, toolTip, hyperlink, stored<&Object::hasPicture>("hasPicture"));
+    static constexpr auto ofSubreport = withHeader(
+        header, font, compressed<&Object::embeddedPageIndex>("embeddedPageIndex"), toolTip, hyperlink, tabText);
+    static constexpr auto ofCaption = withHeader(header, font, text, tabText, toolTip, hyperlink);
+    static constexpr KTRecordField ofCaptionLines[] = {objectIndex, firstLine, firstLineTop};
+    static constexpr KTRecordField ofPlaceholder[] = {position, size, text};
+
+    static constexpr KTRecordLayout layouts[] = {
+        makeLayout(PageRecordType::formattedValue, 2, ofValue),
+        makeLayout(PageRecordType::formattedLines, 2, ofLines),
+        makeLayout(PageRecordType::formattedConstantText, 2, ofLines),
+        makeLayout(PageRecordType::formattedGraphic, 2, ofGraphic),
+        makeLayout(PageRecordType::formattedBlobField, 2, ofBlobField),
+        makeLayout(PageRecordType::formattedOle, 2, ofOle),
+        makeLayout(PageRecordType::formattedSubreport, 2, ofSubreport),
+        makeLayout(PageRecordType::formattedCaption, 2, ofCaption),
+        makeLayout(PageRecordType::captionLines, 2, ofCaptionLines),
+        makeLayout(PageRecordType::placeholder, 2, ofPlaceholder),
+    };
+    const auto* found = std::ranges::find(layouts, KTRecordType(type), &KTRecordLayout::type);
+    return found != std::end(layouts) ? found : nullptr;
+}
+
+KTCode PageObjectRecord::storeAs(KTRecordArchive& archive, PageRecordType type) const
+{
+    constexpr std::uint16_t levelWithValue = 4;
+    KTRecordLayout layout = *findLayout(type);
+    if (hasValue())
+        layout.level = levelWithValue;
+    return storeRecord(archive, layout, this);
+}

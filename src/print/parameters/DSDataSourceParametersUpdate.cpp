@@ -1,0 +1,157 @@
+#include "print/parameters/DSDataSourceParameters.h"
+
+#include "data/DBDatabaseDefinition.h"
+#include "ktlib/base/KTError.h"
+#include "messages/ktlib.h"
+#include "print/parameters/DSReportParameters.h"
+#include "reportdef/containers/RDReportDefinition.h"
+#include "reportdef/containers/RDReportDocument.h"
+#include "reportdef/fieldmgr/RDFieldManager.h"
+#include "reportdef/fieldmgr/RDPromptingVarFieldDefinition.h"
+#include "reportdef/reportobj/RDPromptingVarLinks.h"
+
+#include <set>
+
+namespace {
+
+using Strictness = DSPromptingVarValue::Strictness;
+
+struct Link {
+    RDPromptingVarFieldDefinition* parameter;
+    RDFieldDefinition* mainReportField;
+};
+
+std::vector<Link> getLinks(const RDReportDocument& document)
+{
+    std::vector<Link> result;
+    if (!document.isSubreport())
+        return result;
+    const auto* links = document.getMainReport().getDefinition().getSubreportPromptingVarLinks(document);
+    if (!links)
+        return result;
+    for (const auto& item : links->getItems()) {
+        if (item->isComplete())
+            result.push_back({item->getParameterField(), item->getMainReportField()});
+    }
+    return result;
+}
+
+bool isLinked(const std::vector<Link>& links, const RDPromptingVarFieldDefinition* field)
+{
+    return std::ranges::count(links, field, &Link::parameter) > 0;
+}
+
+// Returns the parameters that need a value of their own.
+std::vector<RDPromptingVarFieldDefinition*> getWantedFields(const RDReportDocument& document, DSParameterRules rules)
+{
+    auto fields = document.getDefinition().getFieldManager().getParametersInUse(rules.withDatabaseParameters);
+    if (rules.usesLinks)
+        std::erase_if(fields, [links = getLinks(document)](const auto* field) { return isLinked(links, field); });
+    return fields;
+}
+
+const DSPromptingVarValue* findMainValue(const Link& link, const DSDataSourceParameters& main)
+{
+    auto* field = castTo<RDPromptingVarFieldDefinition>(link.mainReportField);
+    return field ? main.findPromptingVarValue(field->getParameterId()) : nullptr;
+}
+
+Strictness strictnessOf(DSParameterRules rules) { return rules.isStrict ? Strictness::strict : Strictness::lenient; }
+
+bool isInBooleanGroup(const RDPromptingVarFieldDefinition& field)
+{
+    return field.getValueType() == RDValueType::boolean && field.isPlacedInGroup();
+}
+
+// Returns the value with which the parameter's table was added, if the database still has it.
+const DSPromptingVarValue* findDatabaseValue(
+    const RDReportDefinition& report, const RDPromptingVarFieldDefinition& field)
+{
+    if (field.parameterType != vxStoreProcedureParameter || !report.getDatabase())
+        return nullptr;
+    return DBDatabaseDefinition::of(report).findParameterValueById(field.getParameterId());
+}
+
+} // namespace
+
+bool DSDataSourceParameters::isComplete(DSParameterRules rules) const
+{
+    if (!m_document)
+        return false;
+    std::vector<RDPromptingVarFieldDefinition*> fields = getWantedFields(*m_document, rules);
+    auto hasCompleteValue = [&](const RDPromptingVarFieldDefinition* field) {
+        const DSPromptingVarValue* value = findPromptingVarValue(field->getParameterId());
+        return value && value->isComplete(strictnessOf(rules));
+    };
+    return fields.size() == m_values.size() && std::ranges::all_of(fields, hasCompleteValue);
+}
+
+std::vector<DSPromptingVarValue*> DSDataSourceParameters::collectPromptingValues(
+    DSParameterRules rules, const DSReportParameters* source)
+{
+    std::vector<Link> links = rules.usesLinks ? getLinks(*m_document) : std::vector<Link>();
+    std::erase_if(m_values, [&](const auto& value) {
+        return !value->isComplete(Strictness::lenient) || isLinked(links, value->getPromptingVarField());
+    });
+
+    const DSDataSourceParameters* given = source ? source->findDataSourceParameters(m_document) : nullptr;
+    std::vector<RDPromptingVarFieldDefinition*> fields = getWantedFields(*m_document, rules);
+    std::set<const DSPromptingVarValue*> missing;
+    std::set<std::uint16_t> incompleteGroups; // the Boolean parameters of a group are asked for together
+    for (RDPromptingVarFieldDefinition* field : fields) {
+        bool isNew = !findPromptingVarValue(field->getParameterId());
+        DSPromptingVarValue& value = getOrAddPromptingVarValue(*field);
+        const DSPromptingVarValue* other = given ? given->findPromptingVarValue(field->getParameterId()) : nullptr;
+        if (!other && !value.hasValue())
+            other = findDatabaseValue(m_document->getDefinition(), *field);
+        if (other && other != &value)
+            value.copyValuesFrom(*other);
+        if (value.hasValue() || (!isNew && value.isComplete(strictnessOf(rules))))
+            continue;
+        missing.insert(&value);
+        if (isInBooleanGroup(*field))
+            incompleteGroups.insert(field->getBooleanGroupNumber());
+    }
+
+    std::vector<DSPromptingVarValue*> toAskFor;
+    for (RDPromptingVarFieldDefinition* field : fields) {
+        DSPromptingVarValue* value = findPromptingVarValue(field->getParameterId());
+        if (missing.contains(value)
+            || (isInBooleanGroup(*field) && incompleteGroups.contains(field->getBooleanGroupNumber())))
+            toAskFor.push_back(value);
+    }
+    return toAskFor;
+}
+
+KTCode DSDataSourceParameters::applySubreportLinks(const DSDataSourceParameters& main)
+{
+    if (!m_document || !m_document->isSubreport())
+        return KTRStoreError(codes::notSupported);
+    for (const Link& link : getLinks(*m_document)) {
+        DSPromptingVarValue* own = findPromptingVarValue(link.parameter->getParameterId());
+        if (const DSPromptingVarValue* value = findMainValue(link, main); value && own)
+            own->copyValuesFrom(*value);
+    }
+    return success;
+}
+
+std::vector<DSPromptingVarValue> DSDataSourceParameters::collectLinkedPromptingValues(
+    const DSDataSourceParameters& main) const
+{
+    std::vector<DSPromptingVarValue> values;
+    for (const Link& link : getLinks(*m_document)) {
+        const DSPromptingVarValue* value = findMainValue(link, main);
+        if (value && link.parameter->parameterType == vxStoreProcedureParameter)
+            values.emplace_back(link.parameter).copyValuesFrom(*value);
+    }
+    return values;
+}
+
+KTCode DSDataSourceParameters::setDefaultValues()
+{
+    for (const auto& value : m_values) {
+        if (const RDPromptingVarFieldDefinition* field = value->getPromptingVarField())
+            value->setValue(TRY(field->getNthDefaultValue(0)).value);
+    }
+    return success;
+}

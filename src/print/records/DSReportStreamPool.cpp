@@ -1,0 +1,212 @@
+#include "print/records/DSReportStreamPool.h"
+
+#include "ktlib/archive/KTRecordLayout.h"
+#include "ktlib/archive/KTZCompressor.h"
+#include "ktlib/base/KTError.h"
+#include "ktlib/documents/KTOleStreamFile.h"
+#include "ktlib/files/KTMemFile.h"
+#include "messages/ktlib.h"
+#include "messages/totals.h"
+#include "print/records/SRRecordType.h"
+
+#include <bit>
+
+using namespace plat::access;
+
+// --- Stream infos
+
+namespace {
+
+// The upper halves were added to the record later.
+struct StoredStreamInfo {
+    std::uint32_t number = 0;
+    KTString name;
+    std::uint16_t version = 0;
+    std::uint32_t start = 0;
+    std::uint32_t length = 0;
+    std::uint32_t startHigh = 0;
+    std::uint32_t lengthHigh = 0;
+
+    static const KTRecordLayout& layout()
+    {
+        static constexpr KTRecordField fields[] = {
+            stored<&StoredStreamInfo::number>("number"),
+            stored<&StoredStreamInfo::name>("name"),
+            stored<&StoredStreamInfo::version>("version"),
+            stored<&StoredStreamInfo::start>("start"),
+            stored<&StoredStreamInfo::length>("length"),
+            stored<&StoredStreamInfo::startHigh>("startHigh"),
+            stored<&StoredStreamInfo::lengthHigh>("lengthHigh"),
+        };
+        static constexpr KTRecordLayout layout {.type = SRRecordType::streamInfo,
+            .version = 0x0701,
+            .level = 1,
+            .fields = fields,
+            .stopType = SRRecordType::endOfDataSource};
+        return layout;
+    }
+};
+
+} // namespace
+
+KTCode SRStreamInfo::store(KTRecordArchive& archive) const
+{
+    auto half = [](std::uint64_t value) { return static_cast<std::uint32_t>(value); };
+    return storeRecord(archive,
+        StoredStreamInfo {number, name, version, half(start), half(length), half(start >> 32), half(length >> 32)});
+}
+
+KTCode SRStreamInfo::load(KTRecordArchive& archive)
+{
+    StoredStreamInfo info;
+    TRY(loadRecord(archive, info));
+    auto join = [](std::uint64_t high, std::uint32_t low) { return high << 32 | low; };
+    *this = {
+        info.number, info.name, info.version, join(info.startHigh, info.start), join(info.lengthHigh, info.length)};
+    return success;
+}
+
+// --- Blocks
+
+// It depends on nothing outside the range, so that a range can be copied as it is.
+static KTCipherVector getBlockVector(std::uint64_t offset)
+{
+    return std::bit_cast<KTCipherVector>(std::array<std::uint64_t, 2> {offset, ~offset});
+}
+
+KTResult<SRStoredBlock> SRStreamCompressor::compress(KTFileBase& input, std::uint64_t offset, std::uint64_t length)
+{
+    SRStoredBlock block {.offset = m_output.getPosition() - m_start};
+    std::uint32_t written = 0;
+    TRY(KTZCompressor().compress(&input, offset, length, m_output, written, KTZCompressor::Encipher::yes,
+        getEncipheringKey(), getBlockVector(block.offset)));
+    block.length = m_output.getPosition() - m_start - block.offset;
+    return block;
+}
+
+KTResult<SRStoredBlock> SRStreamCompressor::compress(std::span<const std::byte> bytes)
+{
+    KTMemFile input(std::vector(bytes.begin(), bytes.end()));
+    return compress(input, 0, bytes.size());
+}
+
+KTCode SRStoredRange::expand(const SRStoredBlock& block, KTFileBase& output) const
+{
+    if (block.offset > m_info.length || block.length > m_info.length - block.offset)
+        return KTRStoreError(codes::endOfFile);
+    std::uint64_t written = 0;
+    return KTZCompressor().decompress(*m_stream, m_info.start + block.offset, block.length, output, written,
+        getEncipheringKey(), getBlockVector(block.offset));
+}
+
+KTResult<std::vector<std::byte>> SRStoredRange::expand() const
+{
+    KTMemFile output;
+    TRY(expand({.length = m_info.length}, output));
+    return output.detach();
+}
+
+// --- Loading
+
+KTResult<std::shared_ptr<KTFileBase>> DSReportStreamPool::openStream(const SRStreamInfo& info)
+{
+    const plat::IStorage* storage = getDocument()->getStorage().get();
+    std::erase_if(m_openStreams, [](const OpenStream& open) { return open.stream.expired(); });
+    for (const OpenStream& open : m_openStreams) {
+        if (open.storage == storage && open.number == info.number && open.name == info.name)
+            return open.stream.lock();
+    }
+    std::shared_ptr<KTFileBase> stream =
+        getDocument()->openStream(info.number, plat::access::read | exclusive, info.name);
+    if (!stream)
+        return KTRStoreError(codes::missingSavedStream);
+    m_openStreams.push_back({storage, info.number, info.name, stream});
+    return stream;
+}
+
+KTCode DSReportStreamPool::moveRange(SRStoredRange& range, const SRStreamInfo& info)
+{
+    if (!getDocument())
+        return KTRStoreError(codes::missingSavedStream);
+    std::shared_ptr<KTFileBase> stream = TRY(openStream(info));
+    if (info.start > stream->getLength() || info.length > stream->getLength() - info.start)
+        return KTRStoreError(codes::missingSavedStream);
+    range.m_info = info;
+    range.m_stream = std::move(stream);
+    range.m_storage = getDocument()->getStorage();
+    return success;
+}
+
+KTResult<std::shared_ptr<SRStoredRange>> DSReportStreamPool::openRange(const SRStreamInfo& info)
+{
+    auto range = std::make_shared<SRStoredRange>();
+    TRY(moveRange(*range, info));
+    return range;
+}
+
+// --- Saving
+
+KTResult<SRStreamInfo> DSReportStreamPool::append(
+    const KTString& name, std::uint16_t version, const std::function<KTCode(KTFileBase&)>& write)
+{
+    KTDoc* document = getDocument();
+    if (!document)
+        return KTRStoreError(codes::missingSavedStream);
+    std::uint32_t& number = m_numberOfName[name.string()];
+    std::uint32_t mode = readWrite | exclusive;
+    if (number == 0) {
+        // A save into the document's present storage must not replace a stream that is still being read.
+        auto isBeingRead = [&](const OpenStream& open) { return open.number == number && open.name == name; };
+        do
+            number = document->assignStreamID();
+        while (std::ranges::any_of(m_openStreams, isBeingRead));
+        mode |= create;
+    }
+    std::unique_ptr<KTFileBase> stream = document->openStream(number, mode, name);
+    if (!stream)
+        return KTRStoreError(codes::missingSavedStream);
+
+    SRStreamInfo info {.number = number, .name = name, .version = version, .start = TRY(stream->seekToEnd())};
+    TRY(write(*stream));
+    info.length = stream->getLength() - info.start;
+    TRY(stream->close());
+    return info;
+}
+
+KTResult<SRStreamInfo> DSReportStreamPool::writeRange(const KTString& name, std::uint16_t version, const Writer& write)
+{
+    return append(name, version, [&](KTFileBase& stream) {
+        SRStreamCompressor compressor(stream);
+        return write(compressor);
+    });
+}
+
+KTResult<SRStreamInfo> DSReportStreamPool::writeRange(
+    const KTString& name, std::uint16_t version, std::span<const std::byte> bytes)
+{
+    return writeRange(name, version, [&](SRStreamCompressor& compressor) { return compressor.compress(bytes).code(); });
+}
+
+KTResult<SRStreamInfo> DSReportStreamPool::copyRange(const std::shared_ptr<SRStoredRange>& range)
+{
+    const SRStreamInfo& source = range->m_info;
+    if (getDocument() && getDocument()->getStorage().get() == range->m_storage.get())
+        return source;
+    SRStreamInfo copy = TRY(append(source.name, source.version, [&](KTFileBase& stream) {
+        TRY(range->m_stream->seek(source.start));
+        return range->m_stream->copyTo(stream, source.length);
+    }));
+    m_copies.emplace_back(range, copy);
+    return copy;
+}
+
+void DSReportStreamPool::onSaveEnded(bool isOwnFile)
+{
+    for (const auto& [copied, info] : std::exchange(m_copies, {})) {
+        // A range that can't be opened in the new file stays with the old one, which it keeps open.
+        std::shared_ptr<SRStoredRange> range = copied.lock();
+        if (range && isOwnFile && moveRange(*range, info).failed())
+            KTRIgnoreError();
+    }
+    m_numberOfName.clear();
+}

@@ -1,0 +1,60 @@
+#include "print/records/SRRecord.h"
+
+#include "reportdef/fieldmgr/RDGroupOptions.h"
+#include "values/PFPeriodValue.h"
+#include "values/PFValueText.h"
+#include "values/RDDefaultFieldFormats.h"
+
+// Dates and times are named by their period, without the parts that are finer than it.
+static KTString makeValueName(RDValueType type, const void* value, std::uint32_t condition, PFPeriodEnd end)
+{
+    if (!value)
+        return {};
+    if (isTextType(type))
+        return textOfValue(value);
+    if (type != RDValueType::date && type != RDValueType::time && type != RDValueType::dateTime)
+        return formatValueText(type, value).value_or(KTString());
+
+    RDFieldFormatInstance format = *RDDefaultFieldFormats::getInstance().getFieldFormatForValueType(type);
+    PFPeriodValue period = makeDateTimeGroupValue(
+        value, type, static_cast<std::uint16_t>(condition), format, end, PFPeriodFormat::hideParts);
+    return formatValueText(type, period.size > 0 ? period.parts.data() : value, &format).value_or(KTString());
+}
+
+static KTResult<KTString> makeOwnName(SRRecord& record, const RDGroupOptions& options)
+{
+    RDFieldDefinition* formula = options.groupNameMode != 0 ? options.getGroupNameFormula() : nullptr;
+    RDFieldDefinition* field = formula ? formula : options.getConditionField();
+    if (!field)
+        return KTString();
+    RDValueType type = field->getValueType();
+    return makeValueName(type, TRY(record.getValue(*field)),
+        formula ? getFinestCondition(type) : options.getCondition(),
+        options.useEndOfPeriod ? PFPeriodEnd::last : PFPeriodEnd::first);
+}
+
+KTCode SRRecord::getGroupNameText(const RDGroupOptions& options, KTString& name)
+{
+    std::int32_t code = RDGroupOptions::groupOfOwnValue;
+    auto level = static_cast<std::uint16_t>(options.getGroupNumber() + 1);
+    if (options.getGroupKind() == RDGroupKind::report && isMarkedAsOthers(level)) {
+        code = RDGroupOptions::othersOfGroupSort;
+    } else if (RDFieldDefinition* formula = options.getSpecifiedOrderFormula()) {
+        const void* value = TRY(getValue(*formula));
+        if (value && isNumericType(formula->getValueType()))
+            code = toGroupCode(valueToDouble(formula->getValueType(), value));
+    }
+
+    name.clear();
+    if (code == RDGroupOptions::groupOfOwnValue) {
+        name = TRY(makeOwnName(*this, options));
+    } else if (code == RDGroupOptions::othersOfGroupSort) {
+        name = options.getGroupSortOthersName();
+    } else if (code == RDGroupOptions::othersOfSpecifiedOrder) {
+        name = options.getSpecifiedOrderOthersName();
+    } else if (const RDValueRangeList* list = options.getValueRanges(); list && code < 0) {
+        if (std::int64_t index = std::ssize(list->ranges) + code + 1; index >= 0)
+            name = list->ranges[static_cast<std::size_t>(index)].name;
+    }
+    return success;
+}

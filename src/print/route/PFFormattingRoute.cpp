@@ -1,0 +1,83 @@
+#include "print/route/PFFormattingRoute.h"
+
+#include "ktlib/drawing/KTPort.h"
+#include "messages/ktlib.h"
+#include "messages/output.h"
+#include "print/datasource/DSErrors.h"
+#include "print/format/PFFormattedPage.h"
+#include "print/format/PFPageFormatter.h"
+#include "print/format/encapsulation/PFPageWriter.h"
+#include "reportdef/containers/DSReportDefinitionInterface.h"
+#include "reportdef/containers/RDReportDocument.h"
+
+PFPageOptions toPageOptions(const PFEncapsulationProperties& properties)
+{
+    return {.wantPlaceholders = properties.placeholders != 0,
+        .allowPlaceholders = (properties.placeholders & PFEncapsulationProperties::allowsPlaceholders) != 0,
+        .includeFieldValues = properties.has(PFEncapsulationProperties::fieldValues)};
+}
+
+KTResult<PFInfo*> PFFormattingRoute::obtainInfo()
+{
+    if (!m_source)
+        return codes::userCancelled;
+    return &PFInfoList::of(getDocument()).addPFInfo(*m_source.get(), &getReportParameters());
+}
+
+KTResult<PFPagePtr> PFFormattingRoute::getPage(std::uint32_t& pageNumber)
+{
+    PFPageFormatter formatter(*TRY(obtainInfo()), pageOptions);
+    formatter.statusSink = getStatusSink();
+    return formatter.getPage(pageNumber);
+}
+
+KTCode PFFormattingRoute::countPagesIfNeeded()
+{
+    PFInfo& info = *TRY(obtainInfo());
+    if (!m_source->getDefinitionInterface().needsTotalPageCount())
+        return success;
+    PFPageFormatter formatter(info);
+    formatter.statusSink = getStatusSink();
+    if (TRY(formatter.countPages()))
+        info.reset(1); // pages that were formatted earlier lack the count
+    return success;
+}
+
+KTResult<std::vector<std::byte>> PFFormattingRoute::renderPage(std::uint32_t pageNumber, std::uint32_t horizontalPage,
+    const PFEncapsulationProperties& properties, const PFPageViewContext* view)
+{
+    pageOptions = toPageOptions(properties);
+    std::uint32_t reached = pageNumber;
+    PFPagePtr page = TRY_AS(codes::pageNotAvailable, getPage(reached));
+    if (!page && isCancelled())
+        return codes::userCancelled;
+    if (!page || reached < pageNumber) {
+        const RDReportDefinition& definition = getDocument().getDefinition();
+        const PageMargins margins = definition.getPageMargins();
+        page = std::make_shared<PFFormattedPage>(
+            1, TwipSize {definition.getPageSize().width - margins.left - margins.right, 0});
+        page->isLastPage = true;
+    }
+    return storeToPageArchive(*page, horizontalPage, *TRY(obtainInfo()), properties, view);
+}
+
+std::uint32_t PFFormattingRoute::getRecordsPrinted() const
+{
+    PFInfo* info = PFInfoList::of(getDocument()).findPFInfo(*m_source.get(), &getReportParameters());
+    return info ? info->getLastGenerationValue() : 0;
+}
+
+void PFFormattingRoute::drawSheet(
+    KTPort& port, const PFFormattedPage& page, std::uint32_t sheet, TwipPoint portOrigin) const
+{
+    const RDReportDefinition& definition = getDocument().getDefinition();
+    TwipSize paper = definition.getPageSize();
+    PageMargins margins = definition.getPageMargins();
+    TwipSize printable {paper.width - margins.left - margins.right, paper.height - margins.top - margins.bottom};
+    TwipPoint corner {margins.left - portOrigin.x, margins.top - portOrigin.y};
+
+    port.save();
+    port.intersectClipRect(corner.x, corner.y, corner.x + printable.width, corner.y + printable.height);
+    page.drawPage(port, {corner.x - static_cast<Twips>(sheet) * printable.width, corner.y});
+    port.restore();
+}

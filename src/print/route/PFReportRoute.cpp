@@ -1,0 +1,42 @@
+#include "print/route/PFReportRoute.h"
+
+#include "print/status/DSStatusSink.h"
+#include "reportdef/containers/RDReportDocument.h"
+
+PFReportRoute::PFReportRoute(DSDataSourceBase& source, DSReportParameters& parameters)
+    : m_source(&source)
+    , m_document(source.getReportDocument())
+    , m_parameters(parameters)
+{
+}
+
+PFReportRoute::~PFReportRoute() = default;
+
+void PFReportRoute::cancel()
+{
+    m_isCancelled = true;
+    if (m_source)
+        m_source->setCancelled(true, DSDataSourceBase::Subreports::included);
+}
+
+// A data source turns a cancel during its reading into "use what was read". For a route that is still a cancel.
+bool PFReportRoute::isCancelled() const
+{
+    return m_isCancelled || !m_source || m_source->isCancelled() || m_source->usesPartialData() || m_source->isHalted();
+}
+
+bool PFReportRoute::pollForCancel()
+{
+    if (showsProgress)
+        m_document.pumpWaitingMessages();
+    return isCancelled();
+}
+
+void PFReportRoute::setStatusSink(DSStatusSink* sink) { m_sink = KTRef(sink); }
+
+PFRecordCounts PFReportRoute::getCounts() const
+{
+    if (!m_source)
+        return {};
+    return {m_source->getNRecords(), m_source->getNRecordsTotalled(), getRecordsPrinted()};
+}

@@ -1,0 +1,391 @@
+#include "print/selection/PFSelectionBuilder.h"
+
+#include "print/parameters/DSDataSourceParameters.h"
+#include "print/selection/PFSelectionTerm.h"
+#include "print/selection/PFSimplifiedSelection.h"
+#include "reportdef/fieldmgr/RDFormulaFieldDefinition.h"
+#include "reportdef/fieldmgr/RDPromptingVarFieldDefinition.h"
+#include "reportdef/report/RDReport.h"
+
+#include <ranges>
+
+namespace {
+
+using Term = PFSelectionTerm;
+using Test = PFFieldValueCondition::Test;
+
+// What the walks of a selection formula and of the formulas behind it share.
+struct Walks {
+    const PFSelectionOptions& options;
+    KTCase letterCase;
+    bool convertsNulls;
+    bool isExact = true;
+    // Formulas that use each other twice would double the work at every level.
+    std::size_t instructionsLeft = 200000;
+    std::size_t depthLeft = 64;
+};
+
+// Walks byte code once from start to end, without following jumps, with terms on the stack in place of values.
+class PFSelectionBuilder {
+public:
+    PFSelectionBuilder(const FLCode& code, Walks& walks)
+        : m_code(code)
+        , m_reader(code)
+        , m_walks(walks)
+    {
+    }
+
+    Term walkCode(); // unknown when the code is too involved
+
+private:
+    bool step(FLOpcode);
+    void stepJumpIfFalse();
+    void stepMakeRange();
+    void compare(FLCompareOp);
+    void joinBranches();
+    Term pop();
+    std::vector<Term> pop(std::size_t count); // in the order in which they were pushed
+    void push(Term term) { m_stack.push_back(std::move(term)); }
+    Term readField();
+    Term expandFormula(RDFormulaFieldDefinition&);
+    Term getParameterValue(RDPromptingVarFieldDefinition&) const;
+
+    const FLCode& m_code;
+    FLCodeReader m_reader;
+    Walks& m_walks;
+    std::vector<Term> m_stack;
+    std::vector<std::uint32_t> m_joins; // where two branches meet again; the nearest is last
+    bool m_hasFailed = false;
+};
+
+bool isBetween(FLOpcode opcode, FLOpcode first, FLOpcode last) { return first <= opcode && opcode <= last; }
+
+std::optional<FLCompareOp> getComparison(FLOpcode opcode)
+{
+    using enum FLOpcode;
+    static constexpr struct {
+        FLOpcode first, last;
+        FLCompareOp comparison;
+    } rows[] = {
+        {EqualNumber, EqualDateTime, FLCompareOp::equal},
+        {LikeString, LikeStringArray, FLCompareOp::like},
+        {StartsWithString, StartsWithStringArray, FLCompareOp::startsWith},
+        {EqualString, EqualString, FLCompareOp::equal},
+        {LessNumber, LessStringRange, FLCompareOp::less},
+        {GreaterNumber, GreaterStringRange, FLCompareOp::greater},
+        {InNumberRange, InStringRangeArray, FLCompareOp::in},
+    };
+    auto found = std::ranges::find_if(rows, [&](const auto& row) { return isBetween(opcode, row.first, row.last); });
+    return found == std::end(rows) ? std::nullopt : std::optional(found->comparison);
+}
+
+// Returns how many values an instruction with an unknown result takes from the stack. Loops have no such number.
+std::optional<std::size_t> getOperandCount(FLOpcode opcode)
+{
+    using enum FLOpcode;
+    static constexpr struct {
+        FLOpcode first, last;
+        std::size_t count;
+    } rows[] = {
+        {PushVariable, PushVariable, 0},
+        {PushPreviousFieldValue, PushNextFieldValue, 0},
+        {StoreVariable, StoreVariable, 1},
+        {StoreArrayElement, StoreArrayElement, 2},
+        {EvaluateAfter, PushAlertMessage, 0},
+        {ValueToRange, NegateCurrency, 1},
+        {AddNumber, PercentCurrency, 2},
+        {InString, InString, 2},
+        {SubscriptArray, SubscriptArrayRange, 2},
+        {SubscriptStringVariable, SubscriptArrayVariableRange, 1},
+        {ReDim, ReDimPreserve, 1},
+    };
+    auto found = std::ranges::find_if(rows, [&](const auto& row) { return isBetween(opcode, row.first, row.last); });
+    return found == std::end(rows) ? std::nullopt : std::optional(found->count);
+}
+
+Term PFSelectionBuilder::walkCode()
+{
+    while (!m_hasFailed && !m_reader.isAtEnd() && m_walks.instructionsLeft > 0) {
+        --m_walks.instructionsLeft;
+        while (!m_joins.empty() && m_joins.back() == m_reader.getPosition())
+            joinBranches();
+        std::uint32_t textStart = 0;
+        std::uint32_t textEnd = 0;
+        FLOpcode opcode = m_reader.readHeader(textStart, textEnd);
+        if (opcode == FLOpcode::End)
+            return m_stack.size() == 1 && m_joins.empty() && !m_hasFailed ? pop() : Term {};
+        if (!step(opcode))
+            break;
+    }
+    return {};
+}
+
+// Returns false for an instruction that can't be followed.
+bool PFSelectionBuilder::step(FLOpcode opcode)
+{
+    using enum FLOpcode;
+    switch (opcode) {
+    case PushFieldValue:
+        push(readField());
+        return true;
+    case PushIsNull: {
+        RDFieldDefinition* field = readField().getField();
+        push(field && !field->isFormulaField() ? Term::ofCondition({*field, Test::isNull}) : Term {});
+        return true;
+    }
+    case Pop:
+        m_walks.isExact &= pop().isConstant(); // the statement may reject the record by reading a null value
+        return true;
+    case Not: {
+        Term term = pop();
+        term.negate();
+        push(std::move(term));
+        return true;
+    }
+    case MakeRange:
+        stepMakeRange();
+        return true;
+    case MakeArray:
+        m_reader.readU16(); // its type
+        push(Term::ofList(pop(m_reader.readU16())));
+        return true;
+    case ConcatArray:
+        push(Term::ofList(pop(2)));
+        return true;
+    case SubscriptString:
+    case SubscriptStringRange: {
+        std::vector<Term> operands = pop(2);
+        push(Term::ofLeadingSubstring(operands[0], operands[1]));
+        return true;
+    }
+    case CallFunction: {
+        FLCodeReader call = m_reader;
+        call.readU16(); // the function
+        pop(call.readU16());
+        m_reader.skipOperands(opcode);
+        push({});
+        return true;
+    }
+    case JumpIfFalse:
+        stepJumpIfFalse();
+        return true;
+    case Jump:
+        m_joins.push_back(m_reader.readU32());
+        return true;
+    default:
+        break;
+    }
+
+    if (isBetween(opcode, PushNumber, PushStringRange)) {
+        push(Term::ofConstant(m_reader.readConstant(opcode)));
+    } else if (std::optional<FLCompareOp> comparison = getComparison(opcode)) {
+        compare(*comparison);
+    } else if (!isBetween(opcode, NumberToCurrency, NumberRangeArrayToCurrencyRangeArray)) {
+        std::optional<std::size_t> count = getOperandCount(opcode);
+        if (!count)
+            return false;
+        m_reader.skipOperands(opcode);
+        pop(*count);
+        push({});
+    }
+    return true;
+}
+
+// The test stays on the stack until its branches join. Only Xor has no second branch: it jumps over a single Not.
+void PFSelectionBuilder::stepJumpIfFalse()
+{
+    std::uint32_t target = m_reader.readU32();
+    FLCodeReader next = m_reader;
+    std::uint32_t unused = 0;
+    if (next.readHeader(unused, unused) != FLOpcode::Not || next.getPosition() != target)
+        return;
+    m_reader = next;
+    pop(2);
+    push({});
+}
+
+void PFSelectionBuilder::stepMakeRange()
+{
+    std::uint8_t flags = m_reader.readU8();
+    std::vector<Term> ends = pop(flags & (rangeFlags::noLow | rangeFlags::noHigh) ? 1 : 2);
+    push(Term::ofRange(ends.front(), ends.back(), flags));
+}
+
+void PFSelectionBuilder::compare(FLCompareOp comparison)
+{
+    std::vector<Term> operands = pop(2);
+    push(Term::ofComparison(std::move(operands[0]), comparison, std::move(operands[1]), m_walks.letterCase));
+}
+
+void PFSelectionBuilder::joinBranches()
+{
+    m_joins.pop_back();
+    std::vector<Term> parts = pop(3);
+    push(Term::ofChoice(std::move(parts[0]), std::move(parts[1]), std::move(parts[2])));
+}
+
+Term PFSelectionBuilder::pop()
+{
+    if (m_stack.empty()) {
+        m_hasFailed = true;
+        return {};
+    }
+    Term top = std::move(m_stack.back());
+    m_stack.pop_back();
+    return top;
+}
+
+std::vector<Term> PFSelectionBuilder::pop(std::size_t count)
+{
+    std::vector<Term> terms(count);
+    for (Term& term : std::views::reverse(terms))
+        term = pop();
+    return terms;
+}
+
+// --- Fields
+
+Term PFSelectionBuilder::readField()
+{
+    std::uint32_t handle = m_reader.readU32();
+    FLField* const* found = handle < m_code.handles.size() ? std::get_if<FLField*>(&m_code.handles[handle]) : nullptr;
+    if (!found)
+        return {};
+    auto& field = static_cast<RDFieldDefinition&>(**found);
+    if (isMemoType(field.getValueType()) || isBinaryType(field.getValueType()))
+        return {};
+    if (auto* parameter = castTo<RDPromptingVarFieldDefinition>(&field))
+        return getParameterValue(*parameter);
+    if (auto* formula = castTo<RDFormulaFieldDefinition>(&field))
+        return m_walks.options.keepsFormulaFields ? Term::ofField(field) : expandFormula(*formula);
+    bool isColumn = (field.isDatabaseField() || field.isSQLExpressionField()) && field.isRecurring();
+    return isColumn ? Term::ofField(field) : Term {};
+}
+
+Term PFSelectionBuilder::expandFormula(RDFormulaFieldDefinition& formula)
+{
+    if (formula.isPrintTime() || !formula.getCompiled() || m_walks.depthLeft == 0)
+        return {};
+    --m_walks.depthLeft;
+    Term term = PFSelectionBuilder(formula.getCompiled()->code, m_walks).walkCode();
+    ++m_walks.depthLeft;
+    bool treatsNullsAlike = (m_walks.options.convertsNulls || formula.convertsNulls()) == m_walks.convertsNulls;
+    return treatsNullsAlike || term.isConstant() ? std::move(term) : Term {};
+}
+
+// Returns a value of the right shape for a parameter whose real value isn't known yet.
+DSPromptingVarValue makeSampleValue(RDPromptingVarFieldDefinition& field)
+{
+    RDValueBytes bytes;
+    if (KTResult<RDDefaultValue> first = field.getNthDefaultValue(0); !first.failed())
+        bytes = first.take().value;
+    if (bytes.empty()) {
+        bytes.resize(sizeof(double)); // zero, false, midnight or the empty text
+        if (field.getValueType() == RDValueType::date || field.getValueType() == RDValueType::dateTime)
+            std::ranges::copy(toValueBytes(RDParameterLimits::firstDate), bytes.begin());
+    }
+    DSPromptingVarValue sample(&field);
+    sample.setValue(bytes);
+    return sample;
+}
+
+Term PFSelectionBuilder::getParameterValue(RDPromptingVarFieldDefinition& field) const
+{
+    const DSDataSourceParameters* parameters = m_walks.options.parameters;
+    DSPromptingVarValue sample = parameters ? DSPromptingVarValue() : makeSampleValue(field);
+    const DSPromptingVarValue* given = parameters ? parameters->findPromptingVarValue(field.getParameterId()) : &sample;
+    if (!given)
+        return {};
+
+    auto termOf = [&](auto bytes) { return Term::ofConstant(toFormulaValue(field.getValueType(), bytes)); };
+    std::vector<Term> entries;
+    for (std::size_t i = 0; i < given->getNValues(); ++i)
+        entries.push_back(termOf(given->getValue(i)));
+    for (std::size_t i = 0; i < given->getNRanges(); ++i) {
+        auto [start, end, bounds] = given->getRange(i);
+        entries.push_back(Term::ofRange(termOf(start), termOf(end), bounds));
+    }
+    if (field.allowsMultipleValues())
+        return Term::ofList(std::move(entries));
+    return entries.size() == 1 ? std::move(entries.front()) : Term {};
+}
+
+// --- From terms to nodes
+
+// A text is never less than its beginning, so a lower bound of the beginning is one of the whole text.
+std::optional<PFFieldValueCondition> widenToWholeText(const PFFieldValueCondition& condition, KTCase letterCase)
+{
+    if (!condition.isValueComparison() || condition.getRanges().size() != 1)
+        return {};
+    const auto& [low, high] = condition.getRanges()[0];
+    std::optional<FieldValue> least = condition.isPositive() ? low : !low ? high : std::nullopt;
+    if (!least)
+        return {};
+    least->isInclusive = true;
+    return PFFieldValueCondition(condition.getField(), Test::inRanges, {{least, {}}}, letterCase);
+}
+
+PFSelectionNode makeLeaf(PFFieldValueCondition condition, Walks& walks)
+{
+    PFFieldValueCondition::Fit fit = condition.fitToField();
+    if (fit == PFFieldValueCondition::Fit::none)
+        return {};
+    walks.isExact &= fit == PFFieldValueCondition::Fit::exact;
+
+    RDFieldDefinition& field = condition.getField();
+    if (field.getValueType() == RDValueType::time || field.getValueType() == RDValueType::dateTime)
+        condition.makeHalfOpen();
+    if (!walks.convertsNulls)
+        return PFSelectionNode::of(std::move(condition));
+
+    if (condition.getTest() == Test::isNull || condition.hasFieldReference())
+        return {};
+    FLFormulaValue inPlaceOfNull = defaultValueOf(formulaTypeOf(field.getValueType()));
+    if (!condition.mayAccept(inPlaceOfNull))
+        return PFSelectionNode::of(std::move(condition));
+    walks.isExact &= !inPlaceOfNull.isNullDate();
+    return PFSelectionNode::join(PFSelectionNode::Kind::any,
+        PFSelectionNode::of(PFFieldValueCondition(field, Test::isNull)), PFSelectionNode::of(std::move(condition)));
+}
+
+// Conditions are weakened only here, when no negation can follow any more.
+PFSelectionNode makeNode(Term term, Walks& walks)
+{
+    term.makeCondition();
+    if (std::optional<bool> constant = term.getBoolean())
+        return PFSelectionNode::of(*constant);
+    if (term.kind == Term::Kind::leadingSubstringCondition) {
+        term.condition = widenToWholeText(*term.condition, walks.letterCase);
+        walks.isExact = false;
+    }
+    if (term.condition)
+        return makeLeaf(std::move(*term.condition), walks);
+    if (term.children.empty())
+        return {};
+    PFSelectionNode node {term.kind == Term::Kind::all ? PFSelectionNode::Kind::all : PFSelectionNode::Kind::any};
+    for (Term& child : term.children)
+        node.children.push_back(makeNode(std::move(child), walks));
+    return node;
+}
+
+} // namespace
+
+void buildSelectionFromFormula(
+    RDFormulaFieldDefinition& formula, const PFSelectionOptions& options, PFSelectionTree& tree)
+{
+    if (!formula.hasCode()) {
+        if (!formula.isCompiled() && !formula.getText().isEmpty())
+            tree.markInexact();
+        return;
+    }
+    PFSimplifiedSelection simplified(formula);
+    const FLCompiledFormula* compiled = options.constants ? simplified.compile(*options.constants) : nullptr;
+    if (!compiled)
+        compiled = formula.getCompiled();
+
+    Walks walks {options, formula.getReport()->isCaseSensitive() ? KTCase::exact : KTCase::ignore,
+        options.convertsNulls || formula.convertsNulls()};
+    tree.addNode(makeNode(PFSelectionBuilder(compiled->code, walks).walkCode(), walks));
+    if (!walks.isExact)
+        tree.markInexact();
+}

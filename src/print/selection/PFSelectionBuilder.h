@@ -1,0 +1,18 @@
+#pragma once
+
+#include "print/selection/PFSelectionTree.h"
+
+class DSDataSourceParameters;
+class FLRecordContext;
+
+// The surroundings in which a selection formula is read.
+struct PFSelectionOptions {
+    const DSDataSourceParameters* parameters = nullptr; // null: parameters stand for their first default value
+    // If given, everything that is constant during the run is computed first, so that {date} > {?start} + 7 is simple.
+    FLRecordContext* constants = nullptr;
+    bool convertsNulls = false; // the report reads null database values as the default of their type
+    bool keepsFormulaFields = false; // conditions on formulas stay as they are, instead of being looked into
+};
+
+// Adds what a compiled selection formula requires to the tree. An empty formula adds nothing.
+void buildSelectionFromFormula(RDFormulaFieldDefinition&, const PFSelectionOptions&, PFSelectionTree&);

@@ -1,0 +1,285 @@
+#include "print/state/DSGroupByAnalysis.h"
+
+#include "formulas/base/FLUserFunctionManager.h"
+#include "ktlib/calendar/KTPeriods.h"
+#include "ktlib/module/DiagnosticLogger.h"
+#include "print/selection/PFSelectionBuilder.h"
+#include "reportdef/containers/RDAreaPairs.h"
+#include "reportdef/containers/RDBurstingField.h"
+#include "reportdef/containers/RDReportAlert.h"
+#include "reportdef/containers/RDReportDefinition.h"
+#include "reportdef/fieldmgr/RDRunningTotalFieldDefinition.h"
+#include "reportdef/fieldmgr/RDSortField.h"
+#include "reportdef/fieldmgr/RDSpecialVarFieldDefinition.h"
+
+DSGroupByAnalysis::DSGroupByAnalysis(RDReportDefinition& report, Purpose purpose)
+    : m_report(report)
+    , m_isForReading(purpose == Purpose::reading)
+    , m_detailLevel(static_cast<std::uint16_t>(report.getNGroups() + 1))
+{
+}
+
+void DSGroupByAnalysis::requireLevel(int level)
+{
+    m_level = static_cast<std::uint16_t>(std::clamp<int>(level, m_level, m_detailLevel));
+}
+
+std::uint16_t DSGroupByAnalysis::getFirstVisibleLevel() const
+{
+    auto level = static_cast<std::uint16_t>(m_detailLevel - 1);
+    while (level > 0 && m_report.getGroupAreaPair(level - 1)->isHiddenForDrillDown())
+        --level;
+    return level;
+}
+
+std::vector<std::uint16_t> DSGroupByAnalysis::analyzeGroupBy()
+{
+    bool showsDetails = !m_report.getDetailAreaPair()->isHiddenForDrillDown();
+    requireLevel(getFirstVisibleLevel());
+    requireDetailsIf(!needsDetails() && (m_isForReading ? !isServerUsable() : showsDetails));
+    DiagnosticLogger log;
+    if (log.isLoggingEnabled()) {
+        log.InitDiagnosticLogger(u"Analyzing report for group by");
+        log.addInformation(u"Analyzing for formatting", !m_isForReading);
+        log.addInformation(u"First visible level", getFirstVisibleLevel());
+        if (m_isForReading && !m_report.getPerformGroupingOnServer())
+            log.addInformation(u"User selected not to group on server");
+        if (m_isForReading && m_report.options.convertNullFieldToDefault)
+            log.addInformation(u"Converting null to default prevents group-by");
+        if (!m_isForReading && showsDetails)
+            log.addInformation(u"Details section is visible (require all levels)");
+    }
+    if (!needsDetails()) {
+        collectLevelUsage();
+        analyzeReportWideFields();
+    }
+
+    std::vector<std::uint16_t> levels;
+    for (std::uint16_t first = 0; !needsDetails(); first = m_level) {
+        if (showsDetails)
+            analyzeFields(m_fieldsOfLevel[m_detailLevel]);
+        analyzeLevels(first);
+        if (m_report.isSubreport())
+            analyzeSharedVariables();
+        if (!needsDetails())
+            levels.push_back(m_level++);
+    }
+    levels.push_back(m_detailLevel);
+    return levels;
+}
+
+// The database must apply the whole selection, since grouped rows can't be tested again.
+bool DSGroupByAnalysis::isServerUsable() const
+{
+    if (!m_report.getPerformGroupingOnServer() || !m_report.options.useIndexForSpeed
+        || m_report.options.convertNullFieldToDefault || m_report.options.enableSelectDistinctRecords)
+        return false;
+    PFSelectionTree tree;
+    buildSelectionFromFormula(m_report.getRecordSelectionFormula(), {}, tree);
+    buildSelectionFromFormula(m_report.getExtraSelectionFormula(), {}, tree);
+    return tree.isExact();
+}
+
+void DSGroupByAnalysis::collectLevelUsage()
+{
+    m_fieldsOfLevel.resize(m_detailLevel + 1);
+    for (const RDAreaPair* pair : m_report.getAreaPairs()) {
+        RDFieldVisit visit;
+        visit.withFormattingFormulas = true;
+        pair->enumerateFormulas(visit);
+        std::uint16_t level = pair->getKind() == RDAreaPairKind::detail ? m_detailLevel
+            : pair->isGroup()                                           ? pair->getGroupLevel()
+                                                                        : 0;
+        (pair->getKind() == RDAreaPairKind::report ? m_reportAreaFields : m_fieldsOfLevel[level]) =
+            std::move(visit.fields);
+    }
+
+    const FLUserFunctionManager& functions = m_report.getFormulaInterface().getUserFunctions();
+    for (std::uint16_t level = 0; level <= m_detailLevel; ++level) {
+        for (RDFieldDefinition* field : m_fieldsOfLevel[level]) {
+            const FLCompiledFormula* compiled = field->isFormulaField() ? field->getFormula()->getCompiled() : nullptr;
+            if (!compiled || field->isConstant())
+                continue;
+            for (const FLFormulaVariable* variable : compiled->variables) {
+                if (variable->getScope() != FLScope::local)
+                    m_variableLevels[variable] = level;
+            }
+            for (std::uint16_t function : compiled->userFunctions) {
+                if (const FLUserFunctionInfo* info = functions.getFunctionInfo(function); info && info->keepsState)
+                    m_functionLevels[function] = level;
+            }
+        }
+    }
+}
+
+// --- Parts of the report
+
+void DSGroupByAnalysis::analyzeReportWideFields()
+{
+    analyzeWithDependencies(&m_report.getGroupSelectionFormula());
+    for (const RDBurstingField* burstingField : m_report.getBurstingFields())
+        analyzeWithDependencies(burstingField->getField());
+    analyzeFields(m_reportAreaFields);
+    for (const RDReportAlert* alert : m_report.getAlerts(RDReportDefinition::Subreports::excluded)) {
+        if (alert->isEnabled()) {
+            analyzeWithDependencies(alert->getConditionFormula());
+            analyzeWithDependencies(alert->getMessageFormula());
+        }
+    }
+}
+
+void DSGroupByAnalysis::analyzeLevels(std::uint16_t first)
+{
+    for (std::uint16_t level = first; level <= m_level && !needsDetails(); ++level) {
+        if (m_isForReading && level > 0)
+            analyzeGroup(level);
+        analyzeFields(m_fieldsOfLevel[level]);
+    }
+}
+
+void DSGroupByAnalysis::analyzeGroup(std::uint16_t level)
+{
+    const RDGroupOptions& options = m_report.getGroupAreaPair(level - 1)->getOptions();
+    const RDFieldDefinition* field = options.getConditionField();
+    VXSortDirection direction = options.getSortDirection();
+    requireDetailsIf(!field || field->isFormulaField() || direction == vxOriginalOrder || direction == vxSpecifiedOrder
+        || options.getDirectionFormula() || options.isHierarchicalGrouping());
+    for (const RDSortField* sortField : m_report.getGroupSortFields()) {
+        auto* summary = castTo<RDSummaryFieldDefinition>(sortField->getField());
+        if (summary && summary->getGroup() && summary->getGroupLevel() <= m_level)
+            analyzeWithDependencies(summary);
+    }
+}
+
+// The main report expects the values that the subreport's hidden levels assign.
+void DSGroupByAnalysis::analyzeSharedVariables()
+{
+    for (const auto& [variable, level] : m_variableLevels)
+        requireDetailsIf(level > m_level && variable->getScope() == FLScope::shared);
+}
+
+// --- Fields
+
+void DSGroupByAnalysis::analyzeFields(std::span<RDFieldDefinition* const> fields)
+{
+    for (RDFieldDefinition* field : fields) {
+        if (field->isUsed() && !needsDetails())
+            analyzeField(*field);
+    }
+}
+
+void DSGroupByAnalysis::analyzeWithDependencies(RDFieldDefinition* field)
+{
+    RDFieldVisit visit;
+    if (field)
+        field->visitFields(visit);
+    analyzeFields(visit.fields);
+}
+
+void DSGroupByAnalysis::analyzeField(RDFieldDefinition& field)
+{
+    if (const auto* summary = castTo<RDSummaryFieldDefinition>(&field)) {
+        analyzeSummary(*summary);
+    } else if (const auto* formula = castTo<RDFormulaFieldDefinition>(&field)) {
+        analyzeFormula(*formula);
+    } else if (const auto* total = castTo<RDRunningTotalFieldDefinition>(&field)) {
+        analyzeRunningTotal(*total);
+    } else if (field.getSpecialVariableKind() == RDSpecialVarFieldDefinition::groupNumber) {
+        requireLevel(m_detailLevel - 1);
+    } else if (field.getSpecialVariableKind() == RDSpecialVarFieldDefinition::recordNumber) {
+        requireLevel(m_detailLevel);
+    } else if (const auto* name = castTo<RDGroupNameFieldDefinition>(&field)) {
+        if (m_isForReading && name->getGroupKind() == RDGroupKind::report)
+            requireLevel(name->getGroupNumber() + 1);
+    } else if (m_isForReading && field.isRecurring()) {
+        analyzeColumn(field);
+    }
+}
+
+static bool isServerSummaryOperation(RDSummaryOperation operation)
+{
+    using enum RDSummaryOperation;
+    return operation == sum || operation == maximum || operation == minimum || operation == count;
+}
+
+void DSGroupByAnalysis::analyzeSummary(const RDSummaryFieldDefinition& summary)
+{
+    RDFieldDefinition* field = summary.getSummarizedField();
+    if (m_isForReading) {
+        requireDetailsIf(!summary.getGroup() || !field || !(field->isDatabaseField() || field->isSQLExpressionField())
+            || field->getValueType() == RDValueType::boolean || !isServerSummaryOperation(summary.getOperation()));
+        requireLevel(summary.getGroupLevel());
+    } else if (field && !summary.getGroup()) {
+        if (const auto* total = castTo<RDRunningTotalFieldDefinition>(field))
+            analyzeRunningTotal(*total);
+        requireDetailsIf(field->isFormulaField() && field->isPrintTime());
+    }
+}
+
+void DSGroupByAnalysis::analyzeFormula(const RDFormulaFieldDefinition& formula)
+{
+    const FLCompiledFormula* compiled = formula.getCompiled();
+    if (!compiled || formula.isConstant())
+        return;
+    for (const FLFormulaVariable* variable : compiled->variables) {
+        if (auto found = m_variableLevels.find(variable); found != m_variableLevels.end())
+            requireLevel(found->second);
+    }
+    for (std::uint16_t function : compiled->userFunctions)
+        requireLevel(m_functionLevels[function]);
+}
+
+void DSGroupByAnalysis::analyzeColumn(const RDFieldDefinition& column)
+{
+    const RDGroupAreaPair* group = m_report.findGroupAreaPair(column);
+    requireLevel(group && column.getValueType() != RDValueType::boolean ? group->getGroupLevel() : m_detailLevel);
+}
+
+void DSGroupByAnalysis::analyzeRunningTotal(const RDRunningTotalFieldDefinition& total)
+{
+    using enum RDRunningTotalCondition::Kind;
+    const RDRunningTotalCondition& evaluate = *total.getEvaluateCondition();
+    const RDRunningTotalCondition& reset = *total.getResetCondition();
+    requireDetailsIf(
+        evaluate.getKind() != changeOfGroup || (reset.getKind() != none && reset.getKind() != changeOfGroup));
+    requireLevel(evaluate.getGroupNumber());
+    requireLevel(reset.getKind() == changeOfGroup ? reset.getGroupNumber() : 0);
+}
+
+// --- Drilling down
+
+// Returns the first and the last value of the period that a date, time or date-time lies in.
+static std::pair<FLFormulaValue, FLFormulaValue> getPeriod(const FLFormulaValue& value, std::uint32_t condition)
+{
+    std::pair ends(value, value);
+    auto& [first, last] = ends;
+    auto kind = static_cast<DateTimePeriodKind>(condition);
+    if (value.kind == FLValueKind::date) {
+        GetDatePeriod(value.date, static_cast<DatePeriodKind>(condition), first.date, last.date);
+    } else if (value.kind == FLValueKind::time) {
+        GetTimePeriod(value.time, static_cast<TimePeriodKind>(condition), first.time, last.time);
+    } else if (value.kind == FLValueKind::dateTime && isTimePeriod(kind)) {
+        GetTimePeriod(value.time, ConvertToTimePeriodKind(kind), first.time, last.time);
+    } else if (value.kind == FLValueKind::dateTime) {
+        GetDatePeriod(value.date, ConvertToDatePeriodKind(kind), first.date, last.date);
+        first.time = 0;
+        last.time = secondsPerDay - 1;
+    }
+    return ends;
+}
+
+std::optional<PFFieldValueCondition> makeGroupValueSelection(
+    const RDGroupOptions& options, std::span<const std::byte> bytes)
+{
+    using Test = PFFieldValueCondition::Test;
+    RDFieldDefinition* field = options.getConditionField();
+    if (!field || (!field->isDatabaseField() && !field->isSQLExpressionField()))
+        return {};
+    FLFormulaValue value = toFormulaValue(field->getValueType(), bytes);
+    if (value.kind == FLValueKind::none || value.isNullDate())
+        return PFFieldValueCondition(*field, Test::isNull);
+    auto [first, last] = getPeriod(value, options.getCondition());
+    PFFieldValueCondition condition(*field, Test::inRanges, {{FieldValue {first}, FieldValue {last}}});
+    condition.makeHalfOpen();
+    return condition;
+}

@@ -1,0 +1,41 @@
+#pragma once
+
+#include "print/state/DSReportChanges.h"
+#include "print/state/DSReportSnapshot.h"
+#include "print/state/DSUsedFields.h"
+
+// Compares a snapshot with the present report, and brings it up to date on the way.
+class DSReportComparison {
+public:
+    DSReportComparison(DSReportSnapshot&, const DSReportDefinitionInterface&);
+
+    DSReportChanges run();
+    bool hasOtherFields() const { return m_hasOtherFields; } // the lists of columns or formulas differ in any way
+
+private:
+    void checkColumns();
+    void checkFormulas();
+    void addFormulasWithVariables(std::span<const DSTimedField>);
+    void checkSelection(DSFieldItem&, RDFormulaFieldDefinition&, DSChange);
+    void checkSummaries();
+    void checkRunningTotals();
+    void checkAlerts();
+    void checkGrouping();
+    void checkDiscardingGroups(std::span<const DSGroupItem>);
+    void checkSorting(std::vector<DSSortItem>&, std::span<RDSortField* const>, DSChange);
+
+    bool hasOtherValues(RDFieldDefinition*) const;
+    bool hasOtherOrder(const DSBoundField&) const;
+    bool hasOtherValues(const DSSummaryItem&) const;
+    bool hasOtherGroups(const DSGroupItem::Grouping&) const;
+
+    DSReportSnapshot& m_snapshot;
+    const DSReportDefinitionInterface& m_run;
+    RDReportDefinition& m_report;
+    DSReportChanges m_changes;
+    std::unordered_set<const RDFieldDefinition*> m_changedFormulas;
+    bool m_isCaseChanged;
+    bool m_areNullsChanged;
+    bool m_areVariablesChanged = false;
+    bool m_hasOtherFields = false;
+};

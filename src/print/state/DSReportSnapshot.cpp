@@ -1,0 +1,129 @@
+#include "print/state/DSReportSnapshot.h"
+
+#include "reportdef/containers/RDReportAlert.h"
+#include "reportdef/containers/RDReportDefinition.h"
+#include "reportdef/fieldmgr/RDSQLExpressionFieldDefinition.h"
+#include "reportdef/fieldmgr/RDSortField.h"
+
+static const RDFormulaFieldDefinitionBase* asFormula(RDFieldDefinition& field)
+{
+    return static_cast<RDFormulaFieldDefinitionBase*>(field.getFormula());
+}
+
+DSFieldItem::DSFieldItem(RDFieldDefinition& definition, FLFieldTime evaluationTime)
+    : field(&definition)
+    , time(evaluationTime)
+    , type(definition.getValueType())
+    , size(definition.getValueSize())
+{
+    if (const auto* formula = asFormula(definition)) {
+        text = formula->getText();
+        syntax = formula->getSyntax();
+        option = formula->getFormulaOption();
+        usesVariables = formula->usesNonLocalVariables();
+        if (const FLCompiledFormula* compiled = formula->getCompiled())
+            code = compiled->code.bytes;
+    } else if (const auto* expression = castTo<RDSQLExpressionFieldDefinition>(&definition)) {
+        text = expression->getText();
+    }
+}
+
+bool DSFieldItem::matches(RDFieldDefinition& definition, FLFieldTime evaluationTime) const
+{
+    if (field.get() != &definition || time != evaluationTime || type != definition.getValueType()
+        || size != definition.getValueSize())
+        return false;
+    if (const auto* formula = asFormula(definition)) {
+        const FLCompiledFormula* compiled = formula->getCompiled();
+        return text == formula->getText() && syntax == formula->getSyntax() && option == formula->getFormulaOption()
+            && (code.empty() || !compiled || code == compiled->code.bytes);
+    }
+    const auto* expression = castTo<RDSQLExpressionFieldDefinition>(&definition);
+    return !expression || text == expression->getText();
+}
+
+DSSummaryItem DSSummaryItem::of(RDSummaryFieldDefinitionBase& total)
+{
+    const auto* summary = castTo<RDSummaryFieldDefinition>(&total);
+    return {
+        .field = &total,
+        .groupLevel = summary ? summary->getGroupLevel() : std::int16_t {-1},
+        .summarizedField = total.getSummarizedField(),
+        .operation = total.getOperation(),
+        .secondField = total.getSecondField(),
+        .parameter = total.getOperationParameter(),
+        .hierarchicalType = total.getHierarchicalType(),
+        .isPercentage = total.isPercentage(),
+        .percentageLevel = total.isPercentage() ? total.getPercentageLevel() : std::uint16_t {0},
+    };
+}
+
+DSRunningTotalItem DSRunningTotalItem::of(RDRunningTotalFieldDefinition& total)
+{
+    auto copy = [](const RDRunningTotalCondition& condition) {
+        return Condition {
+            condition.getKind(), condition.getField(), condition.getGroupNumber(), condition.getFormula()};
+    };
+    return {DSSummaryItem::of(total), copy(*total.getEvaluateCondition()), copy(*total.getResetCondition())};
+}
+
+DSGroupItem DSGroupItem::of(const RDGroupOptions& options)
+{
+    const RDValueRangeList* ranges = options.getValueRanges();
+    bool hasNFormula = options.getNFormula() != nullptr;
+    Grouping grouping {
+        .conditionField = options.getConditionField(),
+        .condition = options.getCondition(),
+        .direction = options.getDirectionFormula() ? vxAscendingOrder : options.getSortDirection(),
+        .directionFormula = options.getDirectionFormula(),
+        .orderFormula = options.getSpecifiedOrderFormula(),
+        .ranges = ranges ? std::optional(*ranges) : std::nullopt,
+        .othersName = options.getSpecifiedOrderOthersName(),
+        .discardsOtherValues = options.discardsOtherValues(),
+        .isHierarchical = options.isHierarchicalGrouping(),
+        .parentID = options.getParentIDField(),
+        .instanceID = options.getInstanceIDField(),
+    };
+    TopN topN {
+        .formula = options.getNFormula(),
+        .formulaOption = options.getNFormulaOption(),
+        .count = hasNFormula ? std::int16_t {0} : options.getTopN(),
+        .percent = hasNFormula ? 0 : options.getTopPercent(),
+        .discardsOthers = options.discardsOthers(),
+        .includesTies = options.includesTies(),
+        .othersName = options.getGroupSortOthersName(),
+        .sortKeys = options.getSortKeys(),
+    };
+    Name name {
+        .field = options.getGroupNameField(),
+        .formula = options.groupNameMode != 0 ? options.getGroupNameFormula() : nullptr,
+        .usesEndOfPeriod = options.useEndOfPeriod,
+    };
+    return {std::move(grouping), std::move(topN), std::move(name)};
+}
+
+std::vector<DSSortItem> DSSortItem::of(std::span<RDSortField* const> sortFields)
+{
+    std::vector<DSSortItem> items;
+    for (const RDSortField* sortField : sortFields)
+        items.push_back({sortField->getField(), sortField->direction});
+    return items;
+}
+
+std::vector<DSAlertItem> DSAlertItem::of(const RDReportDefinition& report)
+{
+    auto textOf = [](const RDFormulaFieldDefinition* formula) { return formula ? formula->getText() : KTString(); };
+    std::vector<DSAlertItem> items;
+    for (const RDReportAlert* alert : report.getAlerts(RDReportDefinition::Subreports::excluded)) {
+        if (alert->isEnabled())
+            items.push_back({alert->getName(), textOf(alert->getConditionFormula()), textOf(alert->getMessageFormula()),
+                alert->getDefaultMessage(), alert->getEvaluationLevel()});
+    }
+    return items;
+}
+
+DSComparisonSettings DSComparisonSettings::of(const RDReportDefinition& report)
+{
+    return {
+        report.isCaseSensitive(), report.options.convertNullFieldToDefault, report.options.convertOtherNullsToDefault};
+}

@@ -1,0 +1,145 @@
+#pragma once
+
+#include "print/records/DSRecordLayout.h"
+#include "reportdef/containers/Forward.h"
+#include "reportdef/fieldmgr/RDGroupOptions.h"
+#include "reportdef/fieldmgr/RDRunningTotalFieldDefinition.h"
+
+// Copies of everything in a report that its records and totals depend on. Items hold their fields, and an item whose
+// field was removed is equal to no item of the present report.
+
+// A column, an SQL expression, a formula or a custom function.
+struct DSFieldItem {
+    DSBoundField field;
+    FLFieldTime time = FLFieldTime::constant;
+    RDValueType type = RDValueType::none;
+    std::uint32_t size = 0;
+    KTString text;
+    FLSyntax syntax = FLSyntax::vortane;
+    std::int32_t option = 0;
+    // It differs for the same text when values such as the current date were folded in. Empty: not known.
+    std::vector<std::byte> code;
+    bool usesVariables = false;
+
+    DSFieldItem() = default;
+    DSFieldItem(RDFieldDefinition&, FLFieldTime);
+    bool matches(RDFieldDefinition&, FLFieldTime) const; // without making a copy
+};
+
+struct DSSummaryItem {
+    DSBoundField field;
+    std::int16_t groupLevel = -1;
+    DSBoundField summarizedField;
+    RDSummaryOperation operation = RDSummaryOperation::sum;
+    DSBoundField secondField;
+    std::uint16_t parameter = 0;
+    std::int32_t hierarchicalType = 0;
+    bool isPercentage = false;
+    std::uint16_t percentageLevel = 0;
+
+    static DSSummaryItem of(RDSummaryFieldDefinitionBase&);
+    bool operator==(const DSSummaryItem&) const = default;
+};
+
+struct DSRunningTotalItem {
+    struct Condition {
+        RDRunningTotalCondition::Kind kind;
+        DSBoundField field;
+        std::uint16_t groupLevel;
+        DSBoundField formula;
+        bool operator==(const Condition&) const = default;
+    };
+
+    DSSummaryItem summary;
+    Condition evaluate;
+    Condition reset;
+
+    static DSRunningTotalItem of(RDRunningTotalFieldDefinition&);
+    bool operator==(const DSRunningTotalItem&) const = default;
+};
+
+// The options of one group, divided by what a change to them costs. A value that a formula supplies isn't part of it.
+struct DSGroupItem {
+    struct Grouping {
+        DSBoundField conditionField;
+        std::uint32_t condition;
+        VXSortDirection direction;
+        DSBoundField directionFormula;
+        DSBoundField orderFormula;
+        std::optional<RDValueRangeList> ranges;
+        KTString othersName;
+        bool discardsOtherValues;
+        bool isHierarchical;
+        DSBoundField parentID;
+        DSBoundField instanceID;
+        bool operator==(const Grouping&) const = default;
+    };
+    struct TopN {
+        DSBoundField formula;
+        std::uint16_t formulaOption;
+        std::int16_t count;
+        double percent;
+        bool discardsOthers;
+        bool includesTies;
+        KTString othersName;
+        std::vector<RDGroupOptions::SortKey> sortKeys;
+        bool operator==(const TopN&) const = default;
+    };
+    struct Name {
+        DSBoundField field;
+        DSBoundField formula;
+        bool usesEndOfPeriod;
+        bool operator==(const Name&) const = default;
+    };
+
+    Grouping grouping;
+    TopN topN;
+    Name name;
+
+    static DSGroupItem of(const RDGroupOptions&);
+};
+
+struct DSSortItem {
+    DSBoundField field;
+    VXSortDirection direction;
+
+    static std::vector<DSSortItem> of(std::span<RDSortField* const>);
+    bool operator==(const DSSortItem&) const = default;
+};
+
+struct DSAlertItem {
+    KTString name;
+    KTString condition;
+    KTString message; // the text of the formula
+    KTString defaultMessage;
+    std::int16_t level;
+
+    static std::vector<DSAlertItem> of(const RDReportDefinition&); // of the enabled alerts
+    bool operator==(const DSAlertItem&) const = default;
+};
+
+// The report's options that decide how values compare.
+struct DSComparisonSettings {
+    bool isCaseSensitive = false;
+    bool convertsNullFields = false;
+    bool convertsOtherNulls = false;
+
+    static DSComparisonSettings of(const RDReportDefinition&);
+};
+
+struct DSReportSnapshot {
+    bool readsRecords = true;
+    DSComparisonSettings comparison;
+    std::vector<DSFieldItem> columns; // and SQL expressions
+    std::vector<DSFieldItem> formulas; // and custom functions
+    DSFieldItem recordSelection;
+    DSFieldItem groupSelection;
+    DSFieldItem viewTimeSelection;
+    std::vector<DSSummaryItem> summaries;
+    std::vector<DSRunningTotalItem> runningTotals;
+    std::vector<DSGroupItem> groups;
+    std::vector<DSSortItem> recordSort;
+    std::vector<DSSortItem> groupSort;
+    std::vector<DSAlertItem> alerts;
+    std::vector<KTString> links; // everything that decides which rows the tables yield, as sorted lines
+};

@@ -1,0 +1,424 @@
+#include "print/state/DSReportState.h"
+
+#include "formulas/base/FLUserFunctionManager.h"
+#include "ktlib/base/KTError.h"
+#include "ktlib/module/DiagnosticLogger.h"
+#include "messages/datasource.h"
+#include "messages/ktlib.h"
+#include "messages/state.h"
+#include "print/state/DSLookAhead.h"
+#include "print/state/DSReportComparison.h"
+#include "print/totaller/DSRunningTotalObserver.h"
+#include "print/totaller/DSTotallerInfo.h"
+#include "reportdef/containers/RDAreaPairs.h"
+#include "reportdef/fieldmgr/RDEvaluation.h"
+#include "reportdef/fieldmgr/RDSpecialVarFieldDefinition.h"
+#include "reportdef/format/RDFieldFormat.h"
+#include "reportdef/reportobj/RDReportObject.h"
+
+DSReportState::DSReportState(DSReportDefinitionInterface& definition)
+    : m_definition(&definition)
+    , m_snapshot(std::make_unique<DSReportSnapshot>())
+{
+    m_snapshot->comparison = DSComparisonSettings::of(definition.getDefinition());
+}
+
+DSReportState::~DSReportState() = default;
+
+KTRef<DSReportState> DSReportState::create(DSReportDefinitionInterface& definition)
+{
+    return KTRef<DSReportState>(new DSReportState(definition));
+}
+
+void DSReportState::release()
+{
+    if (--m_references == 0)
+        delete this;
+}
+
+// --- The change check
+
+KTCode DSReportState::checkSupported() const
+{
+    for (const RDGroupAreaPair* group : m_definition->getGroupAreaPairs()) {
+        if (!group->getOptions().getConditionField())
+            return KTRStoreError(codes::groupWithoutField);
+    }
+    // The snapshot has no items for the data of these objects.
+    if (m_definition->hasObject(&RDReportObject::isGridObject)
+        || m_definition->hasObject(&RDReportObject::isAnalysisObject))
+        return KTRStoreError(codes::changeCheckFailed, KTRStoreError(codes::notSupported));
+    return success;
+}
+
+static void logCheck(const DSReportChanges& changes, const DSReportState& state)
+{
+    DiagnosticLogger log;
+    if (!log.isLoggingEnabled())
+        return;
+    log.InitDiagnosticLogger(u"Checking for changes");
+    changes.log(log);
+    log.addInformation(u"Two passes needed", state.needsTwoPasses());
+    if (state.getLookAheadLevel() != DSReportState::noLookAhead)
+        log.addInformation(u"Look ahead level", state.getLookAheadLevel());
+    if (state.getLookAheadLevelWithPlaceholders() != DSReportState::noLookAhead)
+        log.addInformation(u"Look ahead level with placeholders", state.getLookAheadLevelWithPlaceholders());
+}
+
+// Formulas that were loaded before they were compiled get their code now.
+static void completeItems(DSReportSnapshot& snapshot)
+{
+    for (DSFieldItem& item : snapshot.formulas)
+        item = {*item.field.get(), item.time};
+    for (DSFieldItem* item : {&snapshot.recordSelection, &snapshot.groupSelection, &snapshot.viewTimeSelection})
+        *item = {*item->field.get(), item->time};
+}
+
+KTResult<DSReportChanges> DSReportState::checkForChanges()
+{
+    using enum DSChange;
+    TRY(checkSupported());
+    if (m_definition->needsMissingSummaries(firstTotalledLevel))
+        m_definition->addMissingSummaries(firstTotalledLevel);
+
+    DSReportComparison comparison(*m_snapshot, *m_definition);
+    DSReportChanges changes = comparison.run();
+    changes.add(std::exchange(m_unreportedChanges, {}));
+    bool wasLoaded = std::exchange(m_isFreshlyLoaded, false);
+    if (wasLoaded)
+        completeItems(*m_snapshot);
+    if (changes.totalsAffected())
+        m_totallerInfo.reset();
+    if (changes.hasAny(runningTotalFields, grouping))
+        m_runningTotals.reset();
+
+    if (!m_layout || wasLoaded || comparison.hasOtherFields()
+        || changes.hasAny(summaryFields, grouping, groupNameFormula)) {
+        if (KTCode code = rebuildLayout(); code.failed()) {
+            m_unreportedChanges = changes;
+            return KTRStoreError(codes::changeCheckFailed, code);
+        }
+        changes.setIf(printTimeFormulas, !changes.anyChange()); // records must drop their computed values
+    }
+    buildKeyLayout();
+    std::vector<SectionFormulas> sectionFormulas = collectSectionFormulas();
+    changes.set(printTimeFormulaOrder, !changes[printTimeFormulas] && sectionFormulas != m_sectionFormulas);
+    m_sectionFormulas = std::move(sectionFormulas);
+    deriveSettings();
+    logCheck(changes, *this);
+    return changes;
+}
+
+bool DSReportState::selectionFieldsAvailable() const
+{
+    if (m_definition->readsRecords())
+        return true;
+    auto isMissing = [&](RDFieldDefinition& field) {
+        return (field.isDatabaseField() || field.isSQLExpressionField())
+            && std::ranges::none_of(m_snapshot->columns, [&](const auto& item) { return item.field.get() == &field; });
+    };
+    RDReportDefinition& report = m_definition->getDefinition();
+    return !report.getRecordSelectionFormula().isAnyBehind(isMissing)
+        && !report.getExtraSelectionFormula().isAnyBehind(isMissing);
+}
+
+// --- Layouts
+
+static std::vector<RDFieldDefinition*> getFormulasOfTime(const DSReportSnapshot& snapshot, FLFieldTime time)
+{
+    std::vector<RDFieldDefinition*> formulas;
+    for (const DSFieldItem& item : snapshot.formulas) {
+        if (item.time == time && item.field && item.field->isFormulaField())
+            formulas.push_back(item.field.get());
+    }
+    return formulas;
+}
+
+void DSReportState::orderFormulas()
+{
+    auto all = [](const RDFormulaFieldDefinition&) { return true; };
+    m_constantFormulas = orderByDependency(getFormulasOfTime(*m_snapshot, FLFieldTime::constant), all);
+    m_recurringFormulas = orderByDependency(getFormulasOfTime(*m_snapshot, FLFieldTime::recurring), all);
+}
+
+KTCode DSReportState::rebuildLayout()
+{
+    DSLayoutFields fields;
+    for (const DSFieldItem& item : m_snapshot->columns) {
+        if (item.field && item.time != FLFieldTime::constant)
+            fields.database.push_back(item.field.get());
+    }
+    orderFormulas();
+    fields.recurringFormulas.assign(m_recurringFormulas.begin(), m_recurringFormulas.end());
+    fields.printTime = getFormulasOfTime(*m_snapshot, FLFieldTime::printTime);
+
+    using enum RDSpecialVarFieldDefinition::Kind;
+    RDFieldManager& manager = m_definition->getDefinition().getFieldManager();
+    for (std::int32_t kind : {recordNumber, pageNumber, groupNumber, totalPageCount, pageNofM, contentLocale}) {
+        if (RDFieldDefinition* field = manager.findSpecialVarField(kind))
+            fields.printTime.push_back(field);
+    }
+    for (const DSSummaryItem& item : m_snapshot->summaries) {
+        if (item.groupLevel > std::ssize(m_definition->getGroupAreaPairs()))
+            continue;
+        fields.printTime.push_back(item.field.get());
+        if (!m_definition->readsRecords() && item.groupLevel == m_definition->getLastLevel())
+            fields.database.push_back(item.field.get());
+    }
+    for (const RDGroupAreaPair* group : m_definition->getGroupAreaPairs())
+        fields.groups.push_back(&group->getOptions());
+
+    m_layout.reset(); // so that the next check tries again after a failure
+    m_layout = TRY(DSRecordLayout::create(fields));
+    return success;
+}
+
+void DSReportState::buildKeyLayout()
+{
+    DSFieldLayout keys;
+    keys.letterCase = m_definition->getDefinition().getStringCompare();
+    for (const RDGroupAreaPair* group : m_definition->getGroupAreaPairs())
+        keys.addGroup(group->getOptions(), group->getGroupLevel());
+    for (const auto& [field, direction] : m_snapshot->recordSort) {
+        if (field && getEvaluationTime(*field.get()) == FLFieldTime::recurring)
+            keys.addSortField(*field.get(), direction);
+    }
+    m_keyLayout = std::move(keys);
+}
+
+std::vector<RDFieldDefinition*> DSReportState::getConstantDatabaseFields() const
+{
+    std::vector<RDFieldDefinition*> fields;
+    for (const DSFieldItem& item : m_snapshot->columns) {
+        if (item.field && item.time == FLFieldTime::constant)
+            fields.push_back(item.field.get());
+    }
+    return fields;
+}
+
+FLFieldTime DSReportState::getEvaluationTime(const RDFieldDefinition& field) const
+{
+    const DSFieldPlace* place = m_layout && field.isFormulaField() ? m_layout->find(field) : nullptr;
+    return place && place->part == SRPart::printTime ? FLFieldTime::printTime : field.getEvaluationTime();
+}
+
+// --- Formulas
+
+std::vector<DSReportState::SectionFormulas> DSReportState::collectSectionFormulas() const
+{
+    // Running totals evaluate their conditions themselves, once for each record.
+    auto isDue = [](const RDFormulaFieldDefinition& formula) {
+        return formula.isPrintTime() && hasStoredValue(formula)
+            && formula.getFormulaKind() != FLFormulaKind::runningTotalCondition;
+    };
+    auto isDueItem = [](const DSFieldItem& item) { return item.field->isPrintTime(); };
+    std::vector<SectionFormulas> result;
+    if (std::ranges::none_of(m_snapshot->formulas, isDueItem))
+        return result;
+    for (const RDSection* section : m_definition->getSections()) {
+        RDFieldVisit visit;
+        visit.withFormattingFormulas = true;
+        if (section->getIndexInArea() == 0)
+            section->getArea().enumerateFormulas(visit, RDArea::WithSections::no);
+        section->enumerateFormulas(visit);
+        if (auto formulas = orderByDependency(visit.fields, isDue); !formulas.empty())
+            result.push_back({section, std::move(formulas)});
+    }
+    return result;
+}
+
+DSReportState::Formulas DSReportState::getSectionFormulas(const RDSection& section) const
+{
+    auto found = std::ranges::find(m_sectionFormulas, &section, &SectionFormulas::section);
+    return found == m_sectionFormulas.end() ? Formulas() : found->formulas;
+}
+
+bool DSReportState::getSectionFormulaFlag(const RDSection& section) const
+{
+    return !std::ranges::all_of(getSectionFormulas(section), &RDFormulaFieldDefinition::hasNoSpecialDependencies);
+}
+
+bool DSReportState::constantFormulasUseSelectionText() const
+{
+    auto isSelectionText = [](RDFieldDefinition& field) {
+        int kind = field.getSpecialVariableKind();
+        return kind == RDSpecialVarFieldDefinition::recordSelection
+            || kind == RDSpecialVarFieldDefinition::groupSelection;
+    };
+    return std::ranges::any_of(
+        m_constantFormulas, [&](auto* formula) { return formula->isAnyBehind(isSelectionText); });
+}
+
+bool DSReportState::constantFormulasUseSharedVariables() const
+{
+    return std::ranges::any_of(m_constantFormulas, &RDFormulaFieldDefinition::usesNonLocalVariables);
+}
+
+// Such a formula sees values that are final only when all records have been read.
+static bool mustFinishBeforePrinting(const RDFormulaFieldDefinition& formula)
+{
+    const FLCompiledFormula* compiled = formula.getCompiled();
+    if (!compiled)
+        return false;
+    auto isSharedWithPrinting = [&](const FLFormulaVariable* variable) {
+        return !formula.isPrintTime() && variable->getScope() != FLScope::local && variable->isUsedWhilePrinting();
+    };
+    auto keepsState = [&](std::uint16_t function) {
+        const auto* info = formula.getReport()->getFormulaInterface().getUserFunctions().getFunctionInfo(function);
+        return info && info->keepsState;
+    };
+    return std::ranges::any_of(compiled->variables, isSharedWithPrinting)
+        || std::ranges::any_of(compiled->userFunctions, keepsState);
+}
+
+static bool suppressesDuplicates(const RDReportObject& object)
+{
+    const RDFieldFormat* format = object.isFieldObject() ? object.getFieldFormat() : nullptr;
+    return format
+        && (format->get().common.suppressIfDuplicated
+            || format->common.getConditionFormula(RDFormattingKind::suppressIfDuplicated));
+}
+
+// Returns the fields of the objects that suppress duplicates, each once.
+static std::vector<RDFieldDefinition*> collectComparedFields(const DSReportDefinitionInterface& run)
+{
+    std::vector<RDFieldDefinition*> fields;
+    auto add = [&](RDFieldDefinition* field) {
+        if (field && std::ranges::count(fields, field) == 0)
+            fields.push_back(field);
+    };
+    for (const RDSection* section : run.getSections()) {
+        for (const auto& object : section->getObjects()) {
+            if (suppressesDuplicates(*object))
+                add(object->getFieldDefinition());
+        }
+    }
+    return fields;
+}
+
+// Their values at the previous record must be at hand.
+void DSReportState::takeComparedFields()
+{
+    std::vector<RDFieldDefinition*> totals;
+    m_preEvaluatedFormulas.clear();
+    for (RDFieldDefinition* field : collectComparedFields(*m_definition)) {
+        auto* formula = castTo<RDFormulaFieldDefinition>(field);
+        if (field->isRunningTotalField())
+            totals.push_back(field);
+        else if (formula && getEvaluationTime(*formula) == FLFieldTime::printTime
+            && formula->hasNoSpecialDependencies())
+            m_preEvaluatedFormulas.push_back(formula);
+    }
+    if (std::exchange(m_comparedTotals, totals) != totals)
+        m_runningTotals.reset();
+}
+
+void DSReportState::deriveSettings()
+{
+    RDReportDefinition& report = m_definition->getDefinition();
+    auto readsMemo = [](const RDFormulaFieldDefinition* formula) { return formula->has(FLDependency::memoFields); };
+    m_readsMemoFirst = readsMemo(&report.getRecordSelectionFormula()) || readsMemo(&report.getExtraSelectionFormula())
+        || std::ranges::any_of(m_recurringFormulas, readsMemo);
+
+    m_needsTwoPasses = !m_definition->getGroupSortFields().empty()
+        || std::ranges::any_of(m_definition->getGroupAreaPairs(), &RDGroupAreaPair::isHierarchical)
+        || mustFinishBeforePrinting(report.getRecordSelectionFormula());
+    for (const auto* formula : m_definition->getFieldManagerInterface().getFields<RDFormulaFieldDefinition>())
+        m_needsTwoPasses |= mustFinishBeforePrinting(*formula);
+
+    takeComparedFields();
+    m_lookAheadLevel = computeLookAheadLevel(*m_definition, DSPlaceholders::no);
+    m_lookAheadLevelWithPlaceholders =
+        m_lookAheadLevel == noLookAhead ? noLookAhead : computeLookAheadLevel(*m_definition, DSPlaceholders::yes);
+}
+
+// --- Totals
+
+static KTCode applyDirectionFormula(RDGroupOptions& options, const RDEvaluation& evaluation)
+{
+    RDFormulaFieldDefinition* formula = options.getDirectionFormula();
+    if (!formula || !formula->hasCode())
+        return success;
+    double hundredths = 0;
+    KTCode code = formula->evaluateOrderValue(evaluation, {}, hundredths);
+    formula->setFixedResult({}); // the next data source may have other parameters
+    TRY(code);
+    options.setSortDirection(static_cast<VXSortDirection>(hundredths / 100));
+    return success;
+}
+
+static KTCode applyNFormula(RDGroupOptions& options, const RDEvaluation& evaluation)
+{
+    RDFormulaFieldDefinition* formula = options.getNFormula();
+    if (!formula || !formula->hasCode())
+        return success;
+    double hundredths = 0;
+    TRY(formula->evaluateNumber(evaluation, hundredths));
+    double number = hundredths / 100;
+    if (options.getNFormulaOption() != 0) {
+        options.setTopPercent(number > 0 ? std::min(number, 100.0) : 0);
+    } else {
+        auto count = static_cast<std::int16_t>(number >= 1 && number <= INT16_MAX ? number : 0); // 0: no limit
+        KTString othersName = options.getGroupSortOthersName();
+        options.setGroupSortLimits(count, options.discardsOthers(), options.includesTies());
+        options.setGroupSortOthersName(othersName);
+    }
+    return success;
+}
+
+KTResult<DSReportState::GroupSortChanges> DSReportState::refreshGroupSortValues(FLRecordContext& context)
+{
+    RDEvaluation evaluation {KTRef<FLRecordContext>(&context)};
+    GroupSortChanges changes;
+    for (RDGroupAreaPair* group : m_definition->getGroupAreaPairs()) {
+        RDGroupOptions& options = *group->getGroupOptions();
+        VXSortDirection direction = options.getSortDirection();
+        bool keptArrivalOrder = keepsArrivalOrder(options);
+        std::pair limits(options.getTopN(), options.getTopPercent());
+        TRY(applyDirectionFormula(options, evaluation));
+        TRY(applyNFormula(options, evaluation));
+        changes.sortOrder |= direction != options.getSortDirection();
+        changes.layout |= keptArrivalOrder != keepsArrivalOrder(options);
+        changes.totals |= changes.sortOrder || limits != std::pair(options.getTopN(), options.getTopPercent());
+    }
+    if (changes.layout)
+        TRY(rebuildLayout());
+    if (changes.sortOrder)
+        buildKeyLayout();
+    if (changes.totals)
+        m_totallerInfo.reset();
+    return changes;
+}
+
+KTResult<std::shared_ptr<const DSTotallerInfo>> DSReportState::getTotallerInfo()
+{
+    if (m_totallerInfo)
+        return m_totallerInfo;
+    DSTotallerDefinition totals;
+    for (const RDGroupAreaPair* group : m_definition->getGroupAreaPairs())
+        totals.groups.push_back(&group->getOptions());
+    for (const DSSummaryItem& item : m_snapshot->summaries) {
+        if (item.field)
+            totals.summaries.push_back(static_cast<RDSummaryFieldDefinition*>(item.field.get()));
+    }
+    std::ranges::copy(m_definition->getGroupSortFields(), std::back_inserter(totals.groupSortFields));
+    totals.letterCase = m_definition->getDefinition().getStringCompare();
+    totals.recordsAreGroupSummaries = !m_definition->readsRecords();
+    totals.firstTotalledLevel = firstTotalledLevel;
+    m_totallerInfo = TRY(DSTotallerInfo::create(totals));
+    return m_totallerInfo;
+}
+
+KTResult<std::shared_ptr<const DSRunningTotalInfoList>> DSReportState::getRunningTotalInfoList()
+{
+    if (m_runningTotals)
+        return m_runningTotals;
+    std::vector<RDRunningTotalFieldDefinition*> totals;
+    for (const DSRunningTotalItem& item : m_snapshot->runningTotals) {
+        if (item.summary.field)
+            totals.push_back(static_cast<RDRunningTotalFieldDefinition*>(item.summary.field.get()));
+    }
+    m_runningTotals =
+        TRY(DSRunningTotalInfoList::create(totals, m_definition->getDefinition().getStringCompare(), m_comparedTotals));
+    return m_runningTotals;
+}

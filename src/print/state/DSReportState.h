@@ -1,0 +1,135 @@
+#pragma once
+
+#include "ktlib/objects/KTRef.h"
+#include "print/records/DSFieldLayout.h"
+#include "print/selection/PFSelectionTree.h"
+#include "print/state/DSReportChanges.h"
+
+class DBDatabaseQuery;
+class DSDataSourceParameters;
+class DSReportDefinitionInterface;
+class DSRunningTotalInfoList;
+class DSTotallerInfo;
+class FLRecordContext;
+enum class FLFieldTime : std::uint8_t;
+struct DSReportSnapshot;
+
+// What a query is built for.
+struct DSQueryRequest {
+    const DSDataSourceParameters& parameters;
+    FLRecordContext* constants = nullptr; // a context that knows the values of parameters and constant formulas
+    std::vector<PFSelectionNode> groupConditions = {}; // of a drill-down; see buildGroupPathSelections
+};
+
+// What the database will do for a query, and so what is left to the data source.
+struct DSQueryPlan {
+    bool hasQuery = false; // false: the report reads no column
+    bool isSorted = false; // the rows arrive in the order of the key layout
+    bool restrictsRows = false; // the database applies some of the selection, so a wider one needs another query
+    bool isSelected = false; // the record selection need not be tested again
+    bool takesWholeSelection = false; // the database was given all of the selection
+};
+
+// What the records of one data set were read for. checkForChanges compares it with the report, says what differs, and
+// brings it up to date. Everything else describes the report as of the last check or load.
+class DSReportState final {
+public:
+    static constexpr std::uint16_t noLookAhead = 0xFFFF;
+    using Formulas = std::span<RDFormulaFieldDefinition* const>;
+
+    // The level range is that of the interface, whose fields must be collected before each check.
+    static KTRef<DSReportState> create(DSReportDefinitionInterface&);
+    void addRef() { ++m_references; }
+    void release();
+
+    // The data set sets these two before a check.
+    std::uint16_t firstTotalledLevel = 0; // one past the last level of the preceding range
+    bool hasSeveralRanges = false; // the report is read by several queries
+
+    // --- The change check
+    KTResult<DSReportChanges> checkForChanges();
+    bool selectionFieldsAvailable() const; // the selection can be applied to the rows that this data set reads
+    bool isValid() const { return m_layout != nullptr; } // it has been checked or loaded
+
+    // Evaluates the groups' formulas for N and for the direction. Call it before records are sorted or totalled.
+    struct GroupSortChanges {
+        bool sortOrder = false; // the key layout is another one
+        bool layout = false; // and so is the formula part of the record
+        bool totals = false; // the totaller information is another one
+    };
+    KTResult<GroupSortChanges> refreshGroupSortValues(FLRecordContext&);
+
+    // --- Records
+    const std::shared_ptr<const DSRecordLayout>& getRecordLayout() const { return m_layout; }
+    const DSFieldLayout& getKeyLayout() const { return m_keyLayout; }
+    std::vector<RDFieldDefinition*> getConstantDatabaseFields() const; // they have no place in the layout
+    // A formula that nothing needs while records are read counts as a print-time formula.
+    FLFieldTime getEvaluationTime(const RDFieldDefinition&) const;
+    // Each formula of these lists comes after those that it refers to.
+    Formulas getConstantFormulas() const { return m_constantFormulas; }
+    Formulas getRecurringFormulas() const { return m_recurringFormulas; }
+    Formulas getSectionFormulas(const RDSection&) const; // to be evaluated each time that the section is formatted
+    bool getSectionFormulaFlag(const RDSection&) const; // one of them has special dependencies, such as variables
+    Formulas getPreEvaluatedFormulas() const { return m_preEvaluatedFormulas; } // of objects that suppress duplicates
+
+    bool readsMemoFirst() const { return m_readsMemoFirst; } // the selection or a recurring formula reads a memo
+    bool constantFormulasUseSelectionText() const; // the special fields of the record or group selection
+    bool constantFormulasUseSharedVariables() const; // or global ones
+
+    // --- Totals
+    bool needsTwoPasses() const { return m_needsTwoPasses; }
+    // The outermost level whose groups must be complete before a record can be printed.
+    std::uint16_t getLookAheadLevel() const { return m_lookAheadLevel; }
+    std::uint16_t getLookAheadLevelWithPlaceholders() const { return m_lookAheadLevelWithPlaceholders; }
+    KTResult<std::shared_ptr<const DSTotallerInfo>> getTotallerInfo(); // the same one until the totals are affected
+    KTResult<std::shared_ptr<const DSRunningTotalInfoList>> getRunningTotalInfoList();
+
+    // --- The query. It is opened, which may log on, and gets the fields of the layout's database part and the constant
+    // ones. Its `nothingToRead` is set when the selection can never be true.
+    KTResult<DSQueryPlan> setUpQuery(DBDatabaseQuery&, DSQueryRequest);
+    const DSQueryPlan& getLastPlan() const { return m_lastPlan; }
+
+    // --- Storage. The state must be up to date when it is stored.
+    KTCode store(KTRecordArchive&) const;
+    KTCode load(KTRecordArchive&);
+
+private:
+    struct SectionFormulas {
+        const RDSection* section;
+        std::vector<RDFormulaFieldDefinition*> formulas;
+        bool operator==(const SectionFormulas&) const = default;
+    };
+
+    explicit DSReportState(DSReportDefinitionInterface&);
+    ~DSReportState();
+
+    KTCode checkSupported() const;
+    KTCode rebuildLayout();
+    void buildKeyLayout();
+    std::vector<SectionFormulas> collectSectionFormulas() const;
+    void deriveSettings();
+    void takeComparedFields();
+    void orderFormulas();
+
+    KTRef<DSReportDefinitionInterface> m_definition;
+    std::uint32_t m_references = 0;
+    std::unique_ptr<DSReportSnapshot> m_snapshot;
+    DSReportChanges m_unreportedChanges; // of a check that failed after it had updated the snapshot
+    DSQueryPlan m_lastPlan;
+    bool m_isFreshlyLoaded = false; // formulas may have had no code yet
+
+    // Derived from the snapshot, whose items hold the fields.
+    std::shared_ptr<const DSRecordLayout> m_layout;
+    DSFieldLayout m_keyLayout;
+    std::vector<RDFormulaFieldDefinition*> m_constantFormulas;
+    std::vector<RDFormulaFieldDefinition*> m_recurringFormulas;
+    std::vector<RDFormulaFieldDefinition*> m_preEvaluatedFormulas;
+    std::vector<RDFieldDefinition*> m_comparedTotals; // the running totals of objects that suppress duplicates
+    std::vector<SectionFormulas> m_sectionFormulas; // of the sections that have any
+    std::shared_ptr<const DSTotallerInfo> m_totallerInfo;
+    std::shared_ptr<const DSRunningTotalInfoList> m_runningTotals;
+    bool m_readsMemoFirst = false;
+    bool m_needsTwoPasses = false;
+    std::uint16_t m_lookAheadLevel = noLookAhead;
+    std::uint16_t m_lookAheadLevelWithPlaceholders = noLookAhead;
+};

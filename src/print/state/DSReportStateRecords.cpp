@@ -1,0 +1,486 @@
+#include "print/state/DSReportState.h"
+
+#include "ktlib/base/KTError.h"
+#include "messages/ktlib.h"
+#include "print/state/DSReportSnapshot.h"
+#include "reportdef/containers/DSReportDefinitionInterface.h"
+#include "reportdef/containers/RDAreaPairs.h"
+#include "reportdef/fieldmgr/RDFieldReferences.h"
+#include "reportdef/fieldmgr/RDSpecialVarFieldDefinition.h"
+
+// Counts, lengths and places describe the layout for other readers of the file. Loading takes only the fields and their
+// settings, and makes a new layout from them.
+
+namespace {
+
+enum class StateRecord : std::uint16_t {
+    endOfStream = 2,
+    header = 5,
+    columnItem = 7,
+    formulaItem = 8,
+    savedDataStatus = 9,
+    endOfState = 10,
+    columns = 11,
+    endOfColumns = 12,
+    recurringFormulas = 13,
+    endOfRecurringFormulas = 14,
+    constantFormulas = 15,
+    endOfConstantFormulas = 16,
+    printTimeFormulas = 17,
+    endOfPrintTimeFormulas = 18,
+    summaries = 19,
+    summaryItem = 20,
+    endOfSummaries = 21,
+    specialFields = 22,
+    specialFieldItem = 23,
+    endOfSpecialFields = 24,
+    groups = 25,
+    endOfGroups = 26,
+    groupItem = 27,
+    endOfGroupItem = 28,
+    crossTabs = 30,
+    endOfCrossTabs = 31,
+    links = 34,
+    link = 35,
+    endOfLinks = 36,
+    keys = 37,
+    endOfKeys = 39,
+    sortFields = 40,
+    sortField = 41,
+    endOfSortFields = 42,
+    sqlExpressions = 61,
+    endOfSQLExpressions = 62,
+    sqlExpressionItem = 63,
+    fieldOffset = 64,
+    valueOffset = 65,
+    customFunctionItem = 116,
+    customFunctions = 117,
+    endOfCustomFunctions = 118,
+};
+using enum StateRecord;
+
+constexpr std::uint16_t narrowVersion = 0x0701;
+constexpr std::uint16_t wideVersion = 0x0702; // lengths and offsets have 32 bits
+constexpr std::uint16_t noNumber = 0xFFFF;
+constexpr std::uint8_t hasRecordSelection = 1;
+constexpr std::uint8_t hasGroupSelection = 2;
+constexpr std::int32_t noOlderSavedData = 2;
+constexpr std::uint32_t specialFieldsLength = 3090; // of the thirteen below
+
+constexpr std::int32_t storedSpecialFields[] = {RDSpecialVarFieldDefinition::printDate,
+    RDSpecialVarFieldDefinition::printTime, RDSpecialVarFieldDefinition::dataDate,
+    RDSpecialVarFieldDefinition::dataTime, RDSpecialVarFieldDefinition::modificationDate,
+    RDSpecialVarFieldDefinition::modificationTime, RDSpecialVarFieldDefinition::reportTitle,
+    RDSpecialVarFieldDefinition::reportComments, RDSpecialVarFieldDefinition::recordSelection,
+    RDSpecialVarFieldDefinition::groupSelection, RDSpecialVarFieldDefinition::fileName,
+    RDSpecialVarFieldDefinition::fileAuthor, RDSpecialVarFieldDefinition::fileCreationDate};
+
+// A stored list of DSFieldItem.
+struct ItemList {
+    StateRecord type;
+    StateRecord end;
+    StateRecord item;
+    RDFieldKind kind;
+    std::optional<FLFieldTime> time = {}; // of formulas
+    bool isOptional = false;
+
+    bool holdsColumns() const { return kind == RDFieldKind::database || kind == RDFieldKind::sqlExpression; }
+};
+
+constexpr ItemList columnList {columns, endOfColumns, columnItem, RDFieldKind::database};
+constexpr ItemList recurringList {
+    recurringFormulas, endOfRecurringFormulas, formulaItem, RDFieldKind::formula, FLFieldTime::recurring};
+constexpr ItemList constantList {
+    constantFormulas, endOfConstantFormulas, formulaItem, RDFieldKind::formula, FLFieldTime::constant};
+constexpr ItemList printTimeList {
+    printTimeFormulas, endOfPrintTimeFormulas, formulaItem, RDFieldKind::formula, FLFieldTime::printTime};
+constexpr ItemList functionList {
+    customFunctions, endOfCustomFunctions, customFunctionItem, RDFieldKind::customFunction, {}, true};
+constexpr ItemList expressionList {
+    sqlExpressions, endOfSQLExpressions, sqlExpressionItem, RDFieldKind::sqlExpression, {}, true};
+constexpr const ItemList* leadingLists[] = {&columnList, &recurringList, &constantList, &printTimeList, &functionList};
+
+// --- Storing
+
+class StateWriter {
+public:
+    StateWriter(KTRecordArchive& archive, const DSReportSnapshot& snapshot, const DSRecordLayout& layout,
+        const DSReportDefinitionInterface& run)
+        : m_archive(archive)
+        , m_snapshot(snapshot)
+        , m_layout(layout)
+        , m_run(run)
+    {
+    }
+
+    KTCode storeHeader(const DSQueryPlan&);
+    KTCode storeLists(const DSFieldLayout& keyLayout);
+
+private:
+    template <typename... Values>
+    KTCode store(const Values&... values)
+    {
+        KTCode code; // the archive repeats its first failure
+        ((code = storeValue<Values>(m_archive, values)), ...);
+        return code;
+    }
+    template <typename... Values>
+    KTCode storeRecordOf(StateRecord type, const Values&... values)
+    {
+        TRY(m_archive.startRecord(type, narrowVersion, sizeof...(values) > 0));
+        TRY(store(values...));
+        return m_archive.endRecord();
+    }
+    template <typename Items, typename StoreItem>
+    KTCode storeList(StateRecord type, StateRecord end, const Items& items, StoreItem storeItem)
+    {
+        TRY(m_archive.startRecord(type, narrowVersion, 1));
+        TRY(storeCount(m_archive, std::size(items), UINT16_MAX));
+        TRY(m_archive.endRecord());
+        for (const auto& item : items)
+            TRY(storeItem(item));
+        return storeRecordOf(end);
+    }
+
+    std::vector<const DSFieldItem*> getItems(const ItemList&) const;
+    KTCode startItem(StateRecord, const RDFieldDefinition*);
+    KTCode storeItem(StateRecord, const RDFieldDefinition*, const DSFieldItem&);
+    KTCode storeItems(const ItemList&);
+    KTCode storeSummary(const DSSummaryItem&);
+    KTCode storeGroup(RDGroupAreaPair&);
+
+    KTRecordArchive& m_archive;
+    const DSReportSnapshot& m_snapshot;
+    const DSRecordLayout& m_layout;
+    const DSReportDefinitionInterface& m_run;
+};
+
+std::vector<const DSFieldItem*> StateWriter::getItems(const ItemList& list) const
+{
+    std::vector<const DSFieldItem*> items;
+    for (const DSFieldItem& item : list.holdsColumns() ? m_snapshot.columns : m_snapshot.formulas) {
+        if (item.field && item.field->getFieldKindCode() == list.kind && item.time == list.time.value_or(item.time))
+            items.push_back(&item);
+    }
+    return items;
+}
+
+KTCode StateWriter::storeHeader(const DSQueryPlan& plan)
+{
+    auto countOf = [&](const ItemList& list) { return static_cast<std::uint16_t>(getItems(list).size()); };
+    std::uint16_t constantCount = 0;
+    std::uint16_t perRecordCount = 0;
+    std::uint16_t memoCount = 0;
+    for (const DSFieldItem* item : getItems(columnList)) {
+        bool isLong = isMemoType(item->type) || isBinaryType(item->type);
+        ++(isLong ? memoCount : item->time == FLFieldTime::constant ? constantCount : perRecordCount);
+    }
+    auto keyCount = static_cast<std::uint16_t>(m_run.getOriginalOrderGroups().size());
+    const std::uint32_t lengths[] = {
+        0, m_layout.getLength(SRPart::database), 0, m_layout.getLength(SRPart::formula), specialFieldsLength};
+    bool isWide = std::ranges::max(lengths) > UINT16_MAX;
+
+    TRY(m_archive.startRecord(header, isWide ? wideVersion : narrowVersion, 2));
+    TRY(store(constantCount, perRecordCount, memoCount, countOf(constantList)));
+    TRY(store(static_cast<std::uint16_t>(countOf(recurringList) + keyCount), countOf(printTimeList)));
+    TRY(store(static_cast<std::uint16_t>(std::size(storedSpecialFields)), keyCount));
+    for (std::uint32_t length : lengths)
+        TRY(isWide ? store(length) : store(static_cast<std::uint16_t>(length)));
+    TRY(store(std::uint8_t {hasRecordSelection | hasGroupSelection}, KTString(), countOf(expressionList)));
+    TRY(store(std::uint16_t {0}, plan.isSorted, plan.isSelected)); // no charts or maps
+    return m_archive.endRecord();
+}
+
+// Opens an item's record, and writes the two nested ones that every item begins with.
+KTCode StateWriter::startItem(StateRecord type, const RDFieldDefinition* field)
+{
+    const DSFieldPlace* place = field ? m_layout.find(*field) : nullptr;
+    std::uint16_t number = place ? static_cast<std::uint16_t>(place->number) : noNumber;
+    std::uint32_t offset = place ? place->offset : 0;
+    std::uint16_t index = RDFieldManager::noIndex;
+    if (field)
+        index = TRY(field->getFieldManager()->getFieldIndex(*field, RDFieldManager::Indexing::stored));
+
+    TRY(m_archive.startRecord(type, narrowVersion, 4));
+    TRY(m_archive.startRecord(valueOffset, offset > UINT16_MAX ? wideVersion : narrowVersion, 4));
+    TRY(m_archive.startRecord(fieldOffset, narrowVersion, 4));
+    TRY(storeFieldRef(m_archive, field));
+    TRY(store(number, false, index, field ? field->getFieldKindCode() : RDFieldKind::formula));
+    TRY(m_archive.endRecord());
+    TRY(store(place ? number : std::uint16_t {0}));
+    TRY(offset > UINT16_MAX ? store(offset) : store(static_cast<std::uint16_t>(offset)));
+    TRY(store(place && place->stored && place->stored != place));
+    return m_archive.endRecord();
+}
+
+KTCode StateWriter::storeItem(StateRecord type, const RDFieldDefinition* field, const DSFieldItem& item)
+{
+    TRY(startItem(type, field));
+    if (type == columnItem || type == sqlExpressionItem)
+        TRY(store(item.time == FLFieldTime::constant));
+    if (type == sqlExpressionItem)
+        TRY(store(item.text));
+    if (type == formulaItem)
+        TRY(store(item.time));
+    return m_archive.endRecord();
+}
+
+KTCode StateWriter::storeItems(const ItemList& list)
+{
+    return storeList(list.type, list.end, getItems(list),
+        [&](const DSFieldItem* item) { return storeItem(list.item, item->field.get(), *item); });
+}
+
+KTCode StateWriter::storeSummary(const DSSummaryItem& item)
+{
+    TRY(startItem(summaryItem, item.field.get()));
+    TRY(store(item.groupLevel, false)); // it belongs to no cross-tab
+    TRY(storeFieldRef(m_archive, item.summarizedField.get()));
+    TRY(store(item.operation, std::int32_t {0}));
+    TRY(storeFieldRef(m_archive, item.secondField.get()));
+    TRY(store(item.parameter, std::uint16_t {0}, item.hierarchicalType, item.percentageLevel, item.isPercentage));
+    return m_archive.endRecord();
+}
+
+KTCode StateWriter::storeGroup(RDGroupAreaPair& group)
+{
+    auto index = static_cast<std::uint16_t>(m_run.getDefinition().getAreaPairIndex(group).value_or(noNumber));
+    TRY(storeRecordOf(groupItem, true, index));
+    TRY(group.getGroupOptions()->store(m_archive));
+    return storeRecordOf(endOfGroupItem);
+}
+
+KTCode StateWriter::storeLists(const DSFieldLayout& keyLayout)
+{
+    for (const ItemList* list : leadingLists)
+        TRY(storeItems(*list));
+    TRY(storeList(
+        summaries, endOfSummaries, m_snapshot.summaries, [&](const auto& item) { return storeSummary(item); }));
+    TRY(storeList(specialFields, endOfSpecialFields, storedSpecialFields, [&](std::int32_t kind) {
+        return storeItem(specialFieldItem, m_run.getDefinition().getFieldManager().findSpecialVarField(kind), {});
+    }));
+    TRY(storeItems(expressionList));
+    TRY(storeList(groups, endOfGroups, m_run.getGroupAreaPairs(), [&](auto* group) { return storeGroup(*group); }));
+    TRY(storeRecordOf(crossTabs, std::uint16_t {0}));
+    TRY(storeRecordOf(endOfCrossTabs));
+    TRY(storeItem(formulaItem, nullptr, m_snapshot.recordSelection));
+    TRY(storeItem(formulaItem, nullptr, m_snapshot.groupSelection));
+    TRY(storeList(
+        links, endOfLinks, m_snapshot.links, [&](const KTString& text) { return storeRecordOf(link, text); }));
+    TRY(storeList(
+        keys, endOfKeys, keyLayout.descriptors, [&](const auto& key) { return storeRecord(m_archive, key); }));
+    TRY(storeList(sortFields, endOfSortFields, m_snapshot.recordSort, [&](const DSSortItem& item) {
+        TRY(m_archive.startRecord(sortField, narrowVersion, 1));
+        TRY(storeFieldRef(m_archive, item.field.get()));
+        TRY(store(item.direction));
+        return m_archive.endRecord();
+    }));
+    TRY(storeRecordOf(savedDataStatus, noOlderSavedData));
+    return storeRecordOf(endOfState);
+}
+
+// --- Loading
+
+class StateReader {
+public:
+    StateReader(KTRecordArchive& archive, DSReportSnapshot& snapshot)
+        : m_archive(archive)
+        , m_snapshot(snapshot)
+    {
+    }
+
+    KTCode loadHeader(DSQueryPlan&);
+    KTCode loadLists();
+
+private:
+    template <typename... Values>
+    KTCode load(Values&... values)
+    {
+        KTCode code;
+        ((code = code.failed() ? code : loadValue<Values>(m_archive, values)), ...);
+        return code;
+    }
+    template <typename... Values>
+    KTCode loadIfThere(Values&... values) // older records end earlier
+    {
+        KTCode code;
+        ((code = code.failed() || m_archive.getNBytesLeftInRecord() == 0 ? code : load(values)), ...);
+        return code;
+    }
+
+    KTCode open(StateRecord);
+    KTCode pass(StateRecord);
+    KTCode loadList(StateRecord type, StateRecord end, const std::function<KTCode()>& loadItem);
+    KTResult<RDFieldDefinition*> openItem(StateRecord, RDFieldKind);
+    KTCode loadItems(const ItemList&);
+    KTCode loadSummary();
+    KTCode loadGroup();
+
+    KTRecordArchive& m_archive;
+    DSReportSnapshot& m_snapshot;
+};
+
+KTCode StateReader::open(StateRecord type)
+{
+    std::uint16_t version = wideVersion;
+    std::uint32_t length = 0;
+    return m_archive.loadNextRecordHeader(type, version, endOfStream, length);
+}
+
+KTCode StateReader::pass(StateRecord type)
+{
+    TRY(open(type));
+    return m_archive.skipRestOfRecord();
+}
+
+KTCode StateReader::loadList(StateRecord type, StateRecord end, const std::function<KTCode()>& loadItem)
+{
+    TRY(open(type));
+    std::uint16_t count = 0;
+    TRY(m_archive.loadCountOfRecords(count));
+    TRY(m_archive.skipRestOfRecord());
+    for (; count > 0; --count)
+        TRY(loadItem());
+    return pass(end);
+}
+
+KTCode StateReader::loadHeader(DSQueryPlan& plan)
+{
+    constexpr std::size_t countsSize = 8 * sizeof(std::uint16_t);
+    constexpr std::size_t lengthCount = 5;
+    TRY(open(header));
+    std::vector<std::byte> numbers(countsSize + lengthCount * (m_archive.getRecordVersion() < wideVersion ? 2 : 4));
+    TRY(m_archive.loadBlock(numbers.data(), numbers.size()));
+    std::uint8_t flags = 0;
+    KTString text;
+    std::uint16_t expressionCount = 0;
+    std::uint16_t chartCount = 0;
+    TRY(load(flags, text));
+    TRY(loadIfThere(expressionCount, chartCount, plan.isSorted, plan.isSelected));
+    return chartCount > 0 ? KTRStoreError(codes::notSupported) : m_archive.skipRestOfRecord();
+}
+
+// Leaves the item's own record open. Returns null for an item without a field of the kind.
+KTResult<RDFieldDefinition*> StateReader::openItem(StateRecord type, RDFieldKind kind)
+{
+    DSBoundField field;
+    for (StateRecord record : {type, valueOffset, fieldOffset})
+        TRY(open(record));
+    TRY(field.load(m_archive));
+    TRY(m_archive.skipRestOfRecord());
+    TRY(m_archive.skipRestOfRecord());
+    return field && field->getFieldKindCode() == kind ? field.get() : nullptr;
+}
+
+KTCode StateReader::loadItems(const ItemList& list)
+{
+    if (list.isOptional && !m_archive.isTSLVRecordOfType(list.type))
+        return success;
+    return loadList(list.type, list.end, [&] {
+        if (RDFieldDefinition* field = TRY(openItem(list.item, list.kind))) {
+            FLFieldTime time =
+                list.holdsColumns() ? field->getEvaluationTime() : list.time.value_or(FLFieldTime::constant);
+            DSFieldItem& item =
+                (list.holdsColumns() ? m_snapshot.columns : m_snapshot.formulas).emplace_back(*field, time);
+            bool isConstant = false;
+            if (list.item == sqlExpressionItem)
+                TRY(load(isConstant, item.text));
+        }
+        return m_archive.skipRestOfRecord();
+    });
+}
+
+KTCode StateReader::loadSummary()
+{
+    DSSummaryItem item {.field = TRY(openItem(summaryItem, RDFieldKind::summary))};
+    bool isInCrossTab = false;
+    std::int32_t unusedOperation = 0;
+    std::uint16_t unusedWord = 0;
+    TRY(load(item.groupLevel, isInCrossTab));
+    if (isInCrossTab)
+        return KTRStoreError(codes::notSupported);
+    TRY(item.summarizedField.load(m_archive));
+    TRY(load(item.operation, unusedOperation));
+    TRY(item.secondField.load(m_archive));
+    TRY(loadIfThere(item.parameter, unusedWord, item.hierarchicalType, item.percentageLevel, item.isPercentage));
+    if (item.field)
+        m_snapshot.summaries.push_back(item);
+    return m_archive.skipRestOfRecord();
+}
+
+KTCode StateReader::loadGroup()
+{
+    TRY(pass(groupItem));
+    RDGroupOptions options;
+    TRY(options.load(m_archive));
+    m_snapshot.groups.push_back(DSGroupItem::of(options));
+    return pass(endOfGroupItem);
+}
+
+// A search skips the records before the one that it looks for: special fields, selections and keys.
+KTCode StateReader::loadLists()
+{
+    for (const ItemList* list : leadingLists)
+        TRY(loadItems(*list));
+    TRY(loadList(summaries, endOfSummaries, [&] { return loadSummary(); }));
+    TRY(pass(endOfSpecialFields));
+    TRY(loadItems(expressionList));
+    TRY(loadList(groups, endOfGroups, [&] { return loadGroup(); }));
+    TRY(loadList(crossTabs, endOfCrossTabs, [] { return KTRStoreError(codes::notSupported); }));
+    TRY(loadList(links, endOfLinks, [&] {
+        TRY(open(link));
+        TRY(load(m_snapshot.links.emplace_back()));
+        return m_archive.skipRestOfRecord();
+    }));
+    TRY(loadList(sortFields, endOfSortFields, [&] {
+        DSSortItem& item = m_snapshot.recordSort.emplace_back();
+        TRY(open(sortField));
+        TRY(item.field.load(m_archive));
+        TRY(load(item.direction));
+        return m_archive.skipRestOfRecord();
+    }));
+    return pass(endOfState);
+}
+
+// The rest isn't stored. It was up to date when the report was saved.
+void takeUnstoredItems(DSReportSnapshot& snapshot, const DSReportDefinitionInterface& run)
+{
+    RDReportDefinition& report = run.getDefinition();
+    snapshot.readsRecords = run.readsRecords();
+    snapshot.comparison = DSComparisonSettings::of(report);
+    snapshot.recordSelection = {report.getRecordSelectionFormula(), FLFieldTime::recurring};
+    snapshot.groupSelection = {report.getGroupSelectionFormula(), FLFieldTime::recurring};
+    snapshot.viewTimeSelection = {report.getExtraSelectionFormula(), FLFieldTime::recurring};
+    snapshot.alerts = DSAlertItem::of(report);
+    snapshot.groupSort = DSSortItem::of(run.getGroupSortFields());
+    for (auto* total : run.getFieldManagerInterface().getFields<RDRunningTotalFieldDefinition>())
+        snapshot.runningTotals.push_back(DSRunningTotalItem::of(*total));
+}
+
+} // namespace
+
+KTCode DSReportState::store(KTRecordArchive& archive) const
+{
+    if (!isValid())
+        return KTRStoreError(codes::notSupported);
+    StateWriter writer(archive, *m_snapshot, *m_layout, *m_definition);
+    TRY(writer.storeHeader(m_lastPlan));
+    return writer.storeLists(m_keyLayout);
+}
+
+KTCode DSReportState::load(KTRecordArchive& archive)
+{
+    auto snapshot = std::make_unique<DSReportSnapshot>();
+    StateReader reader(archive, *snapshot);
+    TRY(reader.loadHeader(m_lastPlan));
+    TRY(reader.loadLists());
+    takeUnstoredItems(*snapshot, *m_definition);
+
+    m_snapshot = std::move(snapshot);
+    m_isFreshlyLoaded = true;
+    m_totallerInfo.reset();
+    m_runningTotals.reset();
+    TRY(rebuildLayout());
+    buildKeyLayout();
+    return success;
+}

@@ -1,0 +1,164 @@
+#include "print/state/DSUsedFields.h"
+
+#include "data/DBDatabaseDefinition.h"
+#include "reportdef/containers/RDAreaPairs.h"
+#include "reportdef/containers/RDBurstingField.h"
+#include "reportdef/containers/RDReportAlert.h"
+#include "reportdef/fieldmgr/RDDatabaseFieldDefinition.h"
+#include "reportdef/fieldmgr/RDSortField.h"
+#include "reportdef/fieldmgr/RDSummaryFieldDefinition.h"
+
+#include <ranges>
+
+std::vector<DSTimedField> collectColumns(const DSReportDefinitionInterface& run)
+{
+    // Rows that the server has grouped carry no other columns than those of the groups.
+    std::vector<RDFieldDefinition*> groupFields =
+        run.collectGroupConditionFields(run.getFirstLevel(), run.getLastLevel());
+    std::vector<DSTimedField> columns;
+    for (RDFieldKind kind : {RDFieldKind::database, RDFieldKind::sqlExpression}) {
+        for (RDFieldDefinition* field : run.getFieldManagerInterface().getFields(kind)) {
+            if (run.readsRecords() || field->isConstant() || std::ranges::count(groupFields, field) > 0)
+                columns.push_back({field, field->getEvaluationTime()});
+        }
+    }
+    return columns;
+}
+
+std::vector<RDSummaryFieldDefinition*> collectSummaries(const DSReportDefinitionInterface& run)
+{
+    const DSFieldManagerInterface& fields = run.getFieldManagerInterface();
+    std::vector<RDSummaryFieldDefinition*> summaries;
+    for (std::size_t i = 0; i < fields.getNSummaryFields(false); ++i) {
+        RDSummaryFieldDefinition* summary = fields.getSummaryField(i, false);
+        if (summary->getGroup() && std::ranges::count(summaries, summary) == 0)
+            summaries.push_back(summary);
+    }
+    return summaries;
+}
+
+// --- Formulas
+
+bool hasStoredValue(const RDFormulaFieldDefinition& formula)
+{
+    using enum FLFormulaKind;
+    FLFormulaKind kind = formula.getFormulaKind();
+    return kind == formulaField || kind == groupOrder || kind == runningTotalCondition || kind == whileReading
+        || kind == topNValue || kind == groupSortOrder;
+}
+
+static bool canWaitForPrinting(const RDFormulaFieldDefinition& formula)
+{
+    using enum FLFormulaKind;
+    FLFormulaKind kind = formula.getFormulaKind();
+    return (kind == formulaField || kind == whileReading || kind == runningTotalCondition)
+        && formula.hasNoSpecialDependencies();
+}
+
+// Returns the fields that the work on records reaches, as opposed to the printing of them.
+static std::unordered_set<const RDFieldDefinition*> collectRecordLevelFields(const DSReportDefinitionInterface& run)
+{
+    RDReportDefinition& report = run.getDefinition();
+    RDFieldVisit visit;
+    visit.throughSummaries = true;
+    auto add = [&](RDFieldDefinition* field) {
+        if (field)
+            field->visitFields(visit);
+    };
+    for (const RDGroupAreaPair* group : run.getGroupAreaPairs())
+        group->getOptions().visitFields(visit, false);
+    for (const RDSortField* sortField : run.getRecordSortFields())
+        add(sortField->getField());
+    for (const RDBurstingField* burstingField : report.getBurstingFields())
+        add(burstingField->getField());
+    for (const RDReportAlert* alert : report.getAlerts(RDReportDefinition::Subreports::excluded))
+        alert->enumerateFormulas(visit);
+    std::ranges::for_each(collectSummaries(run), add);
+    add(&report.getRecordSelectionFormula());
+    add(&report.getExtraSelectionFormula());
+    for (RDFormulaFieldDefinition* formula : run.getFieldManagerInterface().getFields<RDFormulaFieldDefinition>()) {
+        // Previous and Next read the stored values of other records.
+        if (formula->isRecurring() ? !canWaitForPrinting(*formula) : formula->has(FLDependency::adjacentRecords))
+            add(formula);
+    }
+    return {visit.fields.begin(), visit.fields.end()};
+}
+
+std::vector<DSTimedField> collectFormulas(const DSReportDefinitionInterface& run)
+{
+    std::vector<DSTimedField> formulas;
+    for (RDFieldDefinition* function : run.getDefinition().getFieldManager().getFields(RDFieldKind::customFunction)) {
+        if (function->isUsed())
+            formulas.push_back({function, FLFieldTime::constant});
+    }
+    std::unordered_set<const RDFieldDefinition*> recordLevel = collectRecordLevelFields(run);
+    for (RDFormulaFieldDefinition* formula : run.getFieldManagerInterface().getFields<RDFormulaFieldDefinition>()) {
+        FLFieldTime time = formula->getEvaluationTime();
+        if (time == FLFieldTime::recurring && !recordLevel.contains(formula))
+            time = FLFieldTime::printTime;
+        if (hasStoredValue(*formula))
+            formulas.push_back({formula, time});
+    }
+    return formulas;
+}
+
+std::vector<RDFormulaFieldDefinition*> orderByDependency(
+    std::span<RDFieldDefinition* const> fields, const std::function<bool(const RDFormulaFieldDefinition&)>& isWanted)
+{
+    struct Step {
+        RDFieldDefinition* field;
+        bool hasReferencesDone;
+    };
+    std::vector<RDFormulaFieldDefinition*> ordered;
+    std::unordered_set<const RDFieldDefinition*> open(fields.begin(), fields.end());
+    std::vector<Step> steps;
+    for (RDFieldDefinition* field : std::views::reverse(fields))
+        steps.push_back({field, false});
+    while (!steps.empty()) {
+        auto [field, hasReferencesDone] = steps.back();
+        steps.pop_back();
+        auto* formula = field->isFormulaField() ? static_cast<RDFormulaFieldDefinition*>(field) : nullptr;
+        if (hasReferencesDone) {
+            ordered.push_back(formula);
+        } else if (formula && open.erase(field) > 0) {
+            if (isWanted(*formula))
+                steps.push_back({field, true});
+            std::vector<RDFieldDefinition*> references = formula->getReferencedFields();
+            for (RDFieldDefinition* reference : std::views::reverse(references))
+                steps.push_back({reference, false});
+        }
+    }
+    return ordered;
+}
+
+// --- Links
+
+static KTString describeLink(const DBTableLink& link)
+{
+    DBJoin join = link.getJoin();
+    const char16_t kindAndOperator[] = {u' ', static_cast<char16_t>(u'A' + static_cast<int>(join.kind)),
+        static_cast<char16_t>(u'A' + static_cast<int>(join.linkOperator)), u' ', 0};
+    return link.getSourceField().getFormulaName() + kindAndOperator + link.getDestinationField().getFormulaName();
+}
+
+std::vector<KTString> collectLinkTexts(RDReportDefinition& report)
+{
+    std::vector<KTString> texts;
+    if (!report.getDatabase())
+        return texts;
+    for (const auto* column : report.getFieldManager().getFields<RDDatabaseFieldDefinition>()) {
+        if (column->isUsed() && std::ranges::count(texts, column->getTableName()) == 0)
+            texts.push_back(column->getTableName());
+    }
+    const DBDatabaseDefinition& database = DBDatabaseDefinition::of(report);
+    std::ranges::transform(database.getLinks(), std::back_inserter(texts), describeLink);
+    const auto& [from, where, orderBy] = database.sqlOverrides;
+    for (const DBSQLOverride* clause : {&from, &where, &orderBy}) {
+        if (clause->isSet)
+            texts.push_back(clause->text);
+    }
+    if (report.options.enableSelectDistinctRecords)
+        texts.push_back(u"DISTINCT");
+    std::ranges::sort(texts, {}, &KTString::view);
+    return texts;
+}

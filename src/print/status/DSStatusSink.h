@@ -1,0 +1,143 @@
+#pragma once
+
+#include "ktlib/base/KTString.h"
+#include "ktlib/objects/KTRef.h"
+#include "ktlib/objects/KTStatusSink.h"
+
+#include <functional>
+#include <mutex>
+
+namespace plat {
+class ProgressWindow;
+}
+
+// Where the records that are being read come from.
+enum class DSRecordOrigin : std::uint8_t { database, savedRecords, oldSavedRecords };
+
+// Receives the progress of reading, totalling, formatting and saving. This class itself ignores everything.
+// Sinks are created with `new` and held by KTRef; the last holder destroys them.
+class DSStatusSink : public KTStatusSink {
+public:
+    void addRef() { usingStatusSink(); }
+    void release();
+
+    virtual void showGeneratingPage([[maybe_unused]] std::uint32_t page) { }
+    virtual void showFormattingPage([[maybe_unused]] std::uint32_t page) { }
+    virtual void showReadingRecords(std::uint32_t /*current*/, std::uint32_t /*total*/, DSRecordOrigin) { }
+    virtual void setTotal([[maybe_unused]] std::uint32_t total) { }
+    virtual void setProgress(std::uint32_t /*current*/, std::uint32_t /*total*/) { }
+    virtual void showNumberOfTotal(std::uint32_t /*current*/, std::uint32_t /*total*/) { }
+    virtual void showSavingSubreportData(std::uint32_t /*index*/, std::uint32_t /*count*/) { }
+    virtual void showOlapCellProgress(std::uint32_t /*current*/, std::uint32_t /*total*/) { }
+
+    // The events that consist of a message alone.
+    void showCountOf(std::uint32_t count, std::uint32_t total);
+    void showRange(std::uint32_t from, std::uint32_t to);
+    void showCrossTabSummaries();
+    void showBuildingCrossTab();
+    void showFillingCrossTab();
+    void showAdjustingCrossTab();
+    void showLoadingOldSavedRecords();
+    void showCalculatingAdvancedChart();
+    void showLoadingSavedRecords();
+    void showLoadingFormulaRecords();
+    void showLoadingMemoValues();
+    void showLoadingIndex();
+    void showSavingDataRecords();
+    void showSavingFormulaRecords();
+    void showSavingMemoValues();
+    void showSavingIndex();
+    void showCompressingSummaries();
+    void showLoadingSummaries();
+    void showSavingSummaries();
+    void showDeterminingPageCount();
+    void showGeneratingGroupTree();
+    void showSearchingReport();
+    void showAccessingDatabase();
+
+protected:
+    virtual void showMessage(KTCode, std::initializer_list<KTMessageArgument> = {}) { }
+};
+
+// Keeps the message and the progress of a synchronous run. Any thread may read them.
+class DSSyncStatusSink final : public DSStatusSink {
+public:
+    struct Status {
+        KTString message;
+        std::uint32_t current = 0;
+        std::uint32_t total = 0;
+    };
+
+    // After each event one pending message of the host is handled, if `pumpsMessages` returns true at that moment.
+    explicit DSSyncStatusSink(std::function<bool()> pumpsMessages = {});
+
+    Status getStatus() const;
+
+    void showPercentage(std::uint32_t current, std::uint32_t total, std::uint32_t scale, KTCode message) override;
+    void clearStatusSink() override;
+    void showGeneratingPage(std::uint32_t page) override;
+    void showFormattingPage(std::uint32_t page) override;
+    void showReadingRecords(std::uint32_t current, std::uint32_t total, DSRecordOrigin) override;
+    void setTotal(std::uint32_t total) override;
+    void setProgress(std::uint32_t current, std::uint32_t total) override;
+    void showNumberOfTotal(std::uint32_t current, std::uint32_t total) override;
+    void showSavingSubreportData(std::uint32_t index, std::uint32_t count) override;
+    void showOlapCellProgress(std::uint32_t current, std::uint32_t total) override;
+
+private:
+    void showMessage(KTCode, std::initializer_list<KTMessageArgument> = {}) override;
+    template <typename Change>
+    void update(Change);
+
+    std::function<bool()> m_pumpsMessages;
+    mutable std::mutex m_lock; // guards m_status
+    Status m_status;
+};
+
+// Shows the page and the copy in the window that is open while a report is printed. The window may be null.
+class DSPrintProgressStatusSink final : public DSStatusSink {
+public:
+    explicit DSPrintProgressStatusSink(std::shared_ptr<plat::ProgressWindow> window)
+        : m_window(std::move(window))
+    {
+    }
+
+    void showGeneratingPage(std::uint32_t page) override;
+    void showFormattingPage(std::uint32_t page) override;
+    void showPrintingPage(std::uint32_t page);
+    void showCopy(std::uint32_t copy);
+
+private:
+    std::shared_ptr<plat::ProgressWindow> m_window;
+};
+
+// Shows the record counts in the window that is open while a report is exported. The window may be null.
+class DSExportProgressStatusSink final : public DSStatusSink {
+public:
+    explicit DSExportProgressStatusSink(std::shared_ptr<plat::ProgressWindow> window)
+        : m_window(std::move(window))
+    {
+    }
+
+    void showReadingRecords(std::uint32_t current, std::uint32_t, DSRecordOrigin) override;
+    void setTotal(std::uint32_t total) override { setTotalRecords(total); }
+    void setProgress(std::uint32_t current, std::uint32_t total) override;
+    void setTotalRecords(std::uint32_t);
+    void setCurrentRecord(std::uint32_t);
+    void setPercentComplete(std::uint32_t);
+
+private:
+    std::shared_ptr<plat::ProgressWindow> m_window;
+};
+
+// Keeps the message about the current page, for runs that have no window of their own.
+class DSStatusBarStatusSink final : public DSStatusSink {
+public:
+    const KTString& getMessage() const { return m_message; }
+
+    void showGeneratingPage(std::uint32_t page) override;
+    void showFormattingPage(std::uint32_t page) override;
+
+private:
+    KTString m_message;
+};

@@ -1,0 +1,78 @@
+#pragma once
+
+#include "formulas/report/FLReportInterface.h"
+#include "print/totaller/DSSummaryValueArray.h"
+
+// What running totals need of the data context that walks the records.
+class DSRecordCursor : public FLRecordContext {
+public:
+    virtual SRRecord* getPreviousRecord() = 0; // null at the first record
+    virtual SRRecord* getCurrentRecord() = 0;
+    // Returns a second cursor at the same position, without an observer and with its own copy of the variables.
+    virtual KTResult<KTRef<DSRecordCursor>> createLookAhead() = 0;
+    virtual KTCode moveAhead() = 0; // to the next record, skipping none
+
+protected:
+    ~DSRecordCursor() = default;
+};
+
+// The running totals of a report with their conditions, as they were defined when the run began.
+class DSRunningTotalInfoList {
+public:
+    // The totals among `compared` also keep the value that they had at the previous record.
+    static KTResult<std::shared_ptr<const DSRunningTotalInfoList>> create(
+        std::span<RDRunningTotalFieldDefinition* const>, KTCase, std::span<RDFieldDefinition* const> compared = {});
+
+    struct Condition;
+    ~DSRunningTotalInfoList();
+
+private:
+    friend class DSRunningTotalObserver;
+    friend class DSGroupSummaryValues;
+
+    DSRunningTotalInfoList();
+
+    DSSummaryInfoList m_summaries;
+    std::vector<Condition> m_evaluateConditions;
+    std::vector<Condition> m_resetConditions;
+    std::vector<const RDFieldDefinition*> m_compared;
+};
+
+// The state of all running totals at one record. Pages keep a copy of it; assigning to one that was used before
+// allocates nothing.
+class DSGroupSummaryValues {
+public:
+    DSGroupSummaryValues() = default; // no running totals
+    explicit DSGroupSummaryValues(std::shared_ptr<const DSRunningTotalInfoList> list);
+
+private:
+    friend class DSRunningTotalObserver;
+
+    std::shared_ptr<const DSRunningTotalInfoList> m_list;
+    DSSummaryValueArray m_values;
+    DSSummaryValueArray m_periodTotals; // the bases of percentages, computed ahead
+    std::vector<RDValueBytes> m_previousValues; // of the list's compared totals; empty for null
+};
+
+// Computes the running totals while a data context moves from record to record.
+class DSRunningTotalObserver {
+public:
+    explicit DSRunningTotalObserver(std::shared_ptr<const DSRunningTotalInfoList> = {});
+
+    const DSGroupSummaryValues& getValues() const { return m_state; }
+    void copyValues(const DSGroupSummaryValues& values) { m_state = values; }
+
+    KTCode recordChanged(DSRecordCursor&); // call it once for each record, when its group flags are known
+    // Returns null when there is no value. The bytes are valid until that total is asked for again.
+    const void* getValue(const RDFieldDefinition&);
+    const void* getPreviousValue(const RDFieldDefinition&) const; // null unless the list keeps it
+
+private:
+    KTCode evaluate(std::size_t index, DSRecordCursor&, DSSummaryValueArray&) const;
+    KTCode computePeriodTotal(std::size_t index, DSRecordCursor&);
+
+    DSGroupSummaryValues m_state;
+    DSSummaryValue m_value;
+    DSSummaryValue m_base;
+    std::vector<RDValueBytes> m_bytes; // by running total
+};

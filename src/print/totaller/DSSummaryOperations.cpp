@@ -1,0 +1,188 @@
+#include "print/totaller/DSSummaryOperations.h"
+
+#include "print/totaller/DSCountedValueList.h"
+
+#include <cmath>
+
+namespace {
+
+using Result = std::optional<double>;
+
+// A product of two numbers in hundredths is in ten-thousandths.
+constexpr double scale = 100;
+
+// --- Counts, sums and extremes
+
+enum { count, total, extreme = total };
+
+void addOne(double* state, double, double) { ++state[count]; }
+
+void addValue(double* state, double x, double)
+{
+    ++state[count];
+    state[total] += x;
+}
+
+template <std::size_t size>
+void addAll(double* state, const double* other)
+{
+    for (std::size_t i = 0; i < size; ++i)
+        state[i] += other[i];
+}
+
+template <typename IsBetter>
+void takeExtreme(double* state, double x, double)
+{
+    if (state[count]++ == 0 || IsBetter()(x, state[extreme]))
+        state[extreme] = x;
+}
+
+template <typename IsBetter>
+void mergeExtremes(double* state, const double* other)
+{
+    if (other[count] > 0)
+        takeExtreme<IsBetter>(state, other[extreme], 0);
+}
+
+// The weights take the place of the count.
+void addWeighted(double* state, double x, double weight)
+{
+    state[count] += weight;
+    state[total] += x * weight;
+}
+
+Result getCount(const double* state) { return state[count] * scale; }
+Result getTotal(const double* state) { return state[count] > 0 ? Result(state[total]) : std::nullopt; }
+Result getAverage(const double* state)
+{
+    return state[count] != 0 ? Result(state[total] / state[count]) : std::nullopt;
+}
+
+// --- Spread. The state is a running mean and the sum of the squared deviations from it, because sums of squares cancel
+// out when the values are large and close together.
+
+enum { meanX = 1, squaresX, meanY, squaresY, products };
+
+void addDeviation(double* state, double x, double)
+{
+    double before = x - state[meanX];
+    state[meanX] += before / ++state[count];
+    state[squaresX] += before * (x - state[meanX]);
+}
+
+void addDeviations(double* state, double x, double y)
+{
+    double beforeX = x - state[meanX];
+    double beforeY = y - state[meanY];
+    addDeviation(state, x, 0);
+    state[meanY] += beforeY / state[count];
+    state[squaresY] += beforeY * (y - state[meanY]);
+    state[products] += beforeX * (y - state[meanY]);
+}
+
+void mergeDeviation(double* state, const double* other)
+{
+    if (other[count] == 0)
+        return;
+    double share = other[count] / (state[count] + other[count]);
+    double distance = other[meanX] - state[meanX];
+    state[squaresX] += other[squaresX] + distance * distance * state[count] * share;
+    state[meanX] += distance * share;
+    state[count] += other[count];
+}
+
+void mergeDeviations(double* state, const double* other)
+{
+    if (other[count] == 0)
+        return;
+    double share = other[count] / (state[count] + other[count]);
+    double distance = other[meanY] - state[meanY];
+    state[squaresY] += other[squaresY] + distance * distance * state[count] * share;
+    state[products] += other[products] + (other[meanX] - state[meanX]) * distance * state[count] * share;
+    state[meanY] += distance * share;
+    mergeDeviation(state, other);
+}
+
+enum class Of { population, sample };
+
+template <Of of>
+Result getVariance(const double* state)
+{
+    if (state[count] == 0)
+        return std::nullopt;
+    double divisor = of == Of::sample ? state[count] - 1 : state[count];
+    return divisor == 0 ? 0 : state[squaresX] / divisor / scale;
+}
+
+template <Of of>
+Result getStandardDeviation(const double* state)
+{
+    Result variance = getVariance<of>(state);
+    return variance ? Result(std::sqrt(*variance * scale)) : std::nullopt;
+}
+
+Result getCovariance(const double* state)
+{
+    return state[count] > 0 ? Result(state[products] / state[count] / scale) : std::nullopt;
+}
+
+Result getCorrelation(const double* state)
+{
+    if (state[count] == 0)
+        return std::nullopt;
+    double divisor = std::sqrt(state[squaresX] * state[squaresY]);
+    if (divisor == 0)
+        return state[squaresX] == state[squaresY] ? scale : 0; // two constants agree perfectly
+    return state[products] / divisor * scale;
+}
+
+// --- Values from lists
+
+using List = DSCountedValueList;
+
+void pickDistinctCount(List& list, std::uint32_t, DSSummaryValue& result)
+{
+    result.hasValue = true;
+    result.number = static_cast<double>(list.getDistinctCount()) * scale;
+}
+void pickMedian(List& list, std::uint32_t, DSSummaryValue& result) { list.getPercentile(50, result); }
+void pickPercentile(List& list, std::uint32_t p, DSSummaryValue& result) { list.getPercentile(p, result); }
+void pickNthLargest(List& list, std::uint32_t n, DSSummaryValue& result) { list.getNth(n, List::End::largest, result); }
+void pickNthSmallest(List& list, std::uint32_t n, DSSummaryValue& result)
+{
+    list.getNth(n, List::End::smallest, result);
+}
+void pickMode(List& list, std::uint32_t, DSSummaryValue& result) { list.getNthMostFrequent(1, result); }
+void pickNthMostFrequent(List& list, std::uint32_t n, DSSummaryValue& result) { list.getNthMostFrequent(n, result); }
+
+// In the order of RDSummaryOperation.
+constexpr DSSummaryOperation operations[] = {
+    {2, addValue, addAll<2>, getTotal},
+    {2, addValue, addAll<2>, getAverage},
+    {3, addDeviation, mergeDeviation, getVariance<Of::sample>},
+    {3, addDeviation, mergeDeviation, getStandardDeviation<Of::sample>},
+    {2, takeExtreme<std::greater<>>, mergeExtremes<std::greater<>>, getTotal},
+    {2, takeExtreme<std::less<>>, mergeExtremes<std::less<>>, getTotal},
+    {1, addOne, addAll<1>, getCount},
+    {3, addDeviation, mergeDeviation, getVariance<Of::population>},
+    {3, addDeviation, mergeDeviation, getStandardDeviation<Of::population>},
+    {.pick = pickDistinctCount},
+    {6, addDeviations, mergeDeviations, getCorrelation, true},
+    {6, addDeviations, mergeDeviations, getCovariance, true},
+    {2, addWeighted, addAll<2>, getAverage, true},
+    {.pick = pickMedian},
+    {.pick = pickPercentile},
+    {.pick = pickNthLargest},
+    {.pick = pickNthSmallest},
+    {.pick = pickMode},
+    {.pick = pickNthMostFrequent},
+};
+static_assert(std::size(operations) == static_cast<std::size_t>(RDSummaryOperation::placeholder));
+
+} // namespace
+
+const DSSummaryOperation* findSummaryOperation(RDSummaryOperation operation)
+{
+    auto index = static_cast<std::size_t>(operation);
+    return index < std::size(operations) ? &operations[index] : nullptr;
+}

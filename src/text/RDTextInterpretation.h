@@ -1,0 +1,18 @@
+#pragma once
+
+#include "ktlib/base/KTCode.h"
+#include "reportdef/Forward.h"
+
+#include <string_view>
+
+class LogicalFont;
+
+// These turn marked-up text into paragraphs, with fonts from the report's font manager. When one fails, callers show
+// the text as it is.
+
+// Appends paragraphs to the content. Only a few elements, attributes and style properties have an effect, and all other
+// elements contribute just their text. Sizes are relative to the base font.
+KTCode interpretHtmlText(FontManager&, RDTextContent&, std::u16string_view html, LogicalFont* baseFont);
+
+// Replaces the paragraphs of the content.
+KTCode interpretRtfText(FontManager&, RDTextContent&, std::u16string_view rtf);

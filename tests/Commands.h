@@ -1,0 +1,61 @@
+#pragma once
+
+#include <cstdio>
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+#include <sstream>
+#include <string>
+
+// For tests that let outside programs judge what we write.
+
+// A folder that is removed with its content.
+class ScratchFolder {
+public:
+    ScratchFolder()
+        : m_path(std::filesystem::temp_directory_path() / "mobelux-test-XXXXXX")
+    {
+        EXPECT_NE(mkdtemp(m_path.data()), nullptr);
+    }
+    ScratchFolder(const ScratchFolder&) = delete;
+    ScratchFolder& operator=(const ScratchFolder&) = delete;
+    ~ScratchFolder() { std::filesystem::remove_all(m_path); }
+
+    const std::string& getPath() const { return m_path; }
+    std::string operator/(std::string_view name) const { return m_path + "/" + std::string(name); }
+
+private:
+    std::string m_path;
+};
+
+struct CommandResult {
+    int status = -1;
+    std::string output; // with what it wrote as errors
+};
+
+inline CommandResult runCommand(const std::string& command)
+{
+    CommandResult result;
+    FILE* pipe = popen((command + " 2>&1").c_str(), "r");
+    char buffer[4096];
+    while (std::size_t count = pipe ? std::fread(buffer, 1, sizeof buffer, pipe) : 0)
+        result.output.append(buffer, count);
+    if (pipe)
+        result.status = WEXITSTATUS(pclose(pipe));
+    return result;
+}
+
+// The output of a command that must succeed.
+inline std::string outputOf(const std::string& command)
+{
+    CommandResult result = runCommand(command);
+    EXPECT_EQ(result.status, 0) << command << "\n" << result.output;
+    return result.output;
+}
+
+inline std::string contentOf(const std::string& path)
+{
+    std::ostringstream content;
+    content << std::ifstream(path, std::ios::binary).rdbuf();
+    return content.str();
+}

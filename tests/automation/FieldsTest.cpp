@@ -1,0 +1,114 @@
+#include "automation/Model.h"
+#include "messages/automation.h"
+
+using namespace plat;
+
+using Fields = ModelTest;
+
+TEST_F(Fields, aFormulaTellsItsFaultAndIsKeptWhileInUse)
+{
+    const Late formula = addFormula(u"twice", u"{orders.amount} * ");
+    VariantBool isSound = true;
+    Bstr fault;
+    formula(u"Check", Variant::reference(isSound), Variant::reference(fault));
+    EXPECT_FALSE(isSound);
+    EXPECT_FALSE(fault.view().empty());
+
+    formula.put(u"Text", u"{orders.amount} * 2");
+    const Late object = addField(u"{@twice}");
+    EXPECT_TRUE(object(u"Field").is(formula));
+    EXPECT_EQ(listValues(details(), formula), "20 40 160 80 ");
+    EXPECT_EQ(report(u"FormulaFields").tryCall(u"Delete", u"twice"), resultOf(codes::fieldIsInUse));
+    details()(u"DeleteObject", object);
+    report(u"DiscardSavedData");
+    report(u"FormulaFields")(u"Delete", u"twice");
+    EXPECT_EQ(formula.tryCall(u"Text"), E_POINTER);
+}
+
+TEST_F(Fields, fieldsOfAnotherReportAreRefused)
+{
+    const Late foreign = application(u"NewReport");
+    EXPECT_EQ(
+        details().tryCall(u"AddFieldObject", foreign(u"FormulaFields")(u"Add", u"one", u"1"), 0, 0), E_INVALIDARG);
+}
+
+TEST_F(Fields, aPercentageIsReadBackAsPartAndWhole)
+{
+    const Late summaries = report(u"SummaryFields");
+    const Late share = summaries(u"Add", 1, summaries(u"Add", 1, u"{orders.amount}", +vxSTSum), +vxSTDPercentage, 0);
+    EXPECT_EQ(share(u"SummaryType").number(), vxSTDPercentage);
+    EXPECT_TRUE(share(u"SummarizedField")(u"FooterArea").is(area(u"GF")));
+    EXPECT_TRUE(share(u"SecondarySummarizedField")(u"FooterArea").is(area(u"RF")));
+    share(u"SetSecondarySummarizedField", share(u"SecondarySummarizedField"));
+
+    const Late object = section(u"GF")(u"AddFieldObject", share, 0, 0);
+    EXPECT_THAT(listValues(section(u"GF"), object), testing::MatchesRegex("73.33[0-9]* 26.66[0-9]* "));
+}
+
+TEST_F(Fields, askingForASummaryNeverEndsIt)
+{
+    const Late summaries = report(u"SummaryFields");
+    const Late sum = summaries(u"Add", 0, u"{orders.amount}", +vxSTSum);
+    EXPECT_TRUE(failed(details().tryCall(u"AddBlobFieldObject", sum(u"Name"), 0, 0)));
+    EXPECT_EQ(summaries(u"Count").number(), 1);
+    summaries(u"Delete", sum(u"Name"));
+    EXPECT_EQ(summaries(u"Count").number(), 0);
+    EXPECT_EQ(sum.tryCall(u"Name"), E_POINTER);
+}
+
+TEST_F(Fields, aRunningTotalFollowsItsConditions)
+{
+    const Late total = report(u"RunningTotalFields")(u"Add", u"total");
+    total.put(u"SummaryType", +vxSTCount);
+    total(u"SetSummarizedField", u"{orders.amount}");
+    addField(u"{#total}");
+    EXPECT_EQ(listValues(details(), total), "1 2 3 4 ");
+
+    total.put(u"SummaryType", +vxSTSum);
+    total.put(u"ResetGroupNumber", 1);
+    total.put(u"EvaluateConditionFormula", u"{orders.id} <> 2");
+    EXPECT_EQ(listValues(details(), total), "10 10 90 40 ");
+    EXPECT_EQ(total.tryCall(u"ResetConditionField"), resultOf(codes::runningTotalConditionMismatch));
+}
+
+TEST_F(Fields, recordsFollowTheSortFields)
+{
+    const Late amount = addField(u"{orders.amount}");
+    report(u"RecordSortFields")(u"Add", column(3), +vxDescendingOrder);
+    EXPECT_EQ(listValues(details(), amount), "80 20 10 40 ");
+    report(u"RecordSortFields")[1].put(u"SortDirection", +vxAscendingOrder);
+    EXPECT_EQ(listValues(details(), amount), "10 20 80 40 ");
+}
+
+TEST_F(Fields, currentValuesChooseTheRecordsAndLeaveTheDefaultsAlone)
+{
+    addField(u"{orders.amount}");
+    const Late amounts = addParameter(u"amounts", vxNumberField);
+    amounts.put(u"EnableMultipleValues", true);
+    amounts.put(u"DiscreteOrRangeKind", +vxDiscreteAndRangeValue);
+    amounts(u"AddDefaultValue", 1.0);
+    amounts(u"SetCurrentValue", 10.0);
+    report.put(u"RecordSelectionFormula", u"{orders.amount} = {?amounts}");
+    EXPECT_EQ(countRecords(), 1);
+    EXPECT_EQ(amounts(u"GetNthDefaultValue", 1).number(), 1);
+
+    amounts(u"AddCurrentRange", 40.0, 80.0, vxRangeIncludeLowerBound | vxRangeIncludeUpperBound);
+    EXPECT_EQ(countRecords(), 3);
+    EXPECT_EQ(amounts.tryCall(u"AddCurrentValue", 10.0), resultOf(codes::parameterValueExists));
+    amounts(u"SetCurrentValue", 20.0);
+    EXPECT_EQ(countRecords(), 1);
+}
+
+TEST_F(Fields, aRefusedValueLeavesTheParameterAsItWas)
+{
+    const Late day = addParameter(u"day", vxDateField);
+    day.put(u"MinimumValue", VariantDate {40000});
+    EXPECT_TRUE(day(u"EnableRangeLimit").isTrue());
+    EXPECT_EQ(day.tryPut(u"MaximumValue", VariantDate {30000}), resultOf(codes::minimumAboveMaximum));
+
+    day(u"SetCurrentValue", VariantDate {41000});
+    EXPECT_EQ(day.tryCall(u"SetCurrentValue", VariantDate {39000}), resultOf(codes::parameterOutsideLimit));
+    EXPECT_TRUE(failed(day.tryCall(u"SetCurrentValue", u"no number", +vxNumberField)));
+    EXPECT_EQ(day(u"ValueType").number(), vxDateField);
+    EXPECT_EQ(day(u"CurrentValue").number(), 41000);
+}

@@ -1,0 +1,205 @@
+#include "data/DBErrors.h"
+#include "data/DBThreadState.h"
+#include "data/ServerShop.h"
+#include "ktlib/archive/RecordType.h"
+#include "platform/files/Access.h"
+#include "platform/files/ScratchFolder.h"
+#include "platform/files/Text.h"
+#include "platform/storage/Storage.h"
+#include "reportdef/fieldmgr/RDSQLExpressionFieldDefinition.h"
+
+#include <fstream>
+#include <gmock/gmock.h>
+
+static void saveServerReport(const KTString& path)
+{
+    DataReport report;
+    report.addShop(getServerShop());
+    const DBParameterInfo values[] = {{u"n", {{7}}}};
+    report.add(getServerShop(),
+        {.kind = QETableKind::command, .location = u"c", .commandText = u"select {?n} + 0.0 as n"}, {values});
+    report.report.fieldManager.getOrCreateSQLExpressionField(u"twice").setText(uR"(2 * "orders"."amount")");
+    report.show({u"customers.name", u"%twice", u"c.n"});
+    report.database.sqlOverrides.where = {.isSet = true, .text = u"amount > 1"};
+    ASSERT_EQ(report.database.setSessionInfo(0, u"me", u"secret"), success);
+    ASSERT_EQ(report.rows(), "Ada 40 7");
+    ASSERT_EQ(report.ownDocument.saveAs(path), success);
+    ASSERT_EQ(report.ownDocument.saveAs(path), success);
+}
+
+TEST(SavedReport, opensWithoutItsDatabaseAndPassword)
+{
+    ScratchFolder folder;
+    KTString path = KTString(folder.path) + u"/shop.rpt";
+    saveServerReport(path);
+    std::string bytes(std::istreambuf_iterator<char>(std::ifstream(path.toUtf8()).rdbuf()), {});
+    std::erase(bytes, '\0');
+    EXPECT_THAT(bytes, testing::HasSubstr("tester"));
+    EXPECT_THAT(bytes, testing::Not(testing::HasSubstr("secret")));
+
+    DataReport report(path);
+    EXPECT_FALSE(report.database.getFirstTableConnectionInfo()->isConnected());
+    EXPECT_TRUE(report.database.checkConnectionState());
+    EXPECT_EQ(*report.database.getSessionUserId(1), u"me");
+    EXPECT_TRUE(report.database.testConnectivity(0).failed());
+
+    ASSERT_EQ(report.database.setTableLogOnInfo(0, {}, u"wrong"), success);
+    DBVerifyResult result;
+    EXPECT_EQ(report.database.verify({}, result), codes::logonFailed);
+    EXPECT_EQ(result.differences, vxTDServerNotOpened);
+    ASSERT_EQ(report.database.setTableLogOnInfo(0, {}, u"secret"), success);
+    EXPECT_EQ(report.rows(), "Ada 40 7");
+    EXPECT_EQ(report.database.setTableLogOnInfo(3, {}, {}), codes::tableNotFound);
+}
+
+TEST(SavedReport, findsARelativeDataFileBesideItself)
+{
+    ScratchFolder folder;
+    KTString path = KTString(folder.path) + u"/shop.rpt";
+    {
+        ShopFile file;
+        std::filesystem::copy(file.getPath(), plat::toUtf8(folder.path) + "/shop.db");
+        DataReport report;
+        ASSERT_EQ(report.ownDocument.saveAs(path), success);
+        report.addShop(u"Data File=shop.db");
+        report.show({u"customers.name", u"orders.day"});
+        ASSERT_EQ(report.ownDocument.saveAs(path), success);
+    }
+    EXPECT_EQ(DataReport(path).rows(), "Ada 2024-01-31|Ada null");
+}
+
+TEST(LogOnServer, servesReportsUntilTheHostLogsOff)
+{
+    ScratchFolder folder;
+    KTString path = KTString(folder.path) + u"/shop.rpt";
+    saveServerReport(path);
+    const DBServerLogon logon {.driverName = u"wxsodbc.dll", .connectionString = getServerShop()};
+    ASSERT_EQ(logOnServer(logon), success);
+    for (int i = 0; i < 2; ++i)
+        EXPECT_EQ(DataReport(path).rows(), "Ada 40 7");
+
+    DataReport stranger(path);
+    ASSERT_EQ(stranger.database.setTableLogOnInfo(0, {}, u"wrong"), success);
+    EXPECT_EQ(stranger.database.testConnectivity(0), codes::logonFailed);
+
+    DataReport report(path);
+    EXPECT_EQ(report.database.testConnectivity(0), success);
+    ASSERT_EQ(logOffServer(logon), success);
+    EXPECT_TRUE(report.database.testConnectivity(0).failed());
+
+    EXPECT_EQ(logOnServer({.driverName = u"wxsunknown.dll"}), codes::notSupported);
+    EXPECT_EQ(logOnServerWithHandle(u"ado", 12345), codes::dataObjectInaccessible);
+    EXPECT_EQ(logOnServer({.driverName = u"/tmp/code.so"}), codes::dataObjectInaccessible);
+}
+
+TEST(Connection, closesWhenItsLastReaderEnds)
+{
+    ShopFile file;
+    DataReport report;
+    DBConnectionInfo connection = report.add(file.getConnectionText(), {.location = u"orders"}).getConnectionInfo();
+    {
+        DBRowset reader(report.database);
+        report.database.logOffConnections();
+        EXPECT_TRUE(connection.isConnected());
+    }
+    EXPECT_FALSE(connection.isConnected());
+}
+
+TEST(Connection, keepsPasswordsApart)
+{
+    DBTableRequest request = fillTableAddInfo(
+        {.serverName = u"S;Driver=x", .password = u"a;b}", .connectionString = u"DSN=Sales"}, u"t", QETableKind::table);
+    EXPECT_EQ(request.connectBuffer, u"DSN=Sales;PreQEServerName={S;Driver=x};Password={a;b}}};");
+    DBConnectionInfo connection(getQueryEngineRoot().makeConnectionInfo());
+    connection.setConnectBuffer(request.connectBuffer);
+    EXPECT_EQ(connection.getAttributeValue(db::password), u"a;b}");
+    EXPECT_EQ(connection.getAttributeValue(u"Driver"), u"");
+
+    connection.setConnectionString(u"UID=joe;passwd=hush");
+    EXPECT_EQ(connection.getAttributeValue(u"PreQEConnectionString"), u"UID=joe;");
+    EXPECT_EQ(connection.getConnection().getLogon().password, u"hush");
+    EXPECT_EQ(connection.getConnectBuffer().find(u"hush"), KTString::notFound);
+}
+
+TEST(QueryEngineErrors, carryTheDriversMessages)
+{
+    const struct {
+        std::uint32_t result;
+        KTCode code;
+    } cases[] = {
+        {0x80049000, codes::logonFailed},
+        {0x8004900F, codes::unknownConnectorError},
+        {0x80049010, codes::unknownConnectorError}, // It has no text to show.
+        {0x80049309, codes::dataLayerConnectionError},
+        {0x800D4004, codes::singleSignOnError5},
+    };
+    plat::setErrorInfo(nullptr);
+    for (const auto& [result, code] : cases)
+        EXPECT_EQ(mapQueryEngineError(plat::HResult {result}), code) << result;
+
+    KTCode code = mapped(QEFail({{qe::databaseError, u"first", 942}, {qe::databaseError, u"second"}}));
+    EXPECT_EQ(code, codes::connectorError);
+    EXPECT_EQ(
+        GetKTErrorChain().getFirstErrorString(), u"Database Connector Error: 'second [Database Vendor Code: 942 ]'");
+    EXPECT_EQ(GetKTErrorChain().getNewest()->getPrevious()->getArgument(), u"first [Database Vendor Code: 942 ]");
+}
+
+TEST(SavedReport, readsTheOlderReferenceToAColumn)
+{
+    ShopFile file;
+    DataReport report;
+    report.add(file.getConnectionText(), {.location = u"orders"});
+    const struct {
+        std::uint16_t tag;
+        std::string value;
+        KTCode code;
+        const char16_t* name = u"";
+    } cases[] = {
+        {1, "orders.amount", success, u"orders.amount"},
+        {4140, "12345678orders:city", success, u"orders.city"},
+        {1, "orders.lost", success, u"orders.lost"},
+        {4140, "short", codes::fieldNotFound},
+        {1, "none.amount", codes::tableNotFound},
+    };
+    for (const auto& [tag, value, code, name] : cases) {
+        KTMemFile bytes;
+        KTRecordArchive archive(bytes, 0x0700, 0, &report.ownDocument);
+        ASSERT_EQ(archive.store(tag), success);
+        ASSERT_EQ(archive.store(static_cast<std::uint16_t>(value.size())), success);
+        ASSERT_EQ(archive.storeBlock(value.data(), static_cast<std::uint32_t>(value.size())), success);
+        ASSERT_EQ(archive.rewind(), success);
+        KTResult<RDColumnPtr> column = report.database.loadColumn(archive, RDValueType::number, sizeof(double));
+        ASSERT_EQ(column.code(), code) << value;
+        EXPECT_EQ(code.failed() ? KTString() : (*column)->getFormulaName(), name);
+    }
+}
+
+TEST(SavedReport, refusesIdsThatNameNoTableOrNoLink)
+{
+    ShopFile file;
+    DataReport report;
+    report.addShop(file.getConnectionText());
+    plat::Ref<plat::IStorage> storage;
+    ASSERT_EQ(createStorage({}, plat::access::create | plat::access::readWrite, storage), plat::S_OK);
+    KTMemFile sound;
+    KTRecordArchive saved(sound, 0x0700, 0, &report.ownDocument);
+    ASSERT_EQ(report.database.saveDatabaseInfo(saved, *storage), success);
+    const std::uint32_t column = *report.database.getColumnIndex(*report.database.getTable(0)->getFieldAt(0));
+    ASSERT_EQ(report.database.endSave(), success);
+
+    for (std::uint32_t id : {column, 0U, UINT32_MAX}) {
+        for (bool isLink : {false, true}) {
+            KTMemFile bytes;
+            KTRecordArchive archive(bytes, 0x0700, 0, &report.ownDocument);
+            ASSERT_EQ(archive.startRecord(RecordType::databaseDefinition, 0x0700, 4), success);
+            for (bool hasId : {!isLink, isLink}) {
+                ASSERT_EQ(archive.store(static_cast<std::uint16_t>(hasId)), success);
+                ASSERT_EQ(hasId ? archive.store(id) : success, success);
+            }
+            ASSERT_EQ(archive.endRecord(), success);
+            ASSERT_EQ(archive.rewind(), success);
+            EXPECT_EQ(createDatabaseDefinitionFromStorage(report.report.definition, archive, *storage).code(),
+                codes::databaseLoadFailed);
+        }
+    }
+}

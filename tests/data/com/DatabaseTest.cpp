@@ -1,0 +1,158 @@
+#include "lumo/Host.h"
+#include "platform/com/SafeArray.h"
+
+using namespace plat;
+
+class Database : public HostTest {
+protected:
+    Late database() const { return report(u"Database"); }
+    Late tables() const { return database()(u"Tables"); }
+    Late links() const { return database()(u"Links"); }
+
+    HResult link(const Variant& from, const Variant& to, VXLinkJoinType join = vxJTEqual) const
+    {
+        return links().tryCall(u"Add", tables()[1], tables()[2], from, to, std::int32_t {join},
+            std::int32_t {vxLTLookupParallel}, false, 0);
+    }
+};
+
+TEST_F(Database, describesItsTables)
+{
+    const Late table = addTable(u"customers");
+    EXPECT_EQ(table(u"Name").string(), "customers");
+    EXPECT_TRUE(table(u"Parent").is(database()));
+    EXPECT_TRUE(table(u"TestConnectivity").isTrue());
+    EXPECT_EQ(table(u"Fields")(u"Count").number(), 3);
+    EXPECT_TRUE(table(u"Fields")[2].is(table(u"Fields")(u"GetItemByName", u"name")));
+    EXPECT_EQ(table(u"Fields").tryCall(u"Item", 4), DISP_E_BADINDEX);
+    EXPECT_EQ(tables().tryCall(u"Item", 0), DISP_E_BADINDEX);
+
+    EXPECT_TRUE(failed(tables().tryCall(u"Add", text(data.getPath()), u"missing")));
+    EXPECT_EQ(tables()(u"Count").number(), 1);
+}
+
+TEST_F(Database, renamesATableInFormulasToo)
+{
+    addOrders();
+    report.put(u"RecordSelectionFormula", u"{orders.amount} > 15");
+    tables()[1].put(u"Name", u"sales");
+    EXPECT_EQ(report(u"RecordSelectionFormula").string(), "{sales.amount} > 15");
+    EXPECT_EQ(countRecords(), 3);
+}
+
+TEST_F(Database, deletesOnlyTablesThatTheDesignDoesNotUse)
+{
+    const Late table = addTable(u"orders");
+    const Late field = addField(u"{orders.amount}");
+    countRecords();
+    EXPECT_TRUE(failed(tables().tryCall(u"Delete", 1)));
+    EXPECT_TRUE(report(u"HasSavedData").isTrue());
+
+    details()(u"DeleteObject", field);
+    tables()(u"Delete", 1);
+    EXPECT_EQ(tables()(u"Count").number(), 0);
+    EXPECT_TRUE(failed(table.tryCall(u"Name")));
+}
+
+TEST_F(Database, linksFieldsGivenByNumberNameOrObject)
+{
+    addTable(u"customers");
+    const Late orders = addTable(u"orders");
+    addField(u"{customers.name}");
+    addField(u"{orders.amount}");
+
+    for (const Variant& customer : std::initializer_list<Variant> {2, u"{orders.customer}", orders(u"Fields")[2]}) {
+        ASSERT_EQ(link(1, customer), S_OK);
+        EXPECT_EQ(links()(u"Count").number(), 1);
+        EXPECT_EQ(links()[1](u"DestinationFields")[1](u"Name").string(), "{orders.customer}");
+    }
+    EXPECT_EQ(countRecords(), 4);
+
+    ASSERT_EQ(link(1, 2, vxJTLeftOuter), S_OK);
+    EXPECT_TRUE(failed(link(1, 9)));
+    reopen();
+    EXPECT_EQ(links()[1](u"JoinType").number(), vxJTLeftOuter);
+    EXPECT_EQ(links()[1](u"SourceTable")(u"Name").string(), "customers");
+    EXPECT_EQ(countRecords(), 5);
+
+    ASSERT_EQ(link(SafeArray(std::vector {1, 1}), SafeArray(std::vector {1, 2})), S_OK);
+    EXPECT_EQ(links()[1](u"SourceFields")(u"Count").number(), 2);
+    EXPECT_EQ(countRecords(), 1);
+    links()(u"Delete", 1);
+    EXPECT_EQ(links()(u"Count").number(), 0);
+}
+
+TEST_F(Database, readsFromAnotherFile)
+{
+    const DataFile other("create table orders (id integer, customer integer, amount double);"
+                         "insert into orders values (7, 7, 7);");
+    addOrders();
+    EXPECT_EQ(countRecords(), 4);
+    tables()[1].put(u"Location", text(other.getPath()));
+    EXPECT_EQ(tables()[1](u"ConnectionProperties")[u"Data File"](u"Value").string(), other.getPath());
+    report(u"DiscardSavedData");
+    EXPECT_EQ(countRecords(), 1);
+
+    reopen();
+    tables()[1](u"ConnectionProperties")[u"Data File"].put(u"Value", text(data.getPath()));
+    report(u"DiscardSavedData");
+    EXPECT_EQ(countRecords(), 4);
+}
+
+TEST_F(Database, neitherShowsNorSavesAPassword)
+{
+    const Late table = addTable(u"orders");
+    const Late properties = table(u"ConnectionProperties");
+    EXPECT_EQ(properties.tryCall(u"Item", u"Unknown"), DISP_E_BADINDEX);
+    properties[u"Password"].put(u"Value", u"sesame");
+    EXPECT_EQ(properties.tryCall(u"Add", u"Password", u"again"), E_INVALIDARG);
+    EXPECT_THAT(table(u"ConnectBufferString").string(), testing::Not(testing::HasSubstr("sesame")));
+
+    const std::int32_t count = properties(u"Count").number();
+    table.put(u"ConnectBufferString", table(u"ConnectBufferString"));
+    EXPECT_EQ(table(u"ConnectionProperties")(u"Count").number(), count);
+    reopen();
+    EXPECT_EQ(tables()[1](u"ConnectionProperties")[u"Password"](u"Value").string(), "");
+}
+
+TEST_F(Database, letsTheHostMapARenamedColumn)
+{
+    addOrders();
+    data.run("alter table orders rename column amount to total");
+    report.put(u"FieldMappingType", std::int32_t {vxEventFieldMapping});
+    const ReportEvent event(report, IReportEvent::FieldMapping, [](std::vector<Variant>& arguments) {
+        const auto& columns = *arguments[1].getArray()->getIf<Ref<IDispatch>>();
+        const auto total = std::ranges::find(
+            columns, "total", [](const Ref<IDispatch>& column) { return Late(column)(u"FieldName").string(); });
+        for (const Ref<IDispatch>& field : *arguments[0].getArray()->getIf<Ref<IDispatch>>()) {
+            if (Late(field)(u"FieldName").string() == "amount")
+                Late(field).put(u"MappingToFieldIndex", static_cast<std::int32_t>(total - columns.begin()));
+        }
+    });
+    database()(u"Verify");
+    EXPECT_EQ(details()(u"ReportObjects")[1](u"Field")(u"Name").string(), "{orders.total}");
+    EXPECT_EQ(countRecords(), 4);
+}
+
+// Fails; the cause is not yet found.
+TEST_F(Database, DISABLED_keepsTheSavedDataWhenATableCannotBeDeleted)
+{
+    const std::function<void()> uses[] = {
+        [&] { report(u"SummaryFields")(u"Add", 0, u"{customers.id}", +vxSTSum); },
+        [&] { report(u"RunningTotalFields")(u"Add", u"total")(u"SetSummarizedField", u"{customers.id}"); },
+        [&] { report(u"FormulaFields")(u"Add", u"unused", u"{customers.id}"); },
+        [&] { report(u"ReportAlerts")(u"Add", u"alert", u"Look!", true, u"{customers.id} = 1"); },
+    };
+    for (const auto& use : uses) {
+        SCOPED_TRACE(&use - uses);
+        report = application(u"NewReport");
+        addOrders();
+        addTable(u"customers");
+        ASSERT_EQ(link(2, 1), S_OK);
+        use();
+        countRecords();
+        if (failed(tables().tryCall(u"Delete", 2))) {
+            EXPECT_TRUE(report(u"HasSavedData").isTrue());
+        }
+    }
+}

@@ -1,0 +1,253 @@
+// Hosts that give a report other databases, commands, procedures and data objects.
+#include "components/query/HostObject.h"
+#include "data/ServerShop.h"
+#include "lumo/Host.h"
+#include "platform/com/Components.h"
+#include "platform/threads/TaskQueue.h"
+
+using namespace plat;
+using testing::HasSubstr;
+
+class Sources : public HostTest {
+protected:
+    Late database() const { return report(u"Database"); }
+    Late tables() const { return database()(u"Tables"); }
+    static Variant server() { return getServerShop().view(); }
+    static Late setting(const Late& table, const char16_t* name)
+    {
+        return table(u"ConnectionProperties")[name](u"Value");
+    }
+
+    void show(std::initializer_list<const char16_t*> names) const
+    {
+        for (std::int32_t left = 0; const char16_t* name : names)
+            details()(u"AddFieldObject", name, std::exchange(left, left + 2500), 0);
+    }
+    void link(std::int32_t fromTable, std::int32_t from, std::int32_t toTable, std::int32_t to) const
+    {
+        database()(u"Links")(u"Add", tables()[fromTable], tables()[toTable], from, to, std::int32_t {vxJTEqual},
+            std::int32_t {vxLTLookupParallel}, false, 0);
+    }
+    void addShop() const
+    {
+        for (const char16_t* name : {u"customers", u"orders"})
+            tables()(u"Add", text(shopFile.getPath()), name);
+        link(1, 1, 2, 2);
+        show({u"{customers.name}", u"{orders.amount}", u"{orders.day}"});
+        report(u"RecordSortFields")(u"Add", tables()[2](u"Fields")[4], std::int32_t {vxDescendingOrder});
+    }
+    // Returns the words of the exported pages.
+    std::string print() const
+    {
+        const std::string file = folder / "report.pdf";
+        const Late options = report(u"ExportOptions");
+        options.put(u"FormatType", std::int32_t {vxEFTPortableDocFormat});
+        options.put(u"DestinationType", std::int32_t {vxEDTDiskFile});
+        options.put(u"DiskFileName", text(file));
+        report(u"Export", false);
+        return outputOf("echo -n $(pdftotext -layout " + file + " - | tr -d '\\f')");
+    }
+    // Returns the words of the pages with their places.
+    std::string printPlaces() const
+    {
+        print();
+        return outputOf("pdftotext -bbox " + folder / "report.pdf" + " - | grep '<word'");
+    }
+
+    const ShopFile shopFile;
+};
+
+TEST_F(Sources, aReportGivesTheSamePagesOnAServerAndBack)
+{
+    addShop();
+    const std::string pages = printPlaces();
+    ASSERT_THAT(pages, HasSubstr("0.57"));
+    const Variant file = tables()[1](u"ConnectBufferString");
+
+    database()(u"ConvertDatabaseDriver", u"ODBC - Shop", false);
+    tables()[1].put(u"ConnectBufferString", server());
+    report(u"DiscardSavedData");
+    EXPECT_EQ(printPlaces(), pages);
+    for (std::int32_t position : {1, 2})
+        tables()[position].put(u"Location", tables()[position](u"Location"));
+    EXPECT_EQ(tables()[2](u"Qualifiers")[1].string(), "public");
+    EXPECT_EQ(tables()[2](u"SubLocation").string(), "orders");
+    EXPECT_EQ(tables()[2](u"LogOnUserID").string(), "tester");
+
+    reopen();
+    report(u"DiscardSavedData");
+    EXPECT_TRUE(failed(report.tryCall(u"ReadRecords")));
+    tables()[1](u"SetLogOnInfo", u"", u"", u"", u"secret");
+    EXPECT_EQ(printPlaces(), pages);
+
+    tables()[1].put(u"DllName", u"sqlite");
+    tables()[1].put(u"ConnectBufferString", file);
+    database()(u"Verify");
+    report(u"DiscardSavedData");
+    EXPECT_EQ(printPlaces(), pages);
+}
+
+TEST_F(Sources, aHostsLogonServesTables)
+{
+    const Variant none;
+    auto properties = makeObject<QEPropertyBag>();
+    QEReadConnectionText(getServerShop(), *properties);
+    const KTString driver = KTString(u"Driver=PostgreSQL Unicode;Port=") + properties->getText(u"Port");
+    database()(u"LogOnServerEx", u"odbc", u"127.0.0.1", u"postgres", u"tester", u"secret", u"", driver.view());
+    tables()(u"Add", u"customers", none, none, none, u"odbc", u"127.0.0.1");
+    show({u"{customers.name}"});
+    EXPECT_EQ(print(), "Ada Bob Cy");
+
+    reopen();
+    report(u"DiscardSavedData");
+    EXPECT_EQ(print(), "Ada Bob Cy");
+    database()(u"LogOffServer", u"odbc", u"127.0.0.1");
+    EXPECT_FALSE(tables()[1](u"TestConnectivity").isTrue());
+    tables()[1](u"SetLogOnInfo", u"", u"", u"", u"secret");
+    EXPECT_TRUE(tables()[1](u"TestConnectivity").isTrue());
+}
+
+TEST_F(Sources, aProcedureRunsWithTheGivenAndThenTheCurrentValue)
+{
+    const auto make = [](const Guid& id) { return Late(createObject<IDispatch>(id)); };
+    const Late value = make(classes::ParameterValue), values = make(classes::ParameterValues);
+    const Late parameter = make(classes::ParameterValueInfo), parameters = make(classes::ParameterValueInfos);
+    value.put(u"StartValue", 1.0);
+    values(u"Add", value);
+    parameter.put(u"parameterName", u"least_amount");
+    parameter.put(u"ParameterValues", values);
+    parameters(u"Add", parameter);
+    const Variant none;
+    tables()(u"AddStoredProcedure", u"above", none, server(), none, u"odbc", none, none, none, none, none, parameters);
+    show({u"{above.id}"});
+    EXPECT_EQ(print(), "11 12");
+
+    report(u"ParameterFields")[1](u"SetCurrentValue", 10.0);
+    EXPECT_EQ(print(), "11");
+}
+
+TEST_F(Sources, aConnectionStringReachesItsDatabase)
+{
+    const KTString sources[] = {shopFile.getConnectionText(), KTString(u"Provider=MSDASQL.1;") + getServerShop()};
+    for (const KTString& source : sources) {
+        report = application(u"NewReport");
+        report(u"ParameterFields")(u"Add", u"least", std::int32_t {vxNumberField});
+        database()(u"AddOLEDBSource", source.view(), u"customers");
+        database()(u"AddADOCommand", source.view(), u"select customer, amount from orders where amount > {?least}");
+        link(1, 1, 2, 1);
+        show({u"{customers.name}", u"{ado.amount}"});
+        report(u"ParameterFields")[1](u"AddCurrentValue", 1.0);
+        EXPECT_EQ(print(), "Ada 20.00");
+        EXPECT_EQ(tables()[1](u"ConnectBufferString").string(), tables()[2](u"ConnectBufferString").string());
+    }
+    EXPECT_EQ(database().tryCall(u"AddOLEDBSource", u"Provider=Other;Data Source=x", u"customers"),
+        resultOf(codes::dataObjectInaccessible));
+}
+
+TEST_F(Sources, aCommandInTheMiddleOfALinkPathGetsItsValue)
+{
+    report(u"ParameterFields")(u"Add", u"most", std::int32_t {vxNumberField});
+    for (int i = 0; i < 4; ++i)
+        addTable(u"customers");
+    database()(u"AddADOCommand", data.getConnectionText().view(), u"select id from customers where id <= {?most}");
+    for (auto [from, to] : {std::pair(1, 2), {2, 5}, {5, 3}, {3, 4}})
+        link(from, 1, to, 1);
+    show({u"{customers.name}", u"{customers_3.name}"});
+    report(u"ParameterFields")[1](u"AddCurrentValue", 2.0);
+    EXPECT_EQ(print(), "Ames Ames Bode Bode");
+}
+
+TEST_F(Sources, aNewDataObjectReplacesTheRecordsThatWereRead)
+{
+    using Arguments = const DispatchArguments&;
+    const auto makeCursor = [](std::u16string_view name) {
+        const Variant field = objectOf({{u"Name", [](Arguments) { return u"name"; }},
+            {u"Type", [](Arguments) { return std::int32_t {vt::bstr}; }}, {u"Value", [=](Arguments) { return name; }}});
+        const Variant list =
+            objectOf({{u"Count", [](Arguments) { return 1; }}, {u"Item", [=](Arguments) { return field; }}});
+        const auto isAtEnd = std::make_shared<bool>();
+        return objectOf({{u"Fields", [=](Arguments) { return list; }}, {u"EOF", [=](Arguments) { return *isAtEnd; }},
+            {u"MoveNext", [=](Arguments) { return *isAtEnd = true; }},
+            {u"MoveFirst", [=](Arguments) { return *isAtEnd = false; }}});
+    };
+    addTable(u"customers");
+    show({u"{customers.name}"});
+    EXPECT_EQ(print(), "Ames Bode Cruz");
+    database()(u"SetDataSource", makeCursor(u"Dee"));
+    EXPECT_EQ(print(), "Dee");
+    tables()[1](u"SetDataSource", makeCursor(u"Eve"));
+    EXPECT_EQ(tables()[1](u"ConnectionProperties")(u"Count").number(), 0);
+    tables()[1].put(u"ConnectBufferString", tables()[1](u"ConnectBufferString"));
+    EXPECT_EQ(print(), "Eve");
+
+    tables()[1](u"SetTableLocation", u"customers", u"", server());
+    EXPECT_EQ(print(), "Ada Bob Cy");
+}
+
+TEST_F(Sources, aTableOnAnOpenFileMovesAloneAndOnlyToAFileThatHasIt)
+{
+    addShop();
+    const ShopFile other;
+    other.run("update orders set amount = 7; drop table customers");
+    EXPECT_EQ(tables()[1].tryPut(u"Location", text(other.getPath())), resultOf(codes::tableNotFound));
+    tables()[2].put(u"Location", text(other.getPath()));
+    EXPECT_EQ(setting(tables()[1], u"Data File").string(), shopFile.getPath());
+    EXPECT_THAT(print(), HasSubstr("Ada 7.00"));
+}
+
+TEST_F(Sources, aMovedSubreportReadsAgain)
+{
+    addTable(u"customers");
+    show({u"{customers.name}"});
+    const Late object = details()(u"AddSubreportObject", u"Orders", 3200, 0);
+    const Late orders = object(u"OpenSubreport");
+    orders(u"Database")(u"Tables")(u"Add", text(data.getPath()), u"orders");
+    orders(u"Sections")[u"D"](u"AddFieldObject", u"{orders.id}", 0, 0);
+    object(u"Links")(u"Add", u"{customers.id}", u"{orders.customer}");
+    EXPECT_EQ(print(), "Ames 1.00 2.00 4.00 Bode 3.00 Cruz");
+    orders(u"Database")(u"Tables")[1].put(u"Location", text(shopFile.getPath()));
+    EXPECT_EQ(print(), "Ames 10.00 11.00 Bode Cruz");
+}
+
+TEST_F(Sources, editedSQLIsTakenOrLeavesTheReportAsItWas)
+{
+    addShop();
+    const std::string generated = report(u"SQLQueryString").string();
+    const std::string select = generated.substr(0, generated.find("ORDER BY"));
+    report.put(u"SQLQueryString", text(select + " where amount > 1"));
+    EXPECT_EQ(print(), "Ada 20.00");
+
+    report = application(u"NewReport");
+    addShop();
+    tables()[2].put(u"Location", text(data.getPath()));
+    const std::string twoDatabases = report(u"SQLQueryString").string();
+    EXPECT_TRUE(failed(report.tryPut(u"SQLQueryString", u"select name from customers where id = 1")));
+    EXPECT_EQ(report(u"SQLQueryString").string(), twoDatabases);
+}
+
+TEST_F(Sources, aReportThatIsReleasedDuringACallEndsAfterIt)
+{
+    addOrders();
+    report.put(u"EnableAsyncQuery", true);
+    IReport* running = report.as<IReport>().get();
+    TaskQueue::ofThisThread()->post([this] {
+        report = application = {};
+        EXPECT_EQ(canUnloadModule(), S_FALSE);
+    });
+    EXPECT_EQ(running->ReadRecords(), S_OK);
+    EXPECT_FALSE(report.object());
+    EXPECT_EQ(canUnloadModule(), S_OK);
+}
+
+TEST_F(Sources, tablesStayWhileTheHostMapsTheirFields)
+{
+    addOrders();
+    data.run("alter table orders rename column amount to total");
+    report.put(u"FieldMappingType", std::int32_t {vxEventFieldMapping});
+    HResult moved = S_OK;
+    const ReportEvent event(report, IReportEvent::FieldMapping,
+        [&](std::vector<Variant>&) { moved = tables()[1].tryPut(u"Name", u"sales"); });
+    database()(u"Verify");
+    EXPECT_EQ(moved, E_ACCESSDENIED);
+    tables()(u"Delete", 1);
+}

@@ -1,0 +1,171 @@
+#include "data/ServerShop.h"
+#include "lumo/Host.h"
+
+namespace {
+
+using testing::AllOf;
+using testing::HasSubstr;
+using testing::Not;
+
+// Runs the example programs in a folder that holds the demo's database, report and document.
+class Examples : public HostTest {
+protected:
+    Examples()
+    {
+        output("python3 -c 'import sqlite3, sys; sqlite3.connect(\"sales.db\").executescript(open(0, "
+               "encoding=\"utf8\").read())' "
+               "<" SOURCE_FOLDER "/examples/demo/sales.sql");
+        output("demo-report sales.db sales.rpt sales.pdf");
+    }
+
+    std::string inFolder(const std::string& command) const
+    {
+        return "(cd " + folder.getPath() + " && export PATH=" BUILD_FOLDER "/bin:$PATH && " + command + ")";
+    }
+    std::string output(const std::string& command) const { return outputOf(inFolder(command)); }
+    std::string textOf(const std::string& document) const
+    {
+        return output("pdftotext -layout " + document + " - | tr -s ' '");
+    }
+    std::string query(const std::string& database, const std::string& sql) const
+    {
+        return output("python3 -c \"import sqlite3; print(sqlite3.connect('" + database + "').execute('''" + sql
+            + "''').fetchone()[0], end='')\"");
+    }
+
+    void expectFailure(const std::string& command, const std::string& thing, const std::string& message) const
+    {
+        std::ofstream(folder / "out.pdf") << "older";
+        std::string files = output("ls -A");
+        CommandResult result = runCommand(inFolder(command));
+        EXPECT_EQ(result.status, 1) << command;
+        EXPECT_THAT(result.output, AllOf(HasSubstr(thing), HasSubstr(message))) << command;
+        EXPECT_TRUE(contentOf(folder / "out.pdf") == "older") << command;
+        EXPECT_EQ(output("ls -A"), files);
+    }
+};
+
+TEST_F(Examples, theSavedReportGivesTheSamePagesAsTheOneThatWasDesigned)
+{
+    output("qpdf --check sales.pdf");
+    std::string pages = textOf("sales.pdf");
+    std::string total = query("sales.db", "select sum(quantity) from sales");
+    EXPECT_THAT(pages,
+        AllOf(HasSubstr("Page 1 of 4"), HasSubstr("Tŷ Gwyn"),
+            HasSubstr("Total for all regions " + total.insert(1, ",") + " £")));
+
+    output("render sales.rpt fresh.pdf --refresh && rm sales.db && render sales.rpt saved.pdf");
+    for (std::string name : {"fresh", "saved"})
+        EXPECT_EQ(output("pdftoppm -r 50 " + name + ".pdf | cksum"), output("pdftoppm -r 50 sales.pdf | cksum"))
+            << name;
+}
+
+TEST_F(Examples, renderTakesASelectionAndParameters)
+{
+    output("render sales.rpt north.pdf --selection \"{sales.region} = 'North'\"");
+    EXPECT_THAT(textOf("north.pdf"), AllOf(HasSubstr("Total for North"), Not(HasSubstr("East"))));
+
+    report = application(u"OpenReport", text(folder / "sales.rpt"));
+    report(u"ParameterFields")(u"Add", u"Region", std::int32_t {vxStringField}).put(u"EnableMultipleValues", true);
+    report(u"ParameterFields")(u"Add", u"From", std::int32_t {vxDateField});
+    report(u"ParameterFields")(u"Add", u"Least", std::int32_t {vxNumberField});
+    report.put(u"RecordSelectionFormula",
+        u"{sales.region} = {?Region} and {sales.ordered_on} >= {?From} and {sales.price} >= {?Least}");
+    report(u"DiscardSavedData");
+    report(u"SaveAs", text(path), std::int32_t {vxDefaultFileFormat});
+
+    output("render report.rpt some.pdf --param Region=South --param Region=West --param From=2026-07-01 --param "
+           "Least=19.75");
+    std::string expected = query("sales.db",
+        "select sum(quantity) from sales where region in ('South', 'West') and ordered_on >= '2026-07-01' and price >= "
+        "19.75");
+    EXPECT_THAT(textOf("some.pdf"), HasSubstr("Total for all regions " + expected + " £"));
+    expectFailure("render report.rpt out.pdf --param Region=South --param Least=1", "From", "report.rpt");
+    expectFailure("render report.rpt out.pdf --param Least=much", "Least", "much");
+    expectFailure("render report.rpt out.pdf --param Least=19,75", "Least", "19,75");
+}
+
+TEST_F(Examples, badInputIsNamedAndChangesNothing)
+{
+    const struct {
+        const char* command;
+        const char* thing;
+        const char* message;
+    } cases[] = {
+        {"render missing.rpt out.pdf", "missing.rpt", "not found"},
+        {"render sales.db out.pdf", "sales.db", "Invalid TLV record."},
+        {"render sales.rpt out.pdf --selection '{sales.none} = 1'", "{sales.none}", "field name is not known"},
+        {"render sales.rpt out.pdf --param Colour=red", "Colour", "no parameter"},
+        {"render sales.rpt missing/out.pdf", "missing/out.pdf", "Failed to export the report."},
+        {"render sales.rpt out.nothing", "out.nothing", ".pdf"},
+        {"sales-report missing.db out.pdf", "missing.db", "cannot read"},
+    };
+    for (const auto& [command, thing, message] : cases)
+        expectFailure(command, thing, message);
+    output("rm sales.db");
+    expectFailure("render sales.rpt out.pdf --refresh", "sales.db", "cannot run");
+}
+
+TEST_F(Examples, renderLogsOnToAServer)
+{
+    report(u"Database")(u"Tables")(u"Add", u"orders", Variant(), getServerShop().view(), Variant(), u"vxdb_odbc.dll");
+    addField(u"{orders.amount}");
+    report(u"SaveAs", text(path), std::int32_t {vxDefaultFileFormat});
+
+    output("MOBELUX_PASSWORD=secret render report.rpt orders.pdf --user tester");
+    EXPECT_THAT(textOf("orders.pdf"), HasSubstr(".00"));
+    expectFailure("MOBELUX_PASSWORD=wrong render report.rpt out.pdf --user tester", "as tester", "Logon failed");
+}
+
+TEST_F(Examples, renderStopsOnAnInterrupt)
+{
+    // The column has a declared type, so that adding the view needn't wait for its first row.
+    DataFile endless("create table t (id integer); insert into t values (1);"
+                     "create view orders as with recursive n(i) as (select 1 union all select i + 1 from n) "
+                     "select id from t, n where i < 0");
+    report(u"Database")(u"Tables")(u"Add", text(endless.getPath()), u"orders");
+    addField(u"{orders.id}");
+    report(u"SaveAs", text(path), std::int32_t {vxDefaultFileFormat});
+    // The signal comes once the program has opened the database.
+    expectFailure("timeout 60 bash -c 'set -m; render report.rpt out.pdf & until ls -l /proc/$!/fd | grep -q " + endless.getPath()
+            + "; do sleep 0.05; done; kill -INT $!; wait $!'",
+        "out.pdf", "cancelled");
+}
+
+TEST_F(Examples, theLongListingHasEveryRowAndTheRightTotals)
+{
+    output("python3 " SOURCE_FOLDER "/bench/report/make-data.py long.db 3000");
+    output("sales-report long.db long.pdf --page-count");
+    std::string count = output("qpdf --show-npages long.pdf");
+    count.pop_back();
+    EXPECT_THAT(textOf("long.pdf"),
+        AllOf(HasSubstr("Page 1 of " + count + "\n"),
+            HasSubstr(
+                query("long.db", "select printf('Grand total %d %.2f', sum(quantity), sum(amount)) from sales"))));
+    EXPECT_EQ(output("pdftotext -layout long.pdf - | grep -cE '^ +[0-9]+ +20[0-9-]{8} '"), "3000\n");
+}
+
+// The program in the README, built outside the tree in both ways that the README names.
+TEST_F(Examples, theReadmesHostRunsAgainstAnInstalledEngine)
+{
+    auto block = [](const std::string& language) {
+        return "sed -n '/^```" + language + "$/,/^```$/{/^```/!p}' " SOURCE_FOLDER "/README.md";
+    };
+    output("cmake --install " BUILD_FOLDER " --prefix $PWD/installed");
+    output("mkdir host && " + block("cpp") + " >host/host.cpp && " + block("cmake") + " >host/CMakeLists.txt");
+    output("cmake -S host -B host/build -DCMAKE_PREFIX_PATH=$PWD/installed -DCMAKE_CXX_FLAGS='" HOST_FLAGS
+           "' && cmake --build host/build");
+    output("export PKG_CONFIG_PATH=$(dirname $(find $PWD/installed -name mobelux.pc)) && "
+           "c++ " HOST_FLAGS " host/host.cpp $(pkg-config --cflags --libs mobelux) -o host/plain");
+
+    std::string expected = textOf("sales.pdf");
+    for (std::string program : {"host/build/host", "host/plain"}) {
+        output("rm sales.pdf && " + program);
+        EXPECT_EQ(textOf("sales.pdf"), expected);
+        EXPECT_THAT(output("ldd " + program), Not(HasSubstr("icu")));
+    }
+    output("rm $(find installed -name libmobelux.so)");
+    EXPECT_THAT(runCommand(inFolder("host/plain")).output, HasSubstr("libmobelux.so: cannot open"));
+}
+
+} // namespace

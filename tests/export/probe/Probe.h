@@ -1,0 +1,27 @@
+#pragma once
+
+#include "export/interface/QPLayoutRecords.h"
+
+#include <functional>
+#include <set>
+#include <string>
+#include <thread>
+
+// What a test shares with the probe plug-in, which is a format and a destination in wide and narrow form. The library's
+// entry QPGetProbe returns it.
+struct Probe {
+    std::string calls; // their names, in order
+    std::set<std::thread::id> threads; // on which they ran
+    std::string failingCall; // returns `failure`
+    QPStatus failure = QPStatus::failed;
+
+    std::uint16_t version = qpVersion::current;
+    const QPFReportRecord* report = nullptr;
+    std::function<void(const QPFEngineCallbacks&)> onRecord;
+
+    bool usesStreams = false;
+    std::u16string fileName; // that the destination chooses
+    std::string streamed;
+    std::u16string suggestedName;
+    std::u16string deliveredPath;
+};

@@ -1,0 +1,97 @@
+#include "lumo/FullReport.h"
+#include "platform/com/Persistence.h"
+#include "platform/storage/Storage.h"
+
+#include <thread>
+
+using namespace plat;
+using File = FullReport;
+
+static constexpr char allPages[] = "Customer DE BODE 40.00 1 US CRUZ AMES 10.00 20.00 80.00 2 4 pictures\n";
+
+TEST_F(File, keepsTheDataOfSubreportsWhenSavedOverItself)
+{
+    EXPECT_EQ(print(report), allPages);
+    reopen();
+    data.run("delete from orders; delete from customers");
+    for (std::int32_t openMethod : {0, 1}) {
+        report = application(u"OpenReport", text(path), openMethod);
+        report(u"Save", text(path));
+        report(u"Save", text(path));
+        EXPECT_EQ(print(report), allPages);
+    }
+    reopen();
+    EXPECT_EQ(print(report), allPages);
+}
+
+TEST_F(File, movesWithItsDataToAnotherStorageOfItsContainer)
+{
+    Ref<IStorage> first, second;
+    ASSERT_EQ(createStorage({}, access::create | access::readWrite, first), S_OK);
+    ASSERT_EQ(createStorage({}, access::create | access::readWrite, second), S_OK);
+    print(report);
+    ASSERT_EQ(report.as<IPersistStorage>()->save(first.get(), false), S_OK);
+    data.run("delete from orders; delete from customers");
+
+    const Late embedded {createObject<IDispatch>(classes::Report)};
+    const Ref<IPersistStorage> persistence = embedded.as<IPersistStorage>();
+    ASSERT_EQ(persistence->load(first.get()), S_OK);
+    embedded.put(u"ReportAuthor", u"Container");
+    EXPECT_EQ(persistence->save(first.get(), true), S_OK);
+    EXPECT_EQ(persistence->saveCompleted(nullptr), S_OK);
+    EXPECT_EQ(persistence->save(second.get(), false), S_OK);
+    EXPECT_EQ(persistence->handsOffStorage(), S_OK);
+    first = nullptr;
+    EXPECT_EQ(persistence->saveCompleted(second.get()), S_OK);
+    EXPECT_EQ(print(embedded), allPages);
+    EXPECT_TRUE(failed(embedded(u"OpenSubreport", u"Orders").as<IPersistStorage>()->save(second.get(), false)));
+}
+
+TEST_F(File, isImportedAsASubreport)
+{
+    report(u"Save", text(path));
+    report = application(u"NewReport");
+    const Late imported = details()(u"ImportSubreport", text(path), 0, 0)(u"OpenSubreport");
+    std::filesystem::remove(path);
+    imported(u"ParameterFields")[1](u"AddCurrentValue", 2.0);
+    EXPECT_EQ(print(report), "Customer DE BODE 1 US CRUZ 1 1 pictures\n");
+}
+
+TEST_F(File, printsTheTitleThatTheHostGaveIt)
+{
+    section(u"RF")(u"AddSpecialVarFieldObject", std::int32_t {vxSVTReportTitle}, 0, 0);
+    for (const char* title : {"Customers", "Changed"}) {
+        report.put(u"ReportTitle", text(title));
+        EXPECT_THAT(print(report), testing::HasSubstr(title));
+        reopen();
+        EXPECT_THAT(print(report), testing::HasSubstr(title));
+    }
+}
+
+TEST_F(File, keepsItsHeadingsBelowTheTitleOfAStyle)
+{
+    const Late heading = section(u"PH")(u"ReportObjects")[1];
+    report.put(u"ReportTitle", u"Title");
+    report.put(u"ReportFormatStyle", std::int32_t {vxRFStandardStyle});
+    const Late objects = section(u"PH")(u"ReportObjects");
+    ASSERT_EQ(objects(u"Count").number(), 3);
+    for (std::int32_t added : {2, 3}) {
+        EXPECT_LE(objects[added](u"Top").number() + objects[added](u"Height").number(), heading(u"Top").number());
+    }
+}
+
+TEST_F(File, isExportedOnManyThreadsAtOnce)
+{
+    print(report);
+    report(u"Save", text(path));
+    report = application = {};
+    std::vector<std::jthread> threads;
+    for (int thread = 0; thread < 20; ++thread) {
+        threads.emplace_back([&, thread] {
+            const Late own = Late(createObject<IDispatch>(classes::Application))(u"OpenReport", text(path));
+            const std::string name = std::to_string(thread);
+            EXPECT_EQ(print(own, name + ".pdf"), allPages);
+            own(u"Save", text(folder / name));
+        });
+    }
+}

@@ -1,0 +1,311 @@
+#include "ktlib/files/KTFile.h"
+#include "lumo/ChangeEvents.h"
+#include "lumo/Host.h"
+#include "messages/automation.h"
+#include "messages/host.h"
+#include "messages/ktlib.h"
+#include "platform/com/Components.h"
+#include "platform/com/Persistence.h"
+#include "platform/com/TypeInfo.h"
+#include "platform/files/Access.h"
+#include "platform/storage/Storage.h"
+
+#include <thread>
+
+using namespace plat;
+using Report = HostTest;
+
+// --- Opening and saving
+
+TEST_F(Report, tellsWhyAFileCannotBeOpened)
+{
+    EXPECT_EQ(application.tryCall(u"OpenReport", text(path)), resultOf(codes::fileNotFound));
+
+    report(u"Save", text(path));
+    EXPECT_EQ(application.tryCall(u"OpenReport", text(path), 2), E_INVALIDARG);
+    std::ofstream(path) << std::string(4096, 'x');
+    const Late::Outcome outcome = application.invoke(u"OpenReport", CallKind::method, {text(path)});
+    EXPECT_EQ(outcome.result, resultOf(codes::invalidTaggedRecord));
+    EXPECT_THAT(outcome.error, testing::HasSubstr("Invalid TLV record."));
+}
+
+TEST_F(Report, survivesDamagedFiles)
+{
+    addOrders();
+    details()(u"AddSubreportObject", u"Sub", 0, 0);
+    countRecords();
+    report(u"Save", text(path));
+    const std::string sound = contentOf(path);
+    for (std::size_t place = 0; place < sound.size(); place += 37) {
+        std::string changed = sound;
+        changed[place] ^= '\x81';
+        for (const std::string& damaged : {changed, sound.substr(0, place)}) {
+            std::ofstream(path, std::ios::binary) << damaged;
+            const Late::Outcome outcome = application.invoke(u"OpenReport", CallKind::method, {text(path)});
+            EXPECT_EQ(failed(outcome.result), !Late(outcome.value).object()) << place;
+        }
+    }
+}
+
+TEST_F(Report, isSavedOverTheFileThatItsDataComesFrom)
+{
+    addOrders();
+    EXPECT_EQ(countRecords(), 4);
+    for (int round = 0; round < 3; ++round) {
+        reopen();
+        data.run("delete from orders");
+        EXPECT_TRUE(report(u"HasSavedData").isTrue());
+    }
+    EXPECT_EQ(countPages(), 1);
+    EXPECT_EQ(report(u"PrintingStatus")(u"NumberOfRecordSelected").number(), 4);
+    report(u"DiscardSavedData");
+    EXPECT_FALSE(report(u"HasSavedData").isTrue());
+    EXPECT_EQ(countRecords(), 0);
+}
+
+TEST_F(Report, livesInAContainersStorageOrStream)
+{
+    Ref<IStorage> storage;
+    ASSERT_EQ(createStorage({}, access::create | access::readWrite, storage), S_OK);
+    Ref<IStream> stream;
+    ASSERT_EQ(storage->createStream(u"Host", access::create | access::readWrite, stream), S_OK);
+    report.put(u"ReportTitle", u"Embedded");
+    EXPECT_EQ(report.as<IPersistStreamInit>()->isDirty(), S_OK);
+    std::uint64_t sizeMax = 0;
+    EXPECT_EQ(report.as<IPersistStreamInit>()->getSizeMax(sizeMax), S_OK);
+    ASSERT_EQ(report.as<IPersistStreamInit>()->save(stream.get(), true), S_OK);
+    EXPECT_LE(stream->getLength(), sizeMax);
+    EXPECT_EQ(report.as<IPersistStreamInit>()->isDirty(), S_FALSE);
+
+    const Late fromStream {createObject<IDispatch>(classes::Report)};
+    EXPECT_TRUE(failed(fromStream.tryCall(u"Sections")));
+    ASSERT_EQ(stream->seek(0), S_OK);
+    ASSERT_EQ(fromStream.as<IPersistStreamInit>()->load(stream.get()), S_OK);
+    ASSERT_EQ(fromStream.as<IPersistStorage>()->save(storage.get(), false), S_OK);
+    ASSERT_EQ(fromStream.as<IPersistStorage>()->saveCompleted(nullptr), S_OK);
+
+    const Late fromStorage {createObject<IDispatch>(classes::Report)};
+    ASSERT_EQ(fromStorage.as<IPersistStorage>()->load(storage.get()), S_OK);
+    EXPECT_EQ(fromStorage.as<IPersistStorage>()->load(storage.get()), CO_E_ALREADYINITIALIZED);
+    EXPECT_EQ(fromStorage(u"ReportTitle").string(), "Embedded");
+    EXPECT_TRUE(fromStorage(u"Application").object());
+}
+
+// --- Life
+
+TEST_F(Report, livesAsLongAsItsSubreportIsHeld)
+{
+    report.put(u"ReportTitle", u"Main");
+    details()(u"AddSubreportObject", u"Sub", 0, 0);
+    reopen();
+    EXPECT_EQ(report.tryCall(u"OpenSubreport", u"sub"), resultOf(codes::invalidSubreportName));
+    Late subreport = report(u"OpenSubreport", u"Sub");
+    EXPECT_TRUE(subreport.is(details()(u"ReportObjects")[1](u"OpenSubreport")));
+    EXPECT_TRUE(subreport(u"Application").is(application));
+    EXPECT_FALSE(report(u"Parent").object());
+
+    report = application = {};
+    EXPECT_EQ(subreport(u"Parent")(u"ReportTitle").string(), "Main");
+    EXPECT_EQ(canUnloadModule(), S_FALSE);
+    subreport = {};
+    EXPECT_EQ(canUnloadModule(), S_OK);
+}
+
+TEST_F(Report, runsOnManyThreadsAtOnce)
+{
+    addOrders();
+    report(u"Save", text(path));
+    report = application = {}; // The engine starts and ends with the threads' objects.
+
+    std::vector<std::jthread> threads;
+    for (int thread = 0; thread < 20; ++thread) {
+        threads.emplace_back([&] {
+            for (int round = 0; round < 5; ++round) {
+                const Late own = Late(createObject<IDispatch>(classes::Application))(u"OpenReport", text(path));
+                own(u"DiscardSavedData");
+                EXPECT_EQ(own(u"PrintingStatus")(u"NumberOfPages").number(), 1);
+                EXPECT_EQ(own(u"PrintingStatus")(u"NumberOfRecordSelected").number(), 4);
+            }
+        });
+    }
+}
+
+// --- The design
+
+TEST_F(Report, addsSwapsAndDeletesGroups)
+{
+    const Late fields = addTable(u"customers")(u"Fields");
+    auto addGroup = [&](std::int32_t index, const Late& field, VXSortDirection direction = vxAscendingOrder) {
+        return report.tryCall(u"AddGroup", index, field, std::int32_t {vxGCAnyValue}, std::int32_t {direction});
+    };
+    auto fieldOf = [&](const char16_t* area) {
+        return report(u"Areas")[area](u"GroupConditionField")(u"Name").string();
+    };
+
+    EXPECT_EQ(addGroup(1, fields[2]), resultOf(codes::invalidGroupNumber));
+    EXPECT_EQ(addGroup(0, fields[2], vxSpecifiedOrder), resultOf(codes::invalidSortDirection));
+    EXPECT_EQ(addGroup(-1, fields[2]), S_OK);
+    EXPECT_EQ(addGroup(0, fields[3]), S_OK);
+    EXPECT_EQ(fieldOf(u"GH1"), "{customers.country}");
+
+    report(u"SwapGroups", 1, 2);
+    reopen();
+    EXPECT_EQ(fieldOf(u"GH1"), "{customers.name}");
+    EXPECT_EQ(report.tryCall(u"DeleteGroup", 3), E_INVALIDARG);
+    report(u"DeleteGroup", 1);
+    EXPECT_EQ(report(u"NumberOfGroup").number(), 1);
+    EXPECT_EQ(fieldOf(u"GH1"), "{customers.country}");
+}
+
+TEST_F(Report, keepsASelectionThatHasAnError)
+{
+    addOrders();
+    EXPECT_TRUE(failed(report.tryPut(u"RecordSelectionFormula", u"{orders.amount} >")));
+    EXPECT_EQ(report(u"RecordSelectionFormula").string(), "{orders.amount} >");
+    EXPECT_TRUE(failed(report.tryCall(u"ReadRecords")));
+    report.put(u"RecordSelectionFormula", u"{orders.amount} > 15");
+    EXPECT_EQ(countRecords(), 3);
+}
+
+TEST_F(Report, leavesRoomBetweenItsMargins)
+{
+    constexpr std::int32_t width = 5670; // 10 cm
+    report(u"SetUserPaperSize", 2000, 1000);
+    report.put(u"LeftMargin", 1000);
+    EXPECT_EQ(report.tryPut(u"RightMargin", width - 1100), E_INVALIDARG);
+    EXPECT_EQ(report.tryPut(u"RightMargin", width - 1200), S_OK);
+    EXPECT_EQ(report.tryPut(u"TopMargin", -2), E_INVALIDARG);
+    EXPECT_EQ(report.tryCall(u"SelectPrinter", u"", u"No such printer", u""), resultOf(codes::invalidPrinter));
+    EXPECT_EQ(report(u"PaperSize").number(), vxPaperUser);
+}
+
+TEST_F(Report, bindsUnboundFieldsByName)
+{
+    const Late field = details()(u"AddUnboundFieldObject", std::int32_t {vxStringField}, 0, 0);
+    field.put(u"Name", u"amount");
+    addTable(u"orders");
+    report(u"AutoSetUnboundFieldSource", std::int32_t {vxBMTNameAndValue});
+    EXPECT_EQ(field(u"Field")(u"ValueType").number(), vxStringField);
+    report(u"AutoSetUnboundFieldSource", std::int32_t {vxBMTName});
+    EXPECT_EQ(field(u"Field")(u"ValueType").number(), vxNumberField);
+}
+
+// --- Sections and objects as members
+
+static bool hasMember(const Late& report, std::u16string_view name)
+{
+    Ref<ITypeInfo> type, members;
+    bool isSource = false;
+    std::int32_t id = 0;
+    return report.as<IProvideDynamicClassInfo>()->getDynamicClassInfo(&type, nullptr) == S_OK
+        && type->getInterface(0, members, isSource) == S_OK && members->getIDsOfNames({&name, 1}, &id) == S_OK;
+}
+
+TEST_F(Report, hasItsObjectsAsMembers)
+{
+    EXPECT_TRUE(hasMember(report, u"Database"));
+    const Late title = details()(u"AddTextObject", u"Hello", 0, 0);
+    EXPECT_TRUE(failed(title.tryPut(u"Name", u"Database")));
+    title.put(u"Name", u"Title");
+    EXPECT_TRUE(report(u"TITLE").is(title));
+    EXPECT_TRUE(hasMember(report, u"Title"));
+
+    const std::u16string_view name = u"Title";
+    std::int32_t id = 0;
+    ASSERT_EQ(report.object()->getIDsOfNames({&name, 1}, &id), S_OK);
+    reopen();
+    Variant byId;
+    ASSERT_EQ(callMember(*report.object(), id, CallKind::get, {}, &byId), S_OK);
+    EXPECT_EQ(Late(byId)(u"Text").string(), "Hello");
+
+    EXPECT_TRUE(hasMember(report, u"Title"));
+    details()(u"DeleteObject", byId);
+    EXPECT_FALSE(hasMember(report, u"Title"));
+    EXPECT_EQ(report.tryCall(u"Title"), DISP_E_UNKNOWNNAME);
+}
+
+TEST_F(Report, losesTheSectionsOfADeletedGroupAsMembers)
+{
+    report(u"AddGroup", 0, addTable(u"orders")(u"Fields")[2], std::int32_t {vxGCAnyValue}, 0);
+    report(u"Sections")[u"GH1"].put(u"Name", u"Above");
+    report(u"Sections")[u"GF1"].put(u"Name", u"Below");
+    EXPECT_TRUE(hasMember(report, u"Above"));
+    report(u"DeleteGroup", 1);
+    EXPECT_FALSE(hasMember(report, u"Above"));
+    EXPECT_FALSE(hasMember(report, u"Below"));
+}
+
+// --- Events
+
+namespace {
+
+class ChangeSink final : public Implements<Object, IReportChangeSink> {
+public:
+    HResult onChange(std::int32_t code, IUnknown* data) override { return handler(code, data); }
+    IReportChangeSink* asSink() { return this; }
+
+    std::function<HResult(std::int32_t, IUnknown*)> handler;
+};
+
+} // namespace
+
+TEST_F(Report, tellsItsChangesToSinksThatMayLeaveAndKeepTheData)
+{
+    constexpr std::int32_t sectionHeightChanged = 1000;
+    const Ref<ChangeSink> sink = makeObject<ChangeSink>();
+    std::optional<Connection> connection(std::in_place, report, IReportChangeSink::iid, sink->asSink());
+    Ref<ISectionHeightChange> kept;
+    Ref<ISection> section;
+    sink->handler = [&](std::int32_t code, IUnknown* data) {
+        EXPECT_EQ(code, sectionHeightChanged);
+        kept = query<ISectionHeightChange>(data);
+        connection.reset();
+        return kept ? kept->getSection(section) : E_FAIL;
+    };
+
+    const std::int32_t before = details()(u"Height").number();
+    details().put(u"Height", 1000);
+    details().put(u"Height", 2000);
+    ASSERT_TRUE(kept);
+    EXPECT_TRUE(details().is(Late(section)));
+    std::int32_t oldHeight = 0;
+    EXPECT_EQ(kept->getOldHeight(oldHeight), S_OK);
+    EXPECT_EQ(oldHeight, before);
+    EXPECT_EQ(kept->getSection(section), E_POINTER);
+}
+
+TEST_F(Report, letsTheHostCancelAJobWithoutData)
+{
+    addOrders();
+    report.put(u"RecordSelectionFormula", u"{orders.amount} < 0");
+    const Late options = report(u"ExportOptions");
+    options.put(u"FormatType", std::int32_t {vxEFTPortableDocFormat});
+    options.put(u"DestinationType", std::int32_t {vxEDTDiskFile});
+    options.put(u"DiskFileName", text(folder / "report.pdf"));
+    const ReportEvent event(
+        report, IReportEvent::NoData, [](auto& arguments) { *arguments[0].template getIf<VariantBool>() = true; });
+    report(u"Export", false);
+    EXPECT_EQ(report(u"PrintingStatus")(u"Progress").number(), vxPrintingCancelled);
+    EXPECT_FALSE(std::filesystem::exists(folder / "report.pdf"));
+}
+
+TEST_F(Report, sharesVariablesWithFormulasWhileItRuns)
+{
+    addOrders();
+    report(u"AddReportVariable", std::int32_t {vxRVNumber}, u"total");
+    EXPECT_EQ(report.tryCall(u"AddReportVariable", std::int32_t {vxRVString}, u"Total"),
+        resultOf(codes::reportVariableExists));
+    EXPECT_EQ(report.tryCall(u"GetReportVariableValue", u"total"), E_ACCESSDENIED);
+    report(u"FormulaFields")(u"Add", u"sum", u"WhilePrintingRecords; NumberVar total := total + {orders.amount}");
+    addField(u"{@sum}");
+
+    std::string total;
+    const ReportEvent before(report, IReportEvent::BeforeFormatPage, [&](auto&) {
+        EXPECT_EQ(report.tryCall(u"SetReportVariableValue", u"total", u"text"), E_INVALIDARG);
+        report(u"SetReportVariableValue", u"total", 0.5);
+    });
+    const ReportEvent after(report, IReportEvent::AfterFormatPage,
+        [&](auto&) { total = report(u"GetReportVariableValue", u"total").string(); });
+    countPages();
+    EXPECT_EQ(total, "150.5");
+}

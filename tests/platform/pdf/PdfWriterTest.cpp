@@ -1,0 +1,237 @@
+#include "platform/pdf/PdfWriter.h"
+
+#include "Allocations.h"
+#include "Commands.h"
+#include "platform/drawing/Picture.h"
+#include "platform/files/Text.h"
+#include "platform/pictures/Picture.h"
+
+namespace plat {
+namespace {
+
+using testing::HasSubstr;
+
+constexpr SurfaceInfo smallPage {
+    .horizontalDpi = 144, .verticalDpi = 144, .size = {400, 200}, .physicalSize = {400, 200}};
+constexpr SurfaceInfo printedPage {
+    .horizontalDpi = 600, .verticalDpi = 600, .size = {4960, 7016}, .physicalSize = {4960, 7016}};
+
+class Pdf : public testing::Test {
+protected:
+    // Writes a document whose pages are all drawn by the function, and has it checked.
+    void write(const SurfaceInfo& info, const std::function<void(Surface&)>& draw, int pages = 1)
+    {
+        std::ofstream file(path, std::ios::binary);
+        auto writer = PdfWriter::create(info, [&](std::span<const std::byte> bytes) {
+            return file.write(reinterpret_cast<const char*>(bytes.data()), std::ssize(bytes)).good();
+        });
+        for (int page = 0; page < pages; ++page) {
+            writer->startPage();
+            draw(writer->getSurface());
+            ASSERT_TRUE(writer->endPage());
+        }
+        ASSERT_TRUE(writer->finish({.title = u"Umsätze (Q1)", .author = u"山田"}));
+        file.close();
+        outputOf("qpdf --check " + path);
+    }
+
+    ScratchFolder folder;
+    std::string path = folder / "out.pdf";
+};
+
+Bitmap gradient(bool hasOpacity)
+{
+    Bitmap bitmap = whiteBitmap(64, 64);
+    bitmap.hasOpacity = hasOpacity;
+    for (std::uint32_t i = 0; i < bitmap.pixels.size(); ++i)
+        bitmap.pixels[i] = (hasOpacity ? i % 64 * 4 : 255) << 24 | i / 64 * 4 << 16 | i % 64 * 4 << 8 | 60;
+    return bitmap;
+}
+
+std::function<void(Surface&)> text(FontDescription font, std::u16string_view words, std::optional<Rect> clip = {})
+{
+    return [=](Surface& surface) {
+        surface.setFont(findFont(font));
+        surface.setTextColour(0x802000);
+        surface.drawText(
+            {font.escapement ? 150 : 20, font.escapement == 900 ? 190 : 10}, words, clip ? &*clip : nullptr);
+    };
+}
+
+// The share of the ink that is clearly elsewhere or of another colour. Blocks of pixels are compared, since two
+// renderers never smooth edges alike.
+double difference(const Bitmap& a, const Bitmap& b)
+{
+    constexpr int block = 8;
+    double ink = 0;
+    double differing = 0;
+    for (int top = 0; top + block <= a.height; top += block) {
+        for (int left = 0; left + block <= a.width; left += block) {
+            for (int shift : {0, 8, 16}) {
+                auto inkOf = [&](const Bitmap& bitmap) {
+                    int sum = 0;
+                    for (int i = 0; i < block * block; ++i)
+                        sum += 255 - (bitmap.row(top + i / block)[left + i % block] >> shift & 0xFF);
+                    return sum;
+                };
+                ink += inkOf(a);
+                differing += std::abs(inkOf(a) - inkOf(b));
+            }
+        }
+    }
+    return ink == 0 ? 1 : differing / ink;
+}
+
+TEST_F(Pdf, looksLikeTheSameDrawingOnABitmap)
+{
+    const std::pair<const char*, std::function<void(Surface&)>> drawings[] = {
+        {"TrueType", text({.height = -90, .face = u"Arial"}, u"Ag(1) é\\")},
+        {"decorated", text({.height = -90, .weight = 700, .underline = 1, .strikeOut = 1, .face = u"Times"}, u"Total")},
+        {"narrow", text({.height = -90, .width = 20, .face = u"Arial"}, u"Narrow text")},
+        {"CFF", text({.height = -90, .face = u"MS Gothic"}, u"日本語 a")},
+        {"synthetic italic", text({.height = -90, .italic = 1, .face = u"MS Gothic"}, u"日本語")},
+        {"synthetic bold", text({.height = -90, .weight = 700, .face = u"Noto Sans Runic"}, u"ᚠᚢᚦᚨᚱ")},
+        {"upwards", text({.height = -70, .escapement = 900, .face = u"Arial"}, u"Turn")},
+        {"vertical", text({.height = -70, .escapement = 2700, .face = u"@MS Gothic"}, u"日本a")},
+        {"marks", text({.height = -80, .face = u"Arial"}, u"किताब น้ำ لا")},
+        {"cut off", text({.height = -90, .face = u"Arial"}, u"Cut off here", Rect {40, 30, 200, 80})},
+        {"shapes",
+            [](Surface& surface) {
+                surface.setPen({.width = 8, .colour = 0x0000FF});
+                surface.setBrush({.colour = 0x00C000});
+                surface.drawEllipse({20, 20, 180, 120});
+                surface.setPen({.style = PenStyle::dashDot, .width = 6});
+                surface.setBackground(true, 0x00FFFF);
+                surface.drawPolyline(std::array<Point, 3> {{{200, 20}, {380, 100}, {200, 180}}});
+            }},
+        {"hatch and pattern",
+            [](Surface& surface) {
+                surface.setBackground(true, 0xC0C040);
+                surface.fillRectangle({16, 16, 176, 176}, {BrushStyle::hatched, 0x000080, Hatch::diagonalCross});
+                surface.fillRectangle({200, 16, 384, 176},
+                    {.style = BrushStyle::pattern, .pattern = std::make_shared<Bitmap>(gradient(false))});
+            }},
+        {"clips",
+            [](Surface& surface) {
+                Path round;
+                round.addRoundedRectangle(20, 20, 180, 180, {60, 60});
+                surface.save();
+                surface.intersectClip(round);
+                surface.intersectClip(Rect {0, 0, 400, 120});
+                surface.fillRectangle({0, 0, 400, 200}, {.colour = 0x0000FF});
+                surface.restore();
+                surface.fillRectangle({240, 40, 320, 160}, {.colour = 0x0000FF});
+            }},
+        {"pictures",
+            [](Surface& surface) {
+                surface.fillRectangle({0, 80, 400, 120}, {.colour = 0});
+                surface.drawBitmap(gradient(true), {0, 0, 64, 64}, {16, 16, 176, 176}, Smooth::yes);
+                surface.drawBitmap(gradient(false), {16, 0, 64, 32}, {384, 176, 200, 16}, Smooth::no);
+            }},
+        {"blending",
+            [](Surface& surface) {
+                surface.fillRectangle({0, 80, 400, 120}, {.colour = 0x4080C0});
+                for (int i = 0; Mix mix : {Mix::darken, Mix::lighten, Mix::difference}) {
+                    surface.setMix(mix);
+                    surface.fillRectangle({i * 128, 16, i * 128 + 96, 176}, {.colour = 0xC06020});
+                    ++i;
+                }
+            }},
+    };
+    for (const auto& [name, draw] : drawings) {
+        write(smallPage, draw);
+        EXPECT_EQ(outputOf("pdftoppm -r 144 -png -singlefile " + path + " " + folder / "page"), "") << name;
+        std::string file = contentOf(folder / "page.png");
+        auto page = Picture::load(std::as_bytes(std::span(file)));
+        ASSERT_TRUE(page);
+
+        Bitmap expected = whiteBitmap(400, 200);
+        expected.horizontalDpi = expected.verticalDpi = 144;
+        draw(*createBitmapSurface(expected));
+        EXPECT_LT(difference(expected, *page->getBitmap()), 0.2) << name;
+    }
+}
+
+TEST_F(Pdf, givesBackTheTextOfEveryScript)
+{
+    const std::u16string_view lines[] = {u"Größe (1,234.50) \\ fix Ω Ж", u"日本語の請求書 \U00020B9F", u"السلام عليكم",
+        u"שלום עולם", u"น้ำแข็งที่นี่", u"हिन्दी किताब क्षमा", u"e\u0301te\u0301"};
+    for (std::u16string_view line : lines) {
+        write(printedPage, text({.height = -83, .face = u"Arial"}, line));
+        std::u16string found = fromUtf8(outputOf("pdftotext " + path + " -"));
+        std::erase_if(found, [](char16_t c) { return c < u' ' || (c >= 0x202A && c <= 0x202E); }); // direction marks
+        EXPECT_EQ(toUtf8(found), toUtf8(line));
+    }
+    EXPECT_THAT(outputOf("pdfinfo " + path), testing::AllOf(HasSubstr("Umsätze (Q1)"), HasSubstr("山田")));
+}
+
+TEST_F(Pdf, keepsWordsWhereTheyWereMeasured)
+{
+    std::u16string words;
+    for (int i = 0; i < 7; ++i)
+        words += u"Total 1,234.50 ";
+    FontDescription font {.height = -83, .face = u"Arial"};
+    write(printedPage, text(font, words + u"end"));
+    std::string boxes = outputOf("pdftotext -bbox " + path + " - | grep '>end<'");
+    double points = std::stod(boxes.substr(boxes.find('"') + 1));
+    EXPECT_NEAR(points * 600 / 72, 20 + findFont(font)->getWidth(words), 0.1);
+}
+
+TEST_F(Pdf, storesAPictureOnceAndPassesPhotosThrough)
+{
+    std::vector<std::byte> photo = saveAsJpeg(gradient(false));
+    auto logo = Picture::load(photo);
+    write(
+        smallPage,
+        [&](Surface& surface) {
+            logo->draw(surface, {0, 0, 64, 64});
+            surface.drawBitmap(
+                gradient(false), {0, 0, 64, 64}, {100, 0, 164, 64}, Smooth::no); // a new bitmap each time
+        },
+        300);
+    EXPECT_EQ(outputOf("grep -ac /Subtype/Image " + path), "2\n");
+    EXPECT_THAT(contentOf(path), HasSubstr(std::string(reinterpret_cast<const char*>(photo.data()), photo.size())));
+    EXPECT_EQ(outputOf("qpdf --show-npages " + path), "300\n");
+}
+
+TEST_F(Pdf, givesBackTheCharactersOfSymbolFonts)
+{
+    write(printedPage, text({.height = -83, .face = u"Symbol"}, u"s\u00A32"));
+    EXPECT_THAT(outputOf("pdftotext " + path + " -"), HasSubstr("σ≤2"));
+}
+
+TEST(PdfWriter, allocatesNothingForAValue)
+{
+    auto writer = PdfWriter::create(printedPage, [](std::span<const std::byte>) { return true; });
+    Surface& surface = writer->getSurface();
+    std::shared_ptr<Font> font = findFont({.height = -83, .underline = 1, .face = u"Arial"});
+    auto drawPage = [&] {
+        writer->startPage();
+        surface.intersectClip(Rect {0, 0, 4000, 7000});
+        std::size_t before = allocations;
+        for (std::u16string_view value : {u"1,234.50", u"A name that is cut off", u"日本語", u"السلام 12", u"हिन्दी"}) {
+            const Rect field {100, 100, 600, 200};
+            surface.save();
+            surface.setFont(font);
+            surface.fillRectangle(field, {.colour = 0xE0E0E0});
+            surface.drawText({field.right - font->getWidth(value), field.top}, value, &field);
+            surface.drawRectangle(field);
+            surface.lineTo({field.right, field.bottom});
+            surface.restore();
+        }
+        std::size_t count = allocations - before;
+        writer->endPage();
+        return count;
+    };
+    EXPECT_GT(drawPage(), 0U); // buffers grow and glyphs get their codes
+    EXPECT_EQ(drawPage(), 0U);
+}
+
+TEST(PdfWriter, reportsBytesThatWereNotWritten)
+{
+    auto writer = PdfWriter::create(smallPage, [](std::span<const std::byte>) { return false; });
+    EXPECT_FALSE(writer->finish({}));
+}
+
+} // namespace
+} // namespace plat

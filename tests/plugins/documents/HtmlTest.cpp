@@ -1,0 +1,98 @@
+#include "SampleReport.h"
+
+namespace {
+
+using testing::AllOf;
+using testing::ContainsRegex;
+using testing::HasSubstr;
+using testing::Not;
+
+class Html : public SampleReport {
+protected:
+    std::string exportNamed(const std::string& name) const
+    {
+        options.put(u"HTMLFileName", text(folder / name));
+        return exportAs(vxEFTHTML40, name);
+    }
+    std::string listFiles() const { return outputOf("cd " + folder.getPath() + " && LC_ALL=C ls -A | tr '\\n' ' '"); }
+};
+
+TEST_F(Html, oneFileShowsEverythingEscapedWithItsPictureBeside)
+{
+    std::string html = exportNamed("a#b.html");
+    expectTidy(html);
+    EXPECT_EQ(countOf(html, "class=\"report-page\""), 3U);
+    EXPECT_THAT(html,
+        AllOf(HasSubstr("<title>Sales &lt;/title&gt;{</title>"), HasSubstr(">Bode &lt;i&gt;<"),
+            ContainsRegex("font:bold [^>]*>&lt;b&gt;R&amp;D&lt;/b&gt; &quot;\\{\\\\x\\}&quot; Tŷ €𝄞<"),
+            ContainsRegex("text-align:right[^>]*> *1,600.00<"), HasSubstr("background:#d0e0f0"),
+            HasSubstr("Inner note"), HasSubstr("word-spacing"), HasSubstr("rotate(-90deg)"), Not(HasSubstr("<nav"))));
+    EXPECT_THAT(
+        html, AllOf(HasSubstr("href=\"https://example.org/?a=1&amp;b=%222%22\""), Not(HasSubstr("javascript"))));
+
+    EXPECT_EQ(listFiles(), "a#b.html a#b.picture1.png ");
+    EXPECT_EQ(countOf(html, "src=\"a%23b.picture1.png\""), 3U);
+    std::string png = contentOf(folder / "a#b.picture1.png");
+    auto picture = plat::Picture::load(std::as_bytes(std::span(png)));
+    ASSERT_TRUE(picture);
+    EXPECT_EQ(picture->getBitmap()->pixels[0], 0xFFFF0000);
+}
+
+TEST_F(Html, withoutAFileNameTheDestinationGetsOneWholeDocument)
+{
+    for (VXExportFormatType type : {vxEFTHTML32Standard, vxEFTExplorer32Extend, vxEFTNetScape20, vxEFTHTML40}) {
+        std::string html = exportAs(type, "out.html");
+        EXPECT_THAT(html, AllOf(HasSubstr("src=\"data:image/png;base64,iVBORw0KGgo"), HasSubstr("Whisk"))) << type;
+        EXPECT_EQ(listFiles(), "out.html ");
+    }
+    options.put(u"HTMLEnableSeparatedPages", true);
+    EXPECT_THAT([&] { report(u"Export", false); },
+        testing::ThrowsMessage<std::runtime_error>(HasSubstr("need an HTML file name")));
+}
+
+TEST_F(Html, theNavigatorOfOneFileLinksToItsPages)
+{
+    options.put(u"HTMLHasPageNavigator", true);
+    std::string html = exportNamed("out.html");
+    expectTidy(html);
+    EXPECT_EQ(countOf(html, "<nav"), 3U);
+    EXPECT_THAT(html,
+        AllOf(HasSubstr("<a href=\"#page-2\">Next"), HasSubstr("id=\"page-2\""), HasSubstr("<a href=\"#last-page\">"),
+            HasSubstr("id=\"last-page\""), Not(HasSubstr("#page-4"))));
+}
+
+TEST_F(Html, separatePagesLinkToEachOtherAndReplaceEarlierOnes)
+{
+    options.put(u"HTMLEnableSeparatedPages", true);
+    EXPECT_THAT(exportNamed("out.html"), AllOf(HasSubstr("Ames"), Not(HasSubstr("Bode")), Not(HasSubstr("<nav"))));
+
+    options.put(u"HTMLHasPageNavigator", true);
+    EXPECT_THAT(exportNamed("out.html"), AllOf(HasSubstr("<span>Previous"), HasSubstr("\"out.page3.html\">Last")));
+    EXPECT_EQ(listFiles(), "out.html out.page2.html out.page3.html out.picture1.png ");
+    std::string second = contentOf(folder / "out.page2.html");
+    expectTidy(second);
+    EXPECT_THAT(second,
+        AllOf(HasSubstr("Bode"), HasSubstr("Page 2 of 3"), HasSubstr("\"out.html\">Previous"),
+            HasSubstr("\"out.page3.html\">Next")));
+
+    report.put(u"RecordSelectionFormula", u"{sales.customer} = 'Cruz'");
+    exportNamed("out.html");
+    EXPECT_EQ(listFiles(), "out.html out.picture1.png ");
+}
+
+TEST_F(Html, aFailedExportLeavesTheEarlierDocumentAndTidiesUpAfterAKilledOne)
+{
+    options.put(u"HTMLEnableSeparatedPages", true);
+    exportNamed("out.html");
+    std::string sums = "cd " + folder.getPath() + " && ls -A && cksum *";
+    std::string earlier = outputOf(sums);
+    outputOf("cd " + folder.getPath() + " && mkdir .~out.html.parts && echo half >.~out.html.parts/out.html");
+
+    report(u"FormulaFields")(u"Add", u"Late", u"WhilePrintingRecords; 1 / (3 - PageNumber)");
+    addField(u"{@Late}");
+    EXPECT_THROW(exportNamed("out.html"), std::runtime_error);
+    EXPECT_EQ(outputOf(sums), earlier);
+    EXPECT_THROW(exportNamed("missing/out.html"), std::runtime_error);
+}
+
+} // namespace

@@ -1,0 +1,87 @@
+#include "SampleReport.h"
+#include "ktlib/drawing/FontManager.h"
+#include "reportdef/paragraphs/RDParagraph.h"
+#include "reportdef/paragraphs/RDTextContent.h"
+#include "text/RDTextInterpretation.h"
+
+namespace {
+
+using testing::AllOf;
+using testing::ContainsRegex;
+using testing::HasSubstr;
+using testing::Not;
+
+using Rtf = SampleReport;
+
+// The text as the engine's own reader of RTF sees it, with a line for each paragraph.
+std::string readText(const std::string& rtf)
+{
+    FontManager fonts;
+    RDTextContent content;
+    EXPECT_EQ(interpretRtfText(fonts, content, KTString::fromUtf8(rtf)), success);
+    KTString text;
+    for (const auto& paragraph : content.getParagraphs()) {
+        for (const auto& element : paragraph->getElements())
+            text += element->getText();
+        text += u'\n';
+    }
+    return text.toUtf8();
+}
+
+TEST_F(Rtf, everyFormHasTheTextsPicturesAndLinks)
+{
+    for (VXExportFormatType type : {vxEFTRichText, vxEFTExactRichText, vxEFTEditableRichText, vxEFTWordForWindows}) {
+        SCOPED_TRACE(type);
+        std::string rtf = exportAs(type, "out.rtf");
+        EXPECT_TRUE(std::ranges::all_of(rtf, isascii));
+        EXPECT_THAT(readText(rtf),
+            AllOf(HasSubstr(KTString(awkwardText).toUtf8()), HasSubstr("Inner note"), HasSubstr("1,600.00")));
+        EXPECT_EQ(countOf(rtf, "\\pagebb"), 2U);
+        EXPECT_EQ(countOf(rtf, "\\pngblip\\picw8\\pich4\\picwgoal900\\pichgoal450\n89504e47"), 3U);
+        EXPECT_THAT(rtf,
+            AllOf(HasSubstr("{\\title Sales </title>\\{}"),
+                HasSubstr("HYPERLINK \"https://example.org/?a=1&b=%222%22\""), Not(HasSubstr("javascript"))));
+    }
+}
+
+TEST_F(Rtf, theExactFormPlacesFramesAndShapes)
+{
+    report.put(u"LeftMargin", 1000);
+    report.put(u"TopMargin", 500);
+    std::string rtf = exportAs(vxEFTExactRichText, "out.rtf");
+    EXPECT_THAT(rtf,
+        AllOf(ContainsRegex("posx2440.posy500.absw4560.absh0[^\n]*.b <b>R&D"), ContainsRegex("cbpat[^\n]*Ames"),
+            ContainsRegex("txflTextFlow[^\n]*Upright"), ContainsRegex("Goods remain[^\n]*.line "),
+            HasSubstr("{\\sn fillColor}{\\sv " + std::to_string(0xF0E0D0) + "}"),
+            ContainsRegex("shpleft1000.shptop[0-9]+.shpright10000")));
+}
+
+TEST_F(Rtf, theEditableFormFlows)
+{
+    std::string rtf = exportAs(vxEFTEditableRichText, "out.rtf");
+    EXPECT_THAT(rtf,
+        AllOf(
+            Not(HasSubstr("\\pvpg")), Not(HasSubstr("\\shp")), HasSubstr("\\clbrdrt\\brdrs"), HasSubstr("\\cltxbtlr")));
+    EXPECT_THAT(readText(rtf), AllOf(HasSubstr(KTString(longText).toUtf8()), ContainsRegex("Sieve\t *40.00")));
+
+    options.put(u"ExportPageBreaks", false);
+    rtf = exportAs(vxEFTEditableRichText, "out.rtf");
+    EXPECT_THAT(rtf, AllOf(Not(HasSubstr("\\pagebb")), HasSubstr("Whisk")));
+}
+
+TEST_F(Rtf, eachFormatFollowsItsOwnPageRange)
+{
+    for (auto [prefix, page] : {std::pair {KTString(u"RTF"), 2}, {KTString(u"WORDW"), 3}}) {
+        options.put(prefix + u"ExportAllPages", false);
+        options.put(prefix + u"FirstPageNumber", page);
+        options.put(prefix + u"LastPageNumber", page);
+    }
+    for (auto [type, customer] :
+        {std::pair {vxEFTExactRichText, "Bode"}, {vxEFTEditableRichText, "Bode"}, {vxEFTWordForWindows, "Cruz"}}) {
+        std::string rtf = exportAs(type, "out.rtf");
+        EXPECT_THAT(rtf, HasSubstr(customer)) << type;
+        EXPECT_EQ(countOf(rtf, "Ames") + countOf(rtf, "Bode") + countOf(rtf, "Cruz"), 1U) << type;
+    }
+}
+
+} // namespace

@@ -1,0 +1,117 @@
+"""browse.py VIEWER REPORT PROFILE_FOLDER: clicks through the sample report in headless Chromium."""
+
+import json
+import os
+import subprocess
+import sys
+import time
+import urllib.error
+import urllib.request
+
+
+class Browser:
+    """Speaks the DevTools protocol over the descriptors 3 and 4 of the browser."""
+
+    def __init__(self, profile):
+        options = ["--headless", "--no-sandbox", "--disable-gpu", "--disable-background-networking",
+                   "--host-resolver-rules=MAP * ~NOTFOUND, EXCLUDE 127.0.0.1", "--remote-debugging-pipe",
+                   "--user-data-dir=" + profile]
+        self.process = subprocess.Popen(["sh", "-c", 'exec chromium "$@" 3<&0 4>&1 >/dev/null 2>&1', "sh", *options],
+                                        stdin=subprocess.PIPE, stdout=subprocess.PIPE)
+        self.count, self.received, self.session = 0, b"", {}
+        target = self.call("Target.createTarget", url="about:blank")
+        self.session = self.call("Target.attachToTarget", flatten=True, **target)
+
+    def call(self, method, **params):
+        self.count += 1
+        message = {"id": self.count, "method": method, "params": params, **self.session}
+        self.process.stdin.write(json.dumps(message).encode() + b"\0")
+        self.process.stdin.flush()
+        while True:
+            while b"\0" not in self.received:
+                self.received += os.read(self.process.stdout.fileno(), 65536) or sys.exit("the browser has ended")
+            text, self.received = self.received.split(b"\0", 1)
+            if (answer := json.loads(text)).get("id") == self.count:
+                return answer.get("result", {})
+
+    def wait_for(self, script):
+        """Repeats a script until its value is true. It sees the documents of the two frames as `tree` and `page`."""
+        script = f"(() => {{ const tree = frames[0].document, page = frames[1].document; return {script}; }})()"
+        for _ in range(1200):
+            if self.call("Runtime.evaluate", expression=script).get("result", {}).get("value"):
+                return
+            time.sleep(0.05)
+        shown = self.call("Runtime.evaluate", expression="frames[1].document.body.innerText")
+        sys.exit(f"never true: {script}\nthe page shows: {shown}")
+
+    def click(self, frame, text, which=""):
+        link = f"[...{frame}.links].find(link => link.innerText.trim() == {json.dumps(text)}){which}"
+        self.wait_for(f"({link}.click(), true)")
+
+    def expect(self, shown, hidden):
+        self.wait_for(f"page.readyState == 'complete' && page.body.innerText.includes({json.dumps(shown)})"
+                      f" && !page.body.innerText.includes({json.dumps(hidden)})")
+
+    def search(self, text):
+        self.wait_for(f"(page.forms[0].search.value = {json.dumps(text)}, page.forms[0].requestSubmit(), true)")
+
+    def close(self):
+        self.process.stdin.close()  # the browser ends with its pipe
+        self.process.wait()
+
+
+def browse(browser, address):
+    browser.call("Page.navigate", url=address)
+    browser.expect("Ames", "Bode")
+    browser.wait_for("page.images[0].naturalWidth == 8")
+
+    for link, shown, hidden in [("Next", "Bode", "Ames"), ("Last", "Cruz", "Bode"), ("First", "Ames", "Cruz")]:
+        browser.click("page", link)
+        browser.expect(shown, hidden)
+
+    browser.search("Kettle")  # it is on the first and the last page
+    browser.expect("Cruz", "Ames")
+    browser.search("Kettle")
+    browser.expect("Ames", "Cruz")
+
+    browser.click("page", "York")
+    browser.expect("Ladle", "Kettle")
+    browser.click("page", "Whole report")
+    browser.expect("Kettle", "Cruz")
+    browser.click("page", "Inner note")
+    browser.expect("Inner note", "Ames")
+    browser.click("page", "Refresh")
+    browser.wait_for("page.location.search.includes('refresh')")
+    browser.expect("Inner note", "Ames")
+
+    browser.click("tree", "Cruz", ".previousElementSibling")
+    browser.click("tree", "Quito")
+    browser.expect("Whisk", "Ames")
+    browser.click("tree", "Quito", ".nextElementSibling")
+    browser.expect("Quito", "Whisk")
+
+
+def status_of(request):
+    try:
+        return urllib.request.build_opener(urllib.request.ProxyHandler({})).open(request).status
+    except urllib.error.HTTPError as error:
+        return error.code
+
+
+def main(viewer, report, profile):
+    host = subprocess.Popen([viewer, report], stdout=subprocess.PIPE, text=True)
+    try:
+        address = host.stdout.readline().strip()
+        assert status_of(urllib.request.Request(address, headers={"Host": "example.org"})) == 403
+        for query in ["page=99", "page=x", "group=7-7", "subreport=1", "x=1&y=99999", "search=absent"]:
+            assert status_of(address + "?" + query) == 400, query
+        browser = Browser(profile)
+        try:
+            browse(browser, address)
+        finally:
+            browser.close()
+    finally:
+        host.terminate()
+
+
+main(*sys.argv[1:])

@@ -1,0 +1,83 @@
+#include "plugins/records/ItemsReport.h"
+
+namespace {
+
+using testing::HasSubstr;
+
+// Puts scripts in the place of the system's programs. They write down their arguments and their input.
+class Destinations : public ItemsReport {
+protected:
+    Destinations()
+    {
+        for (const char* program : {"sendmail", "xdg-open"}) {
+            std::ofstream(folder / program)
+                << "#!/bin/sh\ncd " << folder.getPath() << "\necho \"$@\" > arguments\ncat > input\ntest ! -e refuse\n";
+            std::filesystem::permissions(folder / program, std::filesystem::perms::owner_all);
+        }
+        setenv("PATH", (folder.getPath() + ":" + m_path).c_str(), 1);
+    }
+    ~Destinations() override { setenv("PATH", m_path.c_str(), 1); }
+
+    void choose(VXExportDestinationType type) const { options.put(u"DestinationType", std::int32_t {type}); }
+    std::string arguments() const { return contentOf(folder / "arguments"); }
+
+private:
+    const std::string m_path = std::getenv("PATH");
+};
+
+TEST_F(Destinations, mailCarriesTheDocument)
+{
+    exportAs(vxEFTCommaSeparatedValues);
+    options.put(u"MailToList", u"a@x.org; \"B, b\" <b@x.org>");
+    options.put(u"MailCcList", u"c@x.org");
+    options.put(u"MailBccList", u"hidden@x.org");
+    options.put(u"MailSubject", u"Grüße\nBcc: thief@x.org");
+    options.put(u"MailMessage", u"Hello\n.\nbye");
+    for (VXExportDestinationType type : {vxEDTEMailMAPI, vxEDTEMailVIM}) {
+        choose(type);
+        exportAs(vxEFTCommaSeparatedValues);
+        EXPECT_EQ(arguments(),
+            "-oi -- a@x.org b@x.org c@x.org" + std::string(type == vxEDTEMailVIM ? " hidden@x.org\n" : "\n"));
+        EXPECT_EQ(python(R"(import email, email.policy
+mail = email.message_from_binary_file(open('input', 'rb'), policy=email.policy.default)
+body, file = mail.iter_parts()
+print([str(mail[name]) for name in ('To', 'Cc', 'Bcc', 'Subject')], [body.get_content()], file.get_filename(),
+      file.get_content() == open('out', 'rb').read()))"),
+            R"(['a@x.org, b@x.org', 'c@x.org', 'None', 'Grüße\nBcc: thief@x.org'] ['Hello\n.\nbye'] Untitled.csv True)"
+            "\n");
+    }
+
+    std::ofstream(folder / "refuse").flush();
+    EXPECT_THAT(errorOfExport(vxEFTText), HasSubstr("sendmail reported a failure"));
+    for (const char16_t* address : {u"-C/tmp/x", u"|program", u"/etc/file", u"a@x.org\nX: y", u"\"open"}) {
+        options.put(u"MailToList", address);
+        EXPECT_THAT(errorOfExport(vxEFTText), HasSubstr("no mail address"));
+    }
+}
+
+TEST_F(Destinations, theOpenerGetsAFileThatStays)
+{
+    const std::string expected = exportAs(vxEFTText);
+    choose(vxEDTApplication);
+    exportAs(vxEFTText);
+    const std::filesystem::path opened = arguments().substr(0, arguments().size() - 1);
+    ASSERT_EQ(opened.filename(), "Untitled.txt");
+    EXPECT_EQ(contentOf(opened), expected);
+    std::filesystem::remove(opened);
+    std::filesystem::remove(opened.parent_path());
+
+    options.put(u"ApplicationFileName", text(folder / "a b;c.txt"));
+    exportAs(vxEFTText);
+    EXPECT_EQ(arguments(), folder / "a b;c.txt\n");
+    EXPECT_EQ(contentOf(folder / "a b;c.txt"), expected);
+}
+
+TEST_F(Destinations, groupwareIsMissing)
+{
+    for (VXExportDestinationType type : {vxEDTMicrosoftExchange, vxEDTLotusDomino}) {
+        choose(type);
+        EXPECT_THAT(errorOfExport(vxEFTText), HasSubstr("Missing or out-of-date export DLL"));
+    }
+}
+
+} // namespace

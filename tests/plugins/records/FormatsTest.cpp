@@ -1,0 +1,232 @@
+#include "components/query/DatabaseServer.h"
+#include "plugins/records/ItemsReport.h"
+
+#include <thread>
+
+namespace {
+
+using testing::HasSubstr;
+using testing::Not;
+using Formats = ItemsReport;
+
+TEST_F(Formats, separatedValuesAreReadBack)
+{
+    const struct {
+        VXExportFormatType format;
+        const char16_t* separator;
+        const char16_t* quote;
+        const char* dialect;
+    } cases[] = {
+        {vxEFTCommaSeparatedValues, u";", u"'", "delimiter=','"},
+        {vxEFTTabSeparatedValues, u"", u"", "delimiter='\\t'"},
+        {vxEFTCharSeparatedValues, u";", u"", "delimiter=';'"},
+        {vxEFTSeparatedValues, u".", u"e", "delimiter='.', quotechar='e'"},
+    };
+    placeText(u"PH", u"Two\nlines");
+    for (const auto& [format, separator, quote, dialect] : cases) {
+        options.put(u"CharFieldDelimiter", separator);
+        options.put(u"CharStringDelimiter", quote);
+        exportAs(format);
+        EXPECT_EQ(python("import csv\nprint(list(csv.reader(open('out', encoding='utf-8', newline=''), "
+                      + std::string(dialect) + ")))"),
+            R"([['Two\nlines'], ['Tea; "green"', '1234.5', '2024-01-31'], ['Öl & <Salz>', '-0.125', ''], )"
+            "['', '7', '1999-12-01']]\n")
+            << dialect;
+    }
+}
+
+TEST_F(Formats, numbersAndDatesMayFollowTheReport)
+{
+    putFormula(price, vxNDecimalPlacesConditionFormulaType, u"{items.id} + 2");
+    day.put(u"MonthType", std::int32_t {vxLongMonth});
+    for (VXExportFormatType format : {vxEFTCommaSeparatedValues, vxEFTDataInterchange, vxEFTRecordStyle}) {
+        options.put(u"UseReportNumberFormat", true);
+        options.put(u"UseReportDateFormat", false);
+        EXPECT_THAT(exportAs(format), AllOf(HasSubstr("1,234.500"), HasSubstr("7.00000"), HasSubstr("2024-01-31")));
+        options.put(u"UseReportNumberFormat", false);
+        options.put(u"UseReportDateFormat", true);
+        EXPECT_THAT(exportAs(format), AllOf(HasSubstr("1234.5"), HasSubstr("January")));
+    }
+}
+
+TEST_F(Formats, groupsConditionsAndEventsDecideWhatIsExported)
+{
+    groupByKind();
+    place(u"GH1", u"{items.kind}", 0);
+    section(u"GF1")(u"AddSummaryFieldObject", u"{items.price}", std::int32_t {vxSTSum}, 0, 0);
+    report(u"FormulaFields")(u"Add", u"Count", u"WhilePrintingRecords; NumberVar n; n := n + 1");
+    report(u"FormulaFields")(u"Add", u"Counted", u"WhilePrintingRecords; NumberVar n; n");
+    place(u"D", u"{@Count}", 5000).put(u"Suppress", true);
+    place(u"RF", u"{@Counted}", 0);
+    putFormula(details(), vxSectionAreaEnableSuppressConditionFormulaType, u"{items.id} = 2");
+    putFormula(price, vxEnableSuppressConditionFormulaType, u"CurrentFieldValue > 1000");
+    const Late note = placeText(u"RH", u"designed");
+    ReportEvent event(
+        section(u"RH"), ISectionEvent::format, [&](auto&) { note(u"SetText", u"changed"); }, ISectionEvent::iid);
+    EXPECT_EQ(exportAs(vxEFTCommaSeparatedValues),
+        "\"changed\"\r\n\"a\"\r\n\"Tea; "
+        "\"\"green\"\"\",,2024-01-31\r\n1234.375\r\n\"b\"\r\n,7,1999-12-01\r\n7\r\n3\r\n");
+    EXPECT_THAT(exportAs(vxEFTRecordStyle), AllOf(HasSubstr("Tea"), Not(HasSubstr("Salz"))));
+
+    report.put(u"RecordSelectionFormula", u"{items.id} > 9");
+    EXPECT_EQ(exportAs(vxEFTCommaSeparatedValues), "\"changed\"\r\n0\r\n");
+}
+
+TEST_F(Formats, subreportsRunInsideTheirSections)
+{
+    const Late object = details()(u"AddSubreportObject", u"Orders", 4800, 0);
+    const Late orders = object(u"OpenSubreport");
+    orders(u"Database")(u"Tables")(u"Add", text(data.getPath()), u"orders");
+    orders(u"FormulaFields")(u"Add", u"Sum", u"WhilePrintingRecords; Shared NumberVar s; s := s + {orders.amount}");
+    sized(orders(u"Sections")[u"D"](u"AddFieldObject", u"{@Sum}", 0, 0));
+    object(u"Links")(u"Add", u"{items.id}", u"{orders.customer}");
+    report(u"FormulaFields")(u"Add", u"Total", u"WhilePrintingRecords; Shared NumberVar s; s");
+    place(u"RF", u"{@Total}", 0);
+    name.put(u"Suppress", true);
+    day.put(u"Suppress", true);
+    EXPECT_EQ(exportAs(vxEFTCommaSeparatedValues), "1234.5\r\n10\r\n30\r\n110\r\n-0.125\r\n150\r\n7\r\n150\r\n");
+    EXPECT_THAT(exportAs(vxEFTText), HasSubstr(std::string(46, ' ') + "110.00\n"));
+    EXPECT_THAT(exportAs(vxEFTReportDefinition), HasSubstr("Formula {@Sum}: WhilePrintingRecords"));
+
+    exportAs(vxEFTVortaneReport);
+    std::filesystem::remove(items.getPath());
+    std::filesystem::remove(data.getPath());
+    std::filesystem::rename(output, path);
+    report = application(u"OpenReport", text(path));
+    options = report(u"ExportOptions");
+    options.put(u"DestinationType", std::int32_t {vxEDTDiskFile});
+    options.put(u"DiskFileName", text(output));
+    EXPECT_THAT(exportAs(vxEFTCommaSeparatedValues), testing::EndsWith("\r\n110\r\n-0.125\r\n150\r\n7\r\n150\r\n"));
+}
+
+TEST_F(Formats, aFailingFormulaIsTheCauseAndLeavesTheOlderFile)
+{
+    std::ofstream(output) << "older";
+    report(u"FormulaFields")(u"Add", u"Fault", u"WhilePrintingRecords; 1 / ({items.id} - 3)");
+    place(u"D", u"{@Fault}", 5000);
+    for (VXExportFormatType format : {vxEFTCommaSeparatedValues, vxEFTDataInterchange, vxEFTXML}) {
+        EXPECT_THAT(errorOfExport(format), HasSubstr("Division by zero"));
+        options.put(u"XMLFileName", text(output));
+    }
+    EXPECT_EQ(contentOf(output), "older");
+    EXPECT_EQ(outputOf("ls -A " + folder.getPath()), "out\n");
+}
+
+TEST_F(Formats, olderFormatsWriteTheDetails)
+{
+    EXPECT_EQ(exportAs(vxEFTRecordStyle),
+        "Tea; \"green\"                   1234.5 2024-01-31\r\n"
+        "Öl & <Salz>                    -0.125           \r\n"
+        "                                    7 1999-12-01\r\n");
+    exportAs(vxEFTDataInterchange);
+    EXPECT_EQ(python("print(*open('out', encoding='utf-8').read().splitlines()[3:])"),
+        R"(VECTORS 0,3 "" TUPLES 0,0000000003 "" LABEL 1,0 "name" LABEL 2,0 "price" LABEL 3,0 "day" DATA 0,0 "" )"
+        R"(-1,0 BOT 1,0 "Tea; ""green""" 0,1234.5 V 1,0 "2024-01-31" -1,0 BOT 1,0 "Öl & <Salz>" 0,-0.125 V 0,0 NA )"
+        "-1,0 BOT 0,0 NA 0,7 V 1,0 \"1999-12-01\" -1,0 EOD\n");
+}
+
+TEST_F(Formats, textKeepsNeighboursApartAndFillsPages)
+{
+    day.put(u"Suppress", true);
+    placeText(u"PH", u"A heading that is long");
+    placeText(u"PH", u"Price", 1440);
+    sized(section(u"PF")(u"AddSpecialVarFieldObject", std::int32_t {vxSVTPageNumber}, 0, 0));
+    const std::string heading = "A heading that is long Price\n";
+    EXPECT_EQ(exportAs(vxEFTText),
+        heading + "Tea; \"green\"    1,234.50\nÖl & <Salz>        -0.13\n                    7.00\n           1\n");
+    EXPECT_EQ(exportAs(vxEFTTabSeparatedText),
+        "\"A heading that is long\"\t\"Price\"\n\"Tea; \"\"green\"\"\"\t1,234.50\n\"Öl & <Salz>\"\t-0.13\n\t7.00\n1\n");
+
+    options.put(u"NumberOfLinesPerPage", 4);
+    options.put(u"UserDefinedCharactersPerInch", 6);
+    EXPECT_THAT(exportAs(vxEFTPaginatedText), HasSubstr("\n           1\n\f"));
+    options.put(u"UseDefaultCharactersPerInch", false);
+    name.put(u"CanGrow", true);
+    EXPECT_THAT(exportAs(vxEFTPaginatedText), HasSubstr("Tea;  1,234.50\n\"green\"\n"));
+    name.put(u"CanGrow", false);
+    EXPECT_EQ(exportAs(vxEFTPaginatedText),
+        heading + "Tea; \"green\" 1,234.50\nÖl & <Salz> -0.13\n     1\n\f" + heading + "        7.00\n\n     2\n");
+
+    options.put(u"NumberOfLinesPerPage", 20);
+    details().put(u"NewPageAfter", true);
+    const std::string pages = exportAs(vxEFTPaginatedText);
+    EXPECT_EQ(std::ranges::count(pages, '\f'), 2);
+    EXPECT_EQ(std::ranges::count(pages, '\n'), 60);
+}
+
+TEST_F(Formats, xmlIsWellFormedAndMatchesItsSchema)
+{
+    groupByKind();
+    placeText(u"PH", u"on every page");
+    placeText(u"RH", u"bell \a");
+    auto find = [&](const std::string& path) { return outputOf("xmllint --xpath '" + path + "' " + output); };
+    EXPECT_THAT(exportAs(vxEFTXML), Not(HasSubstr("on every page")));
+    EXPECT_EQ(find("string((//*[@Field=\"{items.name}\"])[2])"), "Öl & <Salz>\n");
+    EXPECT_EQ(find("sum((//*[@Type=\"Group\"])[1]//*[@Field=\"{items.price}\"]/@Value) * 8"), "9875\n");
+
+    const std::string named = folder / "named.xml";
+    options.put(u"XMLFileName", text(named));
+    options.put(u"XMLAllowMultipleFiles", false);
+    exportAs(vxEFTXML);
+    EXPECT_EQ(outputOf("ls -A " + folder.getPath()), "named.xml\nout\n");
+    options.put(u"XMLAllowMultipleFiles", true);
+    exportAs(vxEFTXML);
+    outputOf("xmllint --noout --schema " + folder / "named.xsd" + " " + named);
+}
+
+TEST_F(Formats, odbcCreatesATableWithTypedColumns)
+{
+    const DatabaseServer& server = DatabaseServer::postgreSql();
+    ASSERT_TRUE(server.isRunning());
+    const std::string port = std::to_string(server.getPort());
+    std::ofstream(folder / "odbc.ini")
+        << "[target]\nDriver=PostgreSQL Unicode\nServername=127.0.0.1\nDatabase=postgres\nPort=" << port << "\n";
+    setenv("ODBCINI", (folder / "odbc.ini").c_str(), 1);
+    auto ask = [&](const std::string& sql) {
+        std::ofstream(folder / "query") << sql;
+        return outputOf(
+            "PGPASSWORD=secret psql -h 127.0.0.1 -p " + port + " -U tester postgres -Atf " + folder / "query");
+    };
+    report(u"FormulaFields")(u"Add", u"Price", u"WhilePrintingRecords; CCur(1 / ({items.id} - 3))");
+    report(u"FormulaFields")(u"Add", u"Late", u"{items.id} > 1");
+    place(u"D", u"{@Late}", 5000);
+    options.put(u"ODBCDataSourceName", u"target");
+    options.put(u"ODBCDataSourceUserID", u"tester");
+    options.put(u"ODBCExportTableName", u"a\"; b");
+    options.put(u"ODBCDataSourcePassword", u"wrong");
+    EXPECT_THAT(errorOfExport(vxEFTODBC), HasSubstr("password"));
+    options.put(u"ODBCDataSourcePassword", u"secret");
+    exportAs(vxEFTODBC);
+    EXPECT_THAT(errorOfExport(vxEFTODBC), HasSubstr("already exists"));
+    EXPECT_EQ(ask(R"(select *, pg_typeof(price), pg_typeof(day), name is null from "a""; b")"),
+        "Tea; \"green\"|1234.5|2024-01-31|f|double precision|date|f\nÖl & <Salz>|-0.125||t|double precision|date|f\n"
+        "|7|1999-12-01|t|double precision|date|t\n");
+
+    place(u"D", u"{@Price}", 7000);
+    options.put(u"ODBCExportTableName", u"failed");
+    EXPECT_THAT(errorOfExport(vxEFTODBC), HasSubstr("Division by zero"));
+    EXPECT_EQ(ask("select to_regclass('failed') is null"), "t\n");
+}
+
+TEST_F(Formats, exportsRunOnSeveralThreads)
+{
+    constexpr std::int32_t byTempCopy = 1;
+    const std::string expected = exportAs(vxEFTCommaSeparatedValues);
+    report(u"SaveAs", text(path), std::int32_t {vxDefaultFileFormat});
+    std::vector<std::jthread> threads;
+    for (int number = 0; number < 4; ++number) {
+        threads.emplace_back([&, file = output + std::to_string(number)] {
+            const Late own {createObject<plat::IDispatch>(classes::Application)};
+            for (int round = 0; round < 5; ++round) {
+                const Late opened = own(u"OpenReport", text(path), byTempCopy);
+                opened(u"ExportOptions").put(u"FormatType", std::int32_t {vxEFTCommaSeparatedValues});
+                opened(u"ExportOptions").put(u"DestinationType", std::int32_t {vxEDTDiskFile});
+                opened(u"ExportOptions").put(u"DiskFileName", text(file));
+                opened(u"Export", false);
+                EXPECT_EQ(contentOf(file), expected);
+            }
+        });
+    }
+}
+
+} // namespace

@@ -1,0 +1,171 @@
+#include "ktlib/documents/KTOleStreamFile.h"
+#include "platform/files/Access.h"
+#include "print/FullDisk.h"
+#include "print/datasource/Sales.h"
+#include "print/datasource/Subreport.h"
+#include "reportdef/containers/RDBurstingField.h"
+#include "reportdef/fieldmgr/RDSortField.h"
+
+#include <filesystem>
+
+namespace {
+
+class SavedData : public testing::Test {
+protected:
+    SavedData()
+    {
+        std::filesystem::create_directories(folder);
+        TestReport& report = run.report;
+        report.document.setSaveDataWithReport(true);
+        report.definition.options.useIndexForSpeed = false;
+        report.addGroup(run.column(u"region"));
+        run.show(run.column(u"id"));
+        run.show(run.column(u"note"));
+        run.show(u"Sum({sales.amount}, {sales.region})");
+        run.show(u"WhileReadingRecords; NumberVar rows := rows + 1");
+        run.show(u"WhilePrintingRecords; NumberVar rows");
+        report.formula(u"answer", u"BeforeReadingRecords; NumberVar answer := 42");
+        run.show(u"{@answer}");
+    }
+    ~SavedData() override { std::filesystem::remove_all(folder); }
+
+    KTString path(const char* name) const { return KTString::fromUtf8(folder + "/" + name); }
+    void dropDatabase() const { run.DataFile::run("drop table sales"); }
+
+    static constexpr char records[] = "2 null 22 2 6 42|4 same 22 4 6 42|5 fifth 22 5 6 42|"
+                                      "1 first 70 1 6 42|3 same 70 3 6 42|6 last 70 6 6 42";
+    const std::string folder = testing::TempDir() + "saved-data-" + std::to_string(getpid());
+    SalesRun run;
+};
+
+TEST_F(SavedData, servesWithoutTheDatabaseThroughFurtherSaves)
+{
+    ASSERT_EQ(run.list(), records);
+    require(run.report.document.saveAs(path("first.rpt")));
+    dropDatabase();
+    EXPECT_EQ(run.list(), records);
+
+    // The second file is written before anything of the first one has been expanded.
+    {
+        TestRun opened(path("first.rpt"));
+        EXPECT_TRUE(opened.report.document.hasSavedData());
+        require(opened.report.document.saveCopyAs(path("copy.rpt")));
+        EXPECT_TRUE(opened.report.document.saveAs(path("missing/folder.rpt")).failed());
+        require(opened.report.document.saveAs(path("second.rpt")));
+        std::filesystem::remove(folder + "/first.rpt");
+        EXPECT_EQ(opened.list(), records);
+    }
+    for (const char* name : {"copy.rpt", "second.rpt"}) {
+        TestRun opened(path(name));
+        EXPECT_EQ(opened.list(), records) << name;
+        EXPECT_TRUE(opened.takeQueries().empty());
+    }
+}
+
+TEST_F(SavedData, outlastsAFullDisk)
+{
+    run.list();
+    require(run.report.document.saveAs(path("first.rpt")));
+    dropDatabase();
+
+    TestRun opened(path("first.rpt"));
+    for (std::size_t size = 512; size < std::filesystem::file_size(folder + "/first.rpt"); size += 2048) {
+        FullDisk disk(size);
+        EXPECT_TRUE(opened.report.document.saveAs(path("second.rpt")).failed()) << size;
+    }
+    require(opened.report.document.saveAs(path("second.rpt")));
+    EXPECT_EQ(opened.list(), records);
+    EXPECT_EQ(TestRun(path("second.rpt")).list(), records);
+}
+
+TEST_F(SavedData, isFilteredAndSortedAgain)
+{
+    require(run.report.select(u"{sales.id} > 1"));
+    run.report.definition.setBurstingField(0, std::make_unique<RDBurstingField>(run.shown[0]));
+    run.list();
+    require(run.report.document.saveAs(path("first.rpt")));
+    dropDatabase();
+
+    TestRun opened(path("first.rpt"));
+    opened.shown.resize(1);
+    require(opened.report.select(u"{sales.id} <> 4"));
+    opened.report.definition.addRecordSortField(*opened.shown[0], vxDescendingOrder);
+    EXPECT_EQ(opened.list(), "5|2|6|3");
+    require(opened.report.document.saveAs(path("second.rpt")));
+
+    TestRun reopened(path("second.rpt"));
+    reopened.shown.resize(1);
+    EXPECT_EQ(reopened.list(), "5|2|6|3");
+    require(reopened.report.select(u""));
+    EXPECT_EQ(reopened.list(), "5|4|2|6|3");
+}
+
+TEST_F(SavedData, includesSubreportsAndDrillDowns)
+{
+    LinkedSubreport inner(run, run.report.details(), run, u"sales", u"id", u"customer", run.column(u"customer"));
+    require(run.check().startBackgroundProcessing());
+    const std::uint32_t west[] = {1};
+    run.getManager().getReferences().addOrReplace(require(run.getReference().createForGroupPath(DSGroupPath(west))));
+    EXPECT_FALSE(require(run.getManager().completeSavedData(RDDataSources::Generate::no)));
+    EXPECT_TRUE(require(run.getManager().completeSavedData(RDDataSources::Generate::yes)));
+    require(run.report.document.saveAs(path("first.rpt")));
+    dropDatabase();
+
+    TestRun opened(path("first.rpt"));
+    opened.shown.resize(1);
+    EXPECT_EQ(listWithSubreport(opened), "2[2,5]4[4]5[2,5]1[1,6]3[3]6[1,6]");
+    auto references = opened.getManager().getReferences().getAll();
+    ASSERT_EQ(references.size(), 2U);
+    EXPECT_EQ(opened.list(opened.check(*references[1])), "1|3|6");
+}
+
+TEST_F(SavedData, leavesOutACancelledReading)
+{
+    NumbersRun numbers(1000);
+    numbers.report.document.setSaveDataWithReport(true);
+    DSDataSourceBase& source = numbers.check();
+    numbers.start(source);
+    source.setCancelled(true);
+    require(source.startBackgroundProcessing());
+    numbers.report.document.savedDataChecked = true;
+    require(numbers.report.document.saveAs(path("first.rpt")));
+    EXPECT_EQ(std::ranges::count(TestRun(path("first.rpt")).list(), '|'), 999);
+}
+
+// Changes each byte of the records in the stream "DataSourceManager", and cuts them at each length.
+TEST_F(SavedData, neverKeepsADamagedReportFromOpeningOrRunning)
+{
+    run.list();
+    RDReportDocument& document = run.report.document;
+    require(document.saveAs(path("first.rpt")));
+    TestRun opened(path("first.rpt"), KTOpenMode::readOnly);
+    DataSourceManager& manager = opened.getManager();
+
+    using namespace plat::access;
+    std::uint32_t number = 0;
+    std::unique_ptr<KTOleStreamFile> stream;
+    while (!stream && ++number < 100)
+        stream = opened.report.document.openStream(number, exclusive, u"DataSourceManager");
+    ASSERT_TRUE(stream);
+    KTRecordArchive archive(*stream, 0x0701, 0, &opened.report.document);
+    require(archive.loadStreamHeader());
+    std::vector<std::byte> content(archive.getNBytesLeftInRecord());
+    require(archive.loadBlock(content.data(), content.size()));
+
+    auto loadAndRun = [&](KTRecordArchive& records) {
+        if (!manager.loadDataSources(records))
+            return std::string("refused");
+        try {
+            return opened.list();
+        } catch (const std::runtime_error&) {
+            return opened.list(); // the data that turned out to be damaged has been discarded
+        }
+    };
+    TestArchive intact(opened.report, content);
+    opened.takeQueries();
+    ASSERT_EQ(loadAndRun(intact.archive), records);
+    ASSERT_TRUE(opened.takeQueries().empty());
+    loadDamaged(opened.report, content, loadAndRun);
+}
+
+} // namespace

@@ -1,0 +1,274 @@
+// What sections show: texts, lines and boxes, subreports, and objects beyond the right edge of the page.
+#include "print/format/PFFormattedSubReportObject.h"
+#include "print/format/TestPages.h"
+
+#include <gtest/gtest.h>
+
+#include <thread>
+
+namespace {
+
+using Options = RDSectionOptionsInstance;
+using Format = RDReportObjectFormatInstance;
+using Special = RDSpecialVarFieldDefinition;
+constexpr Twips line = TestPages::line;
+
+std::string linesWith(const std::string& dump, std::initializer_list<std::string_view> words)
+{
+    std::istringstream lines(dump);
+    std::string result = "\n";
+    for (std::string each; std::getline(lines, each);) {
+        if (std::ranges::any_of(words, [&](std::string_view word) { return each.find(word) != each.npos; }))
+            result += each + "\n";
+    }
+    return result;
+}
+
+TEST(Texts, growAndContinueOnTheNextPage)
+{
+    const DataFile data("create table t (name varchar(99)); insert into t values ('a'), ('b\nc\nd\ne\nf'), ('g\nh')");
+    for (bool keepsTogether : {false, true}) {
+        TestPages run(data, {5000, 4 * line});
+        run.set(run.put(run.report.details(), run.field(u"name")), &Format::canGrow);
+        run.set(run.report.details(), &Options::keepTogether, keepsTogether);
+        run.set(*run.report.details().getObjects().front(), &Format::keepTogether, keepsTogether);
+        EXPECT_EQ(run.texts(), keepsTogether ? "a | b c d e | f g h" : "a b c d | e f g h");
+    }
+}
+
+TEST(Texts, thatSuppressDuplicatesShowOnceInEachGroupAndOnEachPage)
+{
+    const DataFile data(sevenRecords);
+    TestPages run(data, {5000, 5 * line});
+    run.group(u"g");
+    run.report.addText(run.report.details(), u"Name:").setSuppressIfDuplicated(true);
+    run.put(run.report.details(), run.field(u"name"), {1500, 0, 3000, line});
+    EXPECT_EQ(run.texts(), "Name: a1 a2 a3 Name: b4 b5 | Name: b6 b7");
+}
+
+TEST(Spans, runThroughSectionsAndPages)
+{
+    const DataFile data(sevenRecords);
+    TestPages run(data, {5000, 4 * line});
+    RDGroupAreaPair& pair = run.group(u"g");
+    run.put(run.report.details(), run.field(u"name"), {200, 0, 1000, line});
+    run.putBox(run.report.header(pair), {{100, 50}, &run.use(run.report.footer(pair)), {2000, 100}});
+    run.putLine(run.report.footer(pair), {{100, 200}, nullptr, {3000, 200}});
+    EXPECT_EQ(linesWith(run.dump(), {"page", "Box", "Line"}), R"(
+page 1
+  Box at 100,50 size 1900x910 open below
+page 2
+  Box at 100,290 size 1900x670 open below
+  Box at 100,0 size 1900x100 open above
+  Line at 100,200 size 2900x0
+page 3
+  Box at 100,0 size 1900x580 open above
+  Line at 100,680 size 2900x0
+)");
+    const plat::Bitmap drawn = run.draw(2);
+    EXPECT_EQ(run.colourAt(drawn, {105, 600}), 0u);
+    EXPECT_EQ(run.colourAt(drawn, {1500, 600}), 0xFFFFFFu);
+
+    // In a report as plain as this, the old formatter finds the same places.
+    for (const PFPagePtr& page : run.pages()) {
+        auto rectsBy = [&](auto place) {
+            std::set<std::array<Twips, 4>> rects;
+            for (const PFFormattedDrawingSpan& span : place(*page, run.check().getDefinitionInterface()))
+                rects.insert({span.rect.left, span.rect.top, span.rect.right, span.rect.bottom});
+            return rects;
+        };
+        EXPECT_EQ(rectsBy(placeSpansBySectionOrder), rectsBy(placeSpans));
+    }
+}
+
+TEST(WidePages, repeatObjectsOnEachHorizontalPage)
+{
+    const DataFile data(sevenRecords);
+    TestPages run(data, {2000, 4 * line});
+    require(run.report.select(u"{t.n} = 1"));
+    RDSection& details = run.report.details();
+    run.set(run.put(details, run.special(Special::horizontalPageNumber), {100, 0, 600, line}), &Format::auxFlag3);
+    RDFieldObject& wide = run.put(details, run.field(u"name"), {1000, 0, 1500, line});
+    RDReportObjectFormat format = wide.getObjectFormat();
+    format.setFormula(
+        &run.report.condition(RDFormattingKind::deltaX, RDResultKind::number, u"3500"), RDFormattingKind::deltaX);
+    wide.setObjectFormat(format);
+    EXPECT_EQ(run.page(1)->getHorizontalPageCount(), 3u);
+    EXPECT_EQ(run.dump(), R"(
+page 1
+  D at 0,0 size 6000x240
+    Field at 100,0 size 500x240 right "1"
+    Field at 2100,0 size 500x240 right "2"
+    Field at 4100,0 size 500x240 right "3"
+    Field at 4500,0 size 500x240 "a1"
+)");
+}
+
+// Subreports are drawn, and so dumped, before the other objects of their section.
+class WithItems : DataFile, public TestPages {
+public:
+    WithItems()
+        : DataFile("create table t (name varchar(9)); insert into t values ('A'), ('B'), ('C');"
+                   "create table s (name varchar(9), item varchar(9));"
+                   "insert into s values ('A','a1'), ('C','c1'), ('C','c2'), ('C','c3'), ('C','c4'), ('C','c5')")
+        , TestPages(*this, {5000, 4 * line})
+    {
+        put(report.details(), field(u"name"), {0, 0, 900, line});
+        set(report.details(), &Options::keepTogether, false);
+        set(inner.object, &Format::canGrow);
+        set(inner.object, &Format::keepTogether, false);
+    }
+
+    Subreport inner = putSubreport(report.details(), *this, {1000, 0, 4000, line});
+};
+
+TEST(Subreports, continueOverPagesWithTheirOwnNumbers)
+{
+    WithItems run;
+    EXPECT_EQ(run.texts(), "a1 A B c1 c2 C | c3 c4 c5");
+    run.draw(1);
+    run.inner.builder.addField(run.inner.builder.details(),
+        run.formula(run.inner.builder, u"ToText(PageNumber, 0) + '/' + ToText(TotalPageCount, 0)"),
+        {1000, 0, 2000, line});
+    run.startAnew();
+    EXPECT_EQ(run.texts(), "a1 1/1 A 1/1 B c1 1/2 c2 1/2 C | c3 2/2 c4 2/2 c5 2/2");
+}
+
+TEST(Subreports, shareVariablesOnceEvenIfTheyMove)
+{
+    WithItems run;
+    run.set(run.inner.object, &Format::keepTogether);
+    run.inner.builder.addField(run.inner.builder.details(),
+        run.formula(run.inner.builder, u"WhilePrintingRecords; Shared NumberVar n := n + 1; ''"),
+        {1000, 0, 2000, line});
+    run.put(run.report.reportFooter(), u"WhilePrintingRecords; Shared NumberVar n; ToText(n, 0)");
+    EXPECT_TRUE(run.texts().ends_with(" 7")) << run.texts(); // B's empty subreport prints its details once
+}
+
+TEST(Subreports, mayBeDeferredOrShownOnDemand)
+{
+    WithItems run;
+    const PFPagePtr early = run.page(1, {.allowPlaceholders = true});
+    EXPECT_TRUE(early->holdsDeferredObjects);
+    EXPECT_EQ(run.textsOf(*early), "A");
+    EXPECT_EQ(run.textsOf(*run.page(1)), "a1 A B c1 c2 C");
+
+    run.inner.object.isOnDemand = true;
+    run.startAnew();
+    EXPECT_EQ(run.texts(), "Items A Items B Items C");
+    const PFPagePtr page = run.page(1);
+    const PFFormattedPage::Hit hit = page->findObjectAt({1500, 2 * line + 100});
+    ASSERT_TRUE(hit.object && PFSubreportLink::of(*hit.object));
+    const std::unique_ptr<DSDataSourceRef> view =
+        require(PFSubreportLink::of(*hit.object)->createDataSourceRef(*hit.section));
+    DSDataSourceBase* source = require(view->obtainDataSource());
+    require(source->getDataSourceManager().checkForChanges(source, &view->getParameters()));
+    std::uint32_t number = 1;
+    PFInfo& info = PFInfoList::of(run.inner.builder.document).addPFInfo(*source, &view->getParameters());
+    EXPECT_TRUE(run.textsOf(*require(PFPageFormatter(info).getPage(number))).starts_with("c1 c2 c3 c4"));
+}
+
+TEST(DrillDown, showsWhatTheWholeReportHides)
+{
+    const DataFile data(sevenRecords);
+    TestPages run(data, {5000, 20 * line});
+    run.put(run.report.header(run.group(u"g")), u"UpperCase({t.g})");
+    run.put(run.report.pageHeader(), u"'head'");
+    run.put(run.report.details(), run.field(u"name"));
+    run.report.definition.toggleAreaHideForDrillDown(run.report.details().getArea());
+    EXPECT_EQ(run.texts(), "head A B");
+    const std::uint32_t second[] = {1};
+    const std::unique_ptr<DSDataSourceRef> view = require(run.getReference().createForGroupPath(DSGroupPath(second)));
+    run.startAnew(*view);
+    EXPECT_EQ(run.texts(), "B b4 b5 b6 b7");
+}
+
+TEST(Searches, findTextsAndRecords)
+{
+    const DataFile data(sevenRecords);
+    TestPages run(data, {5000, 5 * line});
+    run.put(run.report.details(), u"{t.name} + ' ab'");
+    const PFPagePtr page = run.page(1);
+    using enum PFFormattedPage::Direction;
+    PFTextPosition position;
+    ASSERT_TRUE(page->searchText(u"B4", position, forward, KTCase::ignore, true));
+    EXPECT_EQ(page->getSections()[static_cast<std::size_t>(position.section)]->y, 3 * line);
+    EXPECT_FALSE(page->searchText(u"a1", position, forward, KTCase::ignore, true));
+    EXPECT_FALSE(page->searchText(u"b", position = {}, forward, KTCase::ignore, true));
+    EXPECT_TRUE(
+        page->searchText(u"a1", position = {-1, -1, PFTextPosition::endOfText}, backward, KTCase::ignore, true));
+    const PFFormattedSection& second = *page->findObjectAt({100, line + 10}).section;
+    EXPECT_EQ(page->findSectionForRecord(second.getRecordNumber(), 1), &second);
+    EXPECT_EQ(page->findObjectAt({3000, 10}).object, nullptr);
+}
+
+TEST(FormatEvents, changeOneInstanceAndCountLikeTheRealPass)
+{
+    const DataFile data(sevenRecords);
+    TestPages run(data, {5000, 4 * line});
+    run.put(run.report.details(), run.field(u"name"));
+    run.put(run.report.pageFooter(), run.special(Special::totalPageCount));
+    struct Handler final : RDSectionEvents {
+        explicit Handler(TestPages& pages)
+            : run(pages)
+        {
+        }
+        bool hasListeners() const override { return true; }
+        void fireFormat(DSDataContext& context) override
+        {
+            if (run.text(context, run.field(u"name")).starts_with("a"))
+                run.report.details().setHeightValue(2 * line);
+        }
+        TestPages& run;
+    } handler(run);
+    run.report.details().formatListener = &handler;
+    EXPECT_EQ(run.texts(), "a1 4 | a2 4 | a3 b4 4 | b5 b6 b7 4");
+    run.report.details().formatListener = nullptr;
+    EXPECT_EQ(run.report.details().getHeight(), line);
+}
+
+TEST(Threads, formatTwoReportsAtOnce)
+{
+    WithItems runs[2];
+    std::string texts[2];
+    auto format = [&](int index) {
+        for (int round = 0; round < 20; ++round) {
+            runs[index].startAnew();
+            texts[index] = runs[index].texts();
+        }
+    };
+    std::thread other(format, 0);
+    format(1);
+    other.join();
+    EXPECT_EQ(texts[0], texts[1]);
+}
+
+TEST(Drawing, showsFramesRotatedTextAndUnderlays)
+{
+    const DataFile data(sevenRecords);
+    TestPages run(data, {7000, 12 * line});
+    RDSection& header = run.report.header(run.group(u"g"));
+    for (int index = 0; index < 2; ++index) {
+        RDTextObject& text =
+            run.report.addText(run.use(header), u"Turned", {index * 400, 0, index * 400 + 300, 3 * line});
+        RDReportObjectFormat format = text.getObjectFormat();
+        format.change().textRotation = index == 0 ? 90 : 270;
+        text.setObjectFormat(format);
+    }
+    run.change(header, [](Options& options) {
+        options.underlaySection = true;
+        options.backgroundColour = 0x00FFFF;
+    });
+    RDAdornmentType frame;
+    frame.change().topLineStyle = frame.change().bottomLineStyle = vxLSSingleLine;
+    frame.change().leftLineStyle = frame.change().rightLineStyle = vxLSDoubleLine;
+    run.put(run.report.details(), u"{t.n} * -1234.5", {1000, 40, 2400, 40 + line}).setAdornment(frame);
+    run.put(run.report.details(), u"'\u05E9\u05DC\u05D5\u05DD ' + {t.name} + ' \u0633\u0644\u0627\u0645'",
+        {2600, 40, 4400, 40 + line});
+    run.put(run.report.details(), u"'Much too long for its own frame'", {4600, 40, 6000, 40 + line});
+    const plat::Bitmap drawn = run.draw(1);
+    EXPECT_EQ(run.colourAt(drawn, {6500, 100}), 0xFFFF00u);
+    EXPECT_EQ(run.colourAt(drawn, {6500, 3 * line + 60}), 0xFFFFFFu);
+}
+
+} // namespace

@@ -1,0 +1,288 @@
+// Where pages end, and what their headers and footers show.
+#include "messages/pages.h"
+#include "print/format/TestPages.h"
+#include "reportdef/fieldmgr/RDRunningTotalFieldDefinition.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+using Options = RDSectionOptionsInstance;
+using Special = RDSpecialVarFieldDefinition;
+constexpr Twips line = TestPages::line;
+
+// Five lines fit a page. Each group has a header "A" and a footer "/a".
+class Grouped : public TestPages {
+public:
+    explicit Grouped(const DataFile& data, int lines = 5)
+        : TestPages(data, {5000, lines * line})
+    {
+        put(header, u"UpperCase({t.g})");
+        put(details, field(u"name"));
+        put(footer, u"'/' + {t.g}");
+    }
+
+    RDGroupAreaPair& pair = group(u"g");
+    RDSection& header = report.header(pair);
+    RDSection& details = report.details();
+    RDSection& footer = report.footer(pair);
+};
+
+TEST(PageBreaks, followTheOptions)
+{
+    struct {
+        const char* name;
+        int lines;
+        void (*design)(Grouped&);
+        const char* pages;
+    } const cases[] = {
+        {"plain", 4, [](Grouped&) {}, "A a1 a2 a3 | /a B b4 b5 | b6 b7 /b"},
+        {"repeated header", 4, [](Grouped& r) { r.pair.repeatGroupHeader = true; },
+            "A a1 a2 a3 | A /a B b4 | B b5 b6 b7 | B /b"},
+        {"a repeated header that fills the page is left out", 1, [](Grouped& r) { r.pair.repeatGroupHeader = true; },
+            "A | a1 | a2 | a3 | /a | B | b4 | b5 | b6 | b7 | /b"},
+        {"kept group", 7, [](Grouped& r) { r.pair.keepGroupTogether = true; }, "A a1 a2 a3 /a | B b4 b5 b6 b7 /b"},
+        {"kept group whose footer doesn't fit", 10, [](Grouped& r) { r.pair.keepGroupTogether = true; },
+            "A a1 a2 a3 /a | B b4 b5 b6 b7 /b"},
+        {"kept group longer than a page", 3, [](Grouped& r) { r.pair.keepGroupTogether = true; },
+            "A a1 a2 | a3 /a | B b4 b5 | b6 b7 /b"},
+        {"kept group in the upper half of page 1", 10,
+            [](Grouped& r) {
+                r.pair.keepGroupTogether = true;
+                r.report.definition.settings.alwaysMoveKeptGroups = false;
+            },
+            "A a1 a2 a3 /a B b4 b5 b6 b7 | /b"},
+        {"new page before", 20, [](Grouped& r) { r.set(r.header, &Options::newPageBefore); },
+            "A a1 a2 a3 /a | B b4 b5 b6 b7 /b"},
+        {"new page after, also on a suppressed section", 20,
+            [](Grouped& r) {
+                r.hide(r.footer);
+                r.set(r.footer, &Options::newPageAfter);
+            },
+            "A a1 a2 a3 | B b4 b5 b6 b7"},
+        {"copies", 4, [](Grouped& r) { r.report.definition.getDetailAreaPair()->copiesToPrint = 2; },
+            "A a1 a1 a2 | a2 a3 a3 /a | B b4 b4 b5 | b5 b6 b6 b7 | b7 /b"},
+        {"kept area", 6,
+            [](Grouped& r) {
+                r.put(r.report.definition.addSection(r.header.getArea()), u"'-'").getSection()->setHeightValue(line);
+                r.header.getArea().options.change().keepTogether = true;
+                r.hide(r.footer);
+            },
+            "A - a1 a2 a3 | B - b4 b5 b6 b7"},
+        {"print at bottom", 7, [](Grouped& r) { r.set(r.footer, &Options::printAtBottomOfPage); },
+            "A a1 a2 a3 /a | B b4 b5 b6 b7 /b"},
+        {"blank sections take no space", 4,
+            [](Grouped& r) {
+                r.report.definition.deleteObject(*r.details.getObjects().front());
+                r.put(r.details, u"if {t.n} mod 2 = 0 then {t.name} else ' '");
+                r.set(r.details, &Options::suppressIfBlank);
+            },
+            "A a2 /a B | b4 b6 /b"},
+        {"page header below the report header, and page footers with the page's last record", 6,
+            [](Grouped& r) {
+                r.put(r.report.reportHeader(), u"'title'");
+                r.put(r.report.pageHeader(), u"'(' + {t.name}");
+                r.put(r.report.pageFooter(), u"{t.name} + ')'");
+            },
+            "title (a1 A a1 a2 a2) | (a3 a3 /a B b4 b4) | (b5 b5 b6 b7 /b b7)"},
+        {"the page footer doesn't see a group that moved", 8,
+            [](Grouped& r) {
+                r.pair.keepGroupTogether = true;
+                r.put(r.report.pageFooter(), u"{t.name} + ')'");
+            },
+            "A a1 a2 a3 /a a3) | B b4 b5 b6 b7 /b b7)"},
+        {"page numbers that restart", 4,
+            [](Grouped& r) {
+                r.set(r.footer, &Options::newPageAfter);
+                r.set(r.footer, &Options::resetPageNumberAfter);
+                r.hide(r.header);
+                r.put(r.report.pageFooter(), u"ToText(PageNumber, 0) + ':' + ToText(TotalPageCount, 0)");
+            },
+            "a1 a2 a3 1:2 | /a 2:2 | b4 b5 b6 1:2 | b7 /b 2:2"},
+        {"page totals by variables", 5,
+            [](Grouped& r) {
+                r.hide(r.header);
+                r.hide(r.footer);
+                r.put(r.report.pageHeader(), u"WhilePrintingRecords; NumberVar s := 0; '>'");
+                r.put(
+                    r.details, u"WhilePrintingRecords; NumberVar s := s + {t.n}; ToText(s, 0)", {2000, 0, 3000, line});
+                r.put(r.report.pageFooter(), u"WhilePrintingRecords; NumberVar s; '=' + ToText(s, 0)");
+            },
+            "> a1 1 a2 3 a3 6 =6 | > b4 4 b5 9 b6 15 =15 | > b7 7 =7"},
+        {"running totals in the page footer, with a kept group", 8,
+            [](Grouped& r) {
+                r.pair.keepGroupTogether = true;
+                r.report.fields().getOrCreateRunningTotalField(
+                    u"sum", {.summary = {.field = &r.field(u"n"), .operation = RDSummaryOperation::sum}});
+                r.put(r.report.pageFooter(), u"ToText({#sum}, 0)");
+            },
+            "A a1 a2 a3 /a 6 | B b4 b5 b6 b7 /b 28"},
+        {"duplicates are shown again in a new group and on a new page", 3,
+            [](Grouped& r) {
+                r.hide(r.header);
+                r.hide(r.footer);
+                RDFieldObject& object = r.put(r.details, r.field(u"g"), {2000, 0, 3000, line});
+                RDFieldFormat format = *object.getFieldFormat();
+                format.common.change().suppressIfDuplicated = true;
+                require(object.setFieldFormat(format));
+            },
+            "a1 a a2 a3 | b4 b b5 b6 | b7 b"},
+    };
+    const DataFile data(sevenRecords);
+    for (const auto& [name, lines, design, pages] : cases) {
+        SCOPED_TRACE(name);
+        Grouped run(data, lines);
+        design(run);
+        EXPECT_EQ(run.texts(), pages);
+    }
+}
+
+TEST(PageBreaks, underlayEndsAtTheFooterAndSectionsStackAtTheBottom)
+{
+    const DataFile data(sevenRecords);
+    Grouped run(data, 12);
+    require(run.report.select(u"{t.n} in [1, 4]"));
+    run.set(run.header, &Options::underlaySection);
+    run.header.setHeightValue(3 * line);
+    run.set(run.put(run.report.reportFooter(), u"'end'").getSection()[0], &Options::printAtBottomOfPage);
+    EXPECT_EQ(run.dump(), R"(
+page 1
+  GH1 at 0,0 size 5000x720
+    Field at 0,0 size 1440x240 "A"
+  D at 0,0 size 5000x240
+    Field at 0,0 size 1440x240 "a1"
+  GF1 at 0,720 size 5000x240
+    Field at 0,720 size 1440x240 "/a"
+  GH1 at 0,960 size 5000x720
+    Field at 0,960 size 1440x240 "B"
+  D at 0,960 size 5000x240
+    Field at 0,960 size 1440x240 "b4"
+  GF1 at 0,1680 size 5000x240
+    Field at 0,1680 size 1440x240 "/b"
+  RF at 0,2640 size 5000x240
+    Field at 0,2640 size 1440x240 "end"
+)");
+}
+
+std::string placesOfDetails(TestPages& run)
+{
+    std::string places;
+    for (const PFPagePtr& page : run.pages()) {
+        for (const auto& section : page->getSections()) {
+            if (!section->isEmptyMarker())
+                places += std::to_string(section->x / 1000) + "," + std::to_string(section->y / line) + " ";
+        }
+        places += "| ";
+    }
+    return places;
+}
+
+TEST(PageBreaks, columnsAndLabels)
+{
+    using Direction = RDReportInformation::Direction;
+    struct {
+        RDReportKind kind;
+        RDReportInformation layout;
+        const char* places; // in thousands of twips and in lines; the last one is the report footer
+    } const cases[] = {
+        {RDReportKind::multiColumn, {{}, {}, 2000, 0, 1000, 0, Direction::downThenAcross},
+            "0,0 0,1 0,2 3,0 3,1 3,2 | 0,0 0,1 | "},
+        {RDReportKind::multiColumn, {{}, {}, 2000, 0, 0, line, Direction::acrossThenDown},
+            "0,0 2,0 0,2 2,2 | 0,0 2,0 0,2 | 0,0 | "},
+        {RDReportKind::label, {{}, {}, 2000, 3 * line, 0, 0, Direction::acrossThenDown},
+            "0,0 2,0 | 0,0 2,0 | 0,0 2,0 | 0,0 | 0,0 | "},
+        {RDReportKind::label, {{}, {}, 2000, line, 1000, line, Direction::downThenAcross},
+            "0,0 0,2 3,0 3,2 | 0,0 0,2 3,0 | 0,0 | "},
+        {RDReportKind::multiColumn, {{}, {}, -5, -5, -5000, -5000, Direction::downThenAcross},
+            "0,0 0,1 0,2 | 0,0 0,1 0,2 | 0,0 0,1 | "},
+    };
+    const DataFile data(sevenRecords);
+    for (const auto& [kind, layout, places] : cases) {
+        TestPages run(data, {5000, 3 * line});
+        run.put(run.report.details(), run.field(u"name"), {0, 0, 900, line});
+        run.put(run.report.reportFooter(), u"'end'");
+        run.report.definition.settings.reportKind = kind;
+        run.report.definition.reportInformation = layout;
+        EXPECT_EQ(placesOfDetails(run), places);
+    }
+}
+
+TEST(PageBreaks, hierarchiesIndentAndCloseTheirFooters)
+{
+    const DataFile data("create table t (id int, boss int, name varchar(9));"
+                        "insert into t values (1, null, 'a'), (2, 1, 'b'), (3, 2, 'c'), (4, 1, 'd'), (5, null, 'e')");
+    TestPages run(data, {5000, 4 * line});
+    RDGroupAreaPair& pair = run.group(u"id");
+    RDGroupOptions options(&run.field(u"id"), 0, vxAscendingOrder);
+    options.setHierarchy(true, &run.field(u"id"), &run.field(u"boss"));
+    pair.setGroupOptions(options);
+    pair.groupIndent = 1000;
+    run.put(run.report.header(pair), run.field(u"name"));
+    run.put(run.report.footer(pair), u"'/' + {t.name}");
+    EXPECT_EQ(run.texts(), "a b c /c | /b d /d /a | e /e");
+    EXPECT_EQ(placesOfDetails(run), "0,0 1,1 2,2 2,3 | 1,0 1,1 1,2 0,3 | 0,0 0,1 | ");
+}
+
+TEST(PageBreaks, aReportWithoutRecordsPrintsEveryAreaOnce)
+{
+    const DataFile data(sevenRecords);
+    Grouped run(data, 10);
+    require(run.report.select(u"{t.n} > 100"));
+    run.report.addText(run.use(run.report.reportHeader()), u"start");
+    run.report.addText(run.use(run.report.reportFooter()), u"end");
+    run.put(run.report.pageFooter(), run.special(Special::pageNofM));
+    EXPECT_EQ(run.texts(), "start end Page 1 of 1");
+}
+
+TEST(PageBreaks, pagesThatCanHoldNothingAreAnError)
+{
+    const DataFile data(sevenRecords);
+    for (bool isNarrow : {true, false}) {
+        TestPages run(data, {isNarrow ? 0 : 5000, 2 * line});
+        run.put(run.report.details(), run.field(u"name"));
+        if (!isNarrow)
+            run.set(run.put(run.report.pageHeader(), u"'a' + Chr(10) + 'b' + Chr(10) + 'c'"),
+                &RDReportObjectFormatInstance::canGrow);
+        std::uint32_t number = 1;
+        KTCode code = PFPageFormatter(run.startAnew()).getPage(number).code();
+        KTString text;
+        GetKTErrorChain(code).findErrorCode(code, text);
+        EXPECT_EQ(code, codes::pageTooSmall) << isNarrow;
+    }
+}
+
+TEST(PageRequests, countOnlyAsFarAsNeeded)
+{
+    const DataFile data(sevenRecords);
+    Grouped run(data, 3);
+    run.put(run.report.pageFooter(), run.special(Special::pageNofM));
+    EXPECT_EQ(run.textsOf(*run.page(2, {.wantPlaceholders = true})), "a2 a3 Page 2");
+    EXPECT_EQ(run.info->getKnownPageCount(), 2u);
+    EXPECT_EQ(run.textsOf(*run.page(2)), "a2 a3 Page 2 of 6");
+    EXPECT_EQ(run.page(2), run.page(2));
+
+    std::uint32_t number = 70000;
+    EXPECT_EQ(run.textsOf(*require(PFPageFormatter(run.startAnew(), {.wantPlaceholders = true}).getPage(number))),
+        "/b Page 6 of 6");
+    EXPECT_EQ(number, 6u);
+    EXPECT_EQ(run.info->getLastGenerationValue(), 7u);
+}
+
+TEST(PageRequests, thinnedStartsKeepTheEndsAndTheNumbering)
+{
+    PFPageStartInfoList list(true);
+    for (std::uint32_t page = 1; page <= 5000; ++page) {
+        auto start = std::make_shared<PFPageStartInfo>();
+        start->pageNumber = page;
+        start->numberInRun = page >= 1001 ? page - 1000 : page;
+        start->resetsNumberingAfter = page == 1000;
+        list.add(start);
+    }
+    EXPECT_LT(list.getEntries().size(), 800u);
+    for (std::uint32_t page : {1u, 16u, 1000u, 1001u, 4990u, 5000u})
+        EXPECT_EQ(list.findForPage(page)->pageNumber, page);
+    for (std::uint32_t page = 1; page <= 5000; ++page)
+        ASSERT_LT(page - list.findForPage(page)->pageNumber, 30u) << page;
+}
+
+} // namespace

@@ -1,0 +1,160 @@
+// Pictures from the design, from columns and from files.
+#include "platform/storage/Storage.h"
+#include "print/format/TestPages.h"
+#include "reportdef/reportobj/RDBlobFieldObject.h"
+#include "reportdef/reportobj/RDOleObject.h"
+
+#include <gtest/gtest.h>
+
+#include <filesystem>
+
+namespace {
+
+constexpr std::uint32_t red = 0xFF0000;
+constexpr std::uint32_t green = 0x00FF00;
+constexpr std::uint32_t blue = 0x0000FF;
+
+std::vector<std::byte> makePicture(std::uint32_t colour)
+{
+    plat::Bitmap bitmap;
+    bitmap.width = bitmap.height = 160;
+    bitmap.pixels.assign(160 * 160, 0xFF000000 | colour);
+    return plat::saveAsBitmapFile(bitmap);
+}
+
+// Overwrites one byte of a stream in a report file. Returns whether there is such a stream.
+bool damage(const KTString& path, std::u16string_view name, std::uint64_t position)
+{
+    constexpr std::uint32_t mode = plat::access::readWrite | plat::access::exclusive;
+    Ref<plat::IStorage> storage;
+    plat::openStorage(path, mode, storage);
+    for (const plat::StorageElement& element : storage->getElements()) {
+        Ref<plat::IStream> stream;
+        if (element.name.find(name) == name.npos || plat::failed(storage->openStream(element.name, mode, stream)))
+            continue;
+        stream->seek(position);
+        stream->write("\xF7", 1);
+        return !plat::failed(stream->flush()) && !plat::failed(storage->commit(plat::Commit::always));
+    }
+    return false;
+}
+
+class Pictures : public testing::Test {
+protected:
+    Pictures()
+    {
+        std::filesystem::create_directories(folder);
+        TestPages::writeFile(folder + "design.bmp", makePicture(blue));
+        TestPages::writeFile(folder + "a1.bmp", makePicture(red));
+        TestPages::writeFile(folder + "a2.bmp", std::as_bytes(std::span("no picture")));
+        TestPages::writeFile(folder + "a3.bmp", makePicture(green));
+    }
+    ~Pictures() override { std::filesystem::remove_all(folder); }
+
+    KTString path(const std::string& name) const { return KTString::fromUtf8(folder + name); }
+
+    void putPictureByLocation(TestPages& run) const
+    {
+        auto item = std::make_unique<RDOleItem>(run.report.document);
+        require(item->createFromImageFile(path("design.bmp")));
+        RDSection& details = run.use(run.report.details());
+        details.setHeightValue(300);
+        auto& object = run.report.definition.insertObject(
+            std::make_unique<RDOleObject>(details, std::move(item)), details, {0, 0, 300, 300});
+        constexpr auto kind = RDFormattingKind::graphicLocation;
+        RDReportObjectFormat format = object.getObjectFormat();
+        format.setFormula(
+            &run.report.condition(kind, RDResultKind::text, u"'" + path("") + u"' + {t.name} + '.bmp'"), kind);
+        object.setObjectFormat(format);
+    }
+
+    static std::vector<std::uint32_t> firstColours(TestPages& run)
+    {
+        const plat::Bitmap drawn = run.draw(1);
+        std::vector<std::uint32_t> colours;
+        for (Twips y = 150; y < 1200; y += 300)
+            colours.push_back(run.colourAt(drawn, {150, y}));
+        return colours;
+    }
+
+    const std::string folder = testing::TempDir() + "page-pictures-" + std::to_string(getpid()) + "/";
+    const DataFile data {sevenRecords};
+};
+
+TEST_F(Pictures, fromFilesAreSavedWithTheData)
+{
+    const std::vector expected {red, blue, green, blue};
+    TestPages run(data, {3000, 1200});
+    putPictureByLocation(run);
+    EXPECT_EQ(firstColours(run), expected);
+    run.report.document.setSaveDataWithReport(true);
+    require(run.report.document.saveAs(path("first.rpt")));
+    std::filesystem::remove(folder + "a1.bmp");
+    std::filesystem::remove(folder + "a3.bmp");
+
+    TestPages first(path("first.rpt"));
+    require(first.report.document.saveAs(path("second.rpt")));
+    EXPECT_EQ(firstColours(first), expected);
+    TestPages second(path("second.rpt"));
+    EXPECT_EQ(firstColours(second), expected);
+}
+
+TEST_F(Pictures, thatAreDamagedInTheReportFileAreMissing)
+{
+    {
+        TestPages run(data, {3000, 1200});
+        putPictureByLocation(run);
+        run.page(1);
+        run.report.document.setSaveDataWithReport(true);
+        require(run.report.document.saveAs(path("whole.rpt")));
+    }
+    std::filesystem::remove(folder + "a1.bmp");
+    int damagedStreams = 0;
+    for (std::u16string_view name : {u"DynamicGraphicIndex", u"DynamicGraphicValue"}) {
+        for (std::uint64_t position = 0; position < 120; position += 7) {
+            std::filesystem::copy_file(
+                folder + "whole.rpt", folder + "damaged.rpt", std::filesystem::copy_options::overwrite_existing);
+            damagedStreams += damage(path("damaged.rpt"), name, position);
+            TestPages opened(path("damaged.rpt"));
+            const std::uint32_t first = firstColours(opened).front();
+            EXPECT_TRUE(first == red || first == blue) << position;
+        }
+    }
+    EXPECT_GT(damagedStreams, 20);
+}
+
+TEST_F(Pictures, fromColumnsGrowAndAreCutAtThePageEnd)
+{
+    std::string hex;
+    for (std::byte byte : makePicture(red))
+        hex +=
+            {"0123456789abcdef"[std::to_integer<int>(byte) / 16], "0123456789abcdef"[std::to_integer<int>(byte) % 16]};
+    const DataFile blobs(
+        ("create table t (p blob); insert into t values (x'" + hex + "'), (null), (x'00'), (x'" + hex + "')").c_str());
+    TestPages run(blobs, {3000, 1540});
+    RDSection& details = run.use(run.report.details());
+    auto& object = run.report.definition.insertObject(std::make_unique<RDBlobFieldObject>(details, run.field(u"p")),
+        details, {0, 0, 360, 360}); // a scale of a quarter
+    run.set(object, &RDReportObjectFormatInstance::canGrow);
+    run.set(object, &RDReportObjectFormatInstance::keepTogether, false);
+    run.set(details, &RDSectionOptionsInstance::keepTogether, false);
+    EXPECT_EQ(run.dump(), R"(
+page 1
+  D at 0,0 size 3000x600
+    Blob at 0,0 size 600x600 of 2400x2400
+  D at 0,600 size 3000x360
+    Blob at 0,600 size 360x360 empty
+  D at 0,960 size 3000x360
+    Blob at 0,960 size 360x360 empty
+  D at 0,1320 size 3000x220
+    Blob at 0,1320 size 600x220 of 2400x2400
+page 2
+  D at 0,0 size 3000x380
+    Blob at 0,0 size 600x380 of 2400x2400
+)");
+    const plat::Bitmap rest = run.draw(2);
+    EXPECT_EQ(run.colourAt(rest, {300, 300}), red);
+    EXPECT_EQ(run.colourAt(rest, {300, 450}), 0xFFFFFFu);
+}
+
+} // namespace

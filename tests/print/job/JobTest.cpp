@@ -1,0 +1,214 @@
+#include "lumo/Host.h"
+#include "messages/output.h"
+#include "platform/com/SafeArray.h"
+#include "platform/system/UserInterface.h"
+#include "print/FullDisk.h"
+
+#include <thread>
+
+namespace {
+
+using testing::HasSubstr;
+
+// A report of four pages that show 1, 2, 3 and 4.
+class Job : public HostTest {
+protected:
+    Job()
+    {
+        addTable(u"orders");
+        addField(u"{orders.id}");
+        details().put(u"Height", 9000);
+        options.put(u"FormatType", std::int32_t {vxEFTPortableDocFormat});
+        options.put(u"DestinationType", std::int32_t {vxEDTDiskFile});
+        options.put(u"DiskFileName", text(output));
+    }
+
+    // The digits on all pages of the output.
+    std::string shown() const
+    {
+        std::string digits = outputOf("pdftotext " + output + " -");
+        std::erase_if(digits, [](char c) { return c < '1' || c > '9'; });
+        return digits;
+    }
+    std::int32_t progress() const { return report(u"PrintingStatus")(u"Progress").number(); }
+    std::string filesInFolder() const { return outputOf("ls -A " + folder.getPath()); }
+
+    const std::string output = folder / "out.pdf";
+    Late options = report(u"ExportOptions");
+};
+
+TEST_F(Job, exportsThePagesThatWereAskedFor)
+{
+    const struct {
+        std::int32_t first;
+        std::int32_t last;
+        const char* shown; // null: an error
+    } cases[] = {
+        {2, 3, "23"}, {3, 70'000, "34"}, {0, 0, "1234"}, {0, 1, "1"}, {3, 2, nullptr}, {65'537, 65'538, nullptr}};
+    options.put(u"PDFExportAllPages", false);
+    for (const auto& [first, last, expected] : cases) {
+        options.put(u"PDFFirstPageNumber", first);
+        options.put(u"PDFLastPageNumber", last);
+        EXPECT_EQ(report.tryCall(u"Export", false), expected ? plat::S_OK : resultOf(codes::exportRangeEmpty)) << first;
+        EXPECT_EQ(progress(), expected ? vxPrintingCompleted : vxPrintingFailed);
+        EXPECT_EQ(shown(), expected ? expected : "1"); // a failure leaves the document before it
+    }
+}
+
+TEST_F(Job, withoutAScreenTheDialogsAcceptWhatTheHostHasSet)
+{
+    report(u"Export");
+    EXPECT_EQ(shown(), "1234");
+    EXPECT_EQ(report(u"PrintingStatus")(u"NumberOfRecordPrinted").number(), 4);
+
+    options(u"PromptForExportOptions");
+    EXPECT_EQ(shown(), "1234");
+    EXPECT_EQ(options(u"DiskFileName").string(), output);
+
+    for (std::int32_t type : {vxEFTCommaSeparatedValues, vxEFTText, vxEFTEditableRichText, vxEFTXML}) {
+        options.put(u"FormatType", type);
+        EXPECT_EQ(options.tryCall(u"PromptForExportOptions"), plat::S_OK) << type;
+        EXPECT_EQ(options(u"FormatType").number(), type);
+    }
+    options.put(u"FormatType", std::int32_t {vxEFTNetScape20}); // another name of the same format
+    options(u"PromptForExportOptions");
+    EXPECT_EQ(options(u"FormatType").number(), vxEFTHTML32Standard);
+
+    options.put(u"FormatType", std::int32_t {vxEFTPortableDocFormat});
+    options.put(u"DiskFileName", u"");
+    EXPECT_THAT(report.invoke(u"Export", CallKind::method, {}).error, HasSubstr("No file name"));
+    options(u"Reset");
+    EXPECT_EQ(report.tryCall(u"Export"), resultOf(codes::exportPluginMissing));
+}
+
+TEST_F(Job, aCancelledOrFailedExportLeavesTheOlderDocument)
+{
+    std::ofstream(output) << "older";
+    {
+        ReportEvent cancel(report, IReportEvent::AfterFormatPage, [&](std::vector<Variant>& arguments) {
+            EXPECT_EQ(report.tryCall(u"Export", false), plat::E_ACCESSDENIED);
+            if (Late(arguments[0]).number() == 2)
+                report(u"CancelPrinting");
+        });
+        EXPECT_EQ(report.tryCall(u"Export", false), plat::S_OK);
+        EXPECT_EQ(progress(), vxPrintingCancelled);
+    }
+    {
+        FullDisk full(1000);
+        EXPECT_EQ(report.tryCall(u"Export", false), resultOf(codes::exportFailed));
+    }
+    report(u"FormulaFields")(u"Add", u"Fault", u"WhilePrintingRecords; 1 / ({orders.id} - 3)");
+    addField(u"{@Fault}");
+    EXPECT_THAT(report.invoke(u"Export", CallKind::method, {false}).error, HasSubstr("Division by zero"));
+    EXPECT_EQ(contentOf(output), "older");
+    EXPECT_EQ(filesInFolder(), "out.pdf\n");
+
+    details()(u"DeleteObject", 2);
+    report(u"Export", false);
+    EXPECT_EQ(shown(), "1234");
+}
+
+TEST_F(Job, anotherThreadCancelsOnlyTheJobThatIsRunning)
+{
+    const Ref<IReport> direct = report.as<IReport>();
+    auto cancel = [&] { std::jthread([&] { EXPECT_EQ(direct->CancelPrinting(), plat::S_OK); }); };
+    {
+        ReportEvent onPage(report, IReportEvent::AfterFormatPage, [&](std::vector<Variant>&) { cancel(); });
+        report(u"PrintOutEx", false, 1, true, 1, -1, text(output));
+        EXPECT_EQ(progress(), vxPrintingCancelled);
+        EXPECT_EQ(filesInFolder(), "");
+    }
+    cancel();
+    EXPECT_TRUE(application(u"CanClose").isTrue());
+    EXPECT_EQ(countPages(), 4);
+}
+
+TEST_F(Job, printsRangesAndCopiesIntoOneFile)
+{
+    const struct {
+        std::int16_t copies;
+        bool collated;
+        std::int32_t first;
+        std::int32_t last;
+        const char* shown;
+    } cases[] = {{1, true, 1, -1, "1234"}, {2, true, 3, -1, "3434"}, {3, false, 1, 2, "111222"}, {1, true, 3, 2, ""}};
+    for (const auto& [copies, collated, first, last, expected] : cases) {
+        report(u"PrintOutEx", false, copies, collated, first, last, text(output));
+        EXPECT_EQ(shown(), expected);
+    }
+    EXPECT_EQ(
+        report.tryCall(u"PrintOutEx", false, 1, true, 65'537, -1, text(output)), resultOf(codes::startPageBeyondEnd));
+    EXPECT_TRUE(failed(report.tryCall(u"PrintOutEx", false, 1, true, 1, -1, text(folder / "missing/out.pdf"))));
+    EXPECT_EQ(progress(), vxPrintingFailed);
+}
+
+TEST_F(Job, aPersonsChoicesReplaceThoseOfTheHost)
+{
+    struct Person : plat::UserInterface {
+        Person() { plat::setUserInterface(this); }
+        ~Person() override { plat::setUserInterface(nullptr); }
+        bool choosePrint(plat::WindowNumber, plat::PrintChoice& choice) override
+        {
+            choice.pages = {{1, 1}, {4, 9}};
+            return agrees;
+        }
+        bool chooseExport(plat::WindowNumber, plat::ExportChoice& choice) override
+        {
+            EXPECT_EQ(choice.formats.at(choice.format).name, u"Portable Document Format (PDF)");
+            return agrees;
+        }
+        bool agrees = false;
+    } person;
+
+    report(u"Export");
+    EXPECT_EQ(progress(), vxPrintingCancelled);
+    report(u"PrintOutEx", true, 1, true, 1, -1, text(output));
+    EXPECT_EQ(filesInFolder(), "");
+    person.agrees = true;
+    report(u"PrintOutEx", true, 1, true, 1, -1, text(output));
+    EXPECT_EQ(shown(), "14");
+}
+
+TEST_F(Job, handsOutRowsUntilTheyEnd)
+{
+    std::int32_t count = 5;
+    Variant rows;
+    ASSERT_EQ(report.as<IReport>()->GetNextRows(2, count, rows), plat::S_OK);
+    ASSERT_EQ(count, 2);
+    Variant value;
+    ASSERT_EQ(rows.getArray()->getElement({1, 0}, value), plat::S_OK);
+    EXPECT_EQ(Late(value).number(), 4);
+
+    report(u"FormulaFields")(u"Add", u"Fault", u"1 / ({orders.id} - 3)");
+    addField(u"{@Fault}");
+    count = 4;
+    EXPECT_EQ(report.as<IReport>()->GetNextRows(0, count, rows), plat::E_FAIL);
+    EXPECT_EQ(progress(), vxPrintingFailed);
+}
+
+TEST_F(Job, optionsAreCheckedAndSharedByAllObjects)
+{
+    const struct {
+        const char16_t* name;
+        std::int32_t value;
+        HResult result;
+        std::int32_t reads;
+    } cases[] = {
+        {u"FormatType", 41, plat::E_INVALIDARG, vxEFTPortableDocFormat},
+        {u"FormatType", vxEFTLotus123WK1, plat::E_NOTIMPL, vxEFTLotus123WK1},
+        {u"FormatType", 15, plat::S_OK, 15},
+        {u"DestinationType", 7, plat::E_INVALIDARG, vxEDTDiskFile},
+        {u"ExcelAreaType", 6, plat::E_INVALIDARG, vxDetail},
+        {u"ExchangeDestinationType", 1010, plat::E_INVALIDARG, 0},
+        {u"ExcelFirstPageNumber", 70'000, plat::S_OK, 70'000},
+    };
+    for (const auto& [name, value, result, reads] : cases) {
+        EXPECT_EQ(options.tryPut(name, value), result);
+        EXPECT_EQ(report(u"ExportOptions")(name).number(), reads);
+    }
+    EXPECT_TRUE(failed(options.tryPut(u"ExcelAreaGroupNumber", 1)));
+    EXPECT_EQ(options(u"FormatDllName").string(), "QPFPDF.DLL");
+    EXPECT_EQ(report.tryCall(u"Export", false), resultOf(codes::invalidExportOptions));
+}
+
+} // namespace

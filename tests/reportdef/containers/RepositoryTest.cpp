@@ -1,0 +1,87 @@
+#include "messages/document.h"
+#include "messages/formulas.h"
+#include "messages/ktlib.h"
+#include "platform/com/ErrorInfo.h"
+#include "reportdef/TestReport.h"
+#include "reportdef/containers/FLRepositoryContext.h"
+#include "reportdef/fieldmgr/RDCustomFunctionFieldDefinition.h"
+
+// A repository with one custom function, whose folder doesn't exist yet.
+class TestRepository final : public RDRepository {
+public:
+    plat::HResult getName(KTString& name) override
+    {
+        name = u"Shared";
+        return S_OK;
+    }
+    plat::HResult query(const KTString& scope, const KTString&, std::vector<RDRepositoryObject>& found) override
+    {
+        if (scope == u"folder")
+            found = {function};
+        return S_OK;
+    }
+    plat::HResult createFolder(const KTString&, const KTString&, KTString& identifier) override
+    {
+        identifier = u"folder";
+        return S_OK;
+    }
+    plat::HResult fetchObject(const KTString&, RDRepositoryObject& object) override
+    {
+        object = function;
+        return S_OK;
+    }
+    plat::HResult resolve(const KTString&, KTString&) override { return plat::E_ABORT; }
+
+    RDRepositoryObject function {
+        .name = u"Twice",
+        .identifier = u"42",
+        .exposedInExperts = u"TRUE",
+        .arguments = {{u"a number", {u"1"}}},
+        .syntaxCode = 1,
+        .formulaText = u"Function (numberVar x) x * 2",
+    };
+};
+
+TEST(Repository, refreshesLinkedFunctions)
+{
+    TestReport report;
+    EXPECT_FALSE(refreshRepositoryFunctions(report.definition).take());
+    EXPECT_EQ(FLRepositoryContext().loadForField(report.definition, u"Twice").code(), codes::notImplemented);
+    report.fields().getOrCreateCustomFunctionField(u"Own").setFormulaText(u"Function () 1", FLSyntax::vortane);
+    EXPECT_EQ(refreshRepositoryFunctions(report.definition).code(), codes::repositoryMissing);
+
+    auto repository = std::make_shared<TestRepository>();
+    setRepository(repository);
+    RDCustomFunctionFieldDefinition& function = *FLRepositoryContext().loadForField(report.definition, u"twice").take();
+    EXPECT_EQ(function.getInfo().arguments.at(0).description, u"a number");
+    RDFieldUse<RDFormulaFieldDefinition> user(&report.formula(u"User", u"Twice(4)"));
+    EXPECT_FALSE(refreshRepositoryFunctions(report.definition).take());
+
+    repository->function.formulaText = u"Function (numberVar x) ToText(x)";
+    EXPECT_TRUE(refreshRepositoryFunctions(report.definition).take());
+    EXPECT_EQ(user->getValueType(), RDValueType::string);
+
+    repository->function.syntaxCode = 3;
+    EXPECT_EQ(refreshRepositoryFunctions(report.definition).code(), codes::versionMismatch);
+    EXPECT_EQ(FLRepositoryContext().loadForField(report.definition, u"Missing").code(), codes::versionMismatch);
+    EXPECT_TRUE(resolveRepositoryIdentifier(u"42").isEmpty());
+    setRepository(nullptr);
+}
+
+TEST(Repository, recordsTheComponentsErrors)
+{
+    const std::pair<std::uint32_t, KTCode> cases[] = {
+        {1, success},
+        {0x8004700D, success},
+        {0x80070005, codes::repositoryMissing},
+        {0x80047000 + 75, codes::repositoryConnectionFailed},
+        {0x8002702B, codes::repositoryAccessError},
+        {0x80047000 + 76, codes::repositoryFailed},
+    };
+    for (const auto& [result, code] : cases)
+        EXPECT_EQ(mapRepositoryResult(static_cast<plat::HResult>(result)), code) << result;
+
+    plat::setErrorInfo(plat::makeErrorInfo({}, u"Server is down"));
+    EXPECT_EQ(storeRepositoryError(plat::E_ABORT), codes::repositoryAborted);
+    EXPECT_TRUE(GetKTErrorChain().getNewest()->getArgument().startsWith(u"Server is down", KTCase::exact));
+}

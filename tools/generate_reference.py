@@ -1,0 +1,122 @@
+#!/usr/bin/env python3
+"""Writes docs/object-model.md from the tables in interfaces/.
+
+    generate_reference.py            writes the file
+    generate_reference.py --check    fails when the file is out of date
+"""
+
+import pathlib
+import sys
+
+sys.dont_write_bytecode = True
+
+from generate_interfaces import GUARDS, Tables, write_if_changed
+
+ROOT = pathlib.Path(__file__).resolve().parent.parent
+REFERENCE = ROOT / "docs" / "object-model.md"
+
+INTRODUCTION = """# The object model
+
+This file is written by `tools/generate_reference.py` from the tables in `interfaces/`. Change those.
+
+A host starts with an [Application](#iapplication), which opens or creates a [Report](#ireport). Every member can be
+called through its typed interface, by its name or by its id. In C++ the property `Name` is `get_Name` and `put_Name`.
+
+- Collections count from 1, and show the report as it is at the time of each call.
+- Lengths are twips, 1440 to the inch. Arguments in [brackets] may be left out; the member changes those with a `*`.
+- An object whose part of the report was deleted, or whose report was closed, returns `E_POINTER`.
+- A member that is refused because the report is busy returns `E_ACCESSDENIED`. Reading is allowed unless it says so.
+- A message of the engine arrives as `0x80040200` plus its number, with its text in the error information.
+"""
+
+TYPE_NAMES = {
+    "BSTR": "text",
+    "BOOL": "Boolean",
+    "I2": "int16",
+    "I4": "int32",
+    "R8": "double",
+    "CY": "currency",
+    "DATE": "date",
+    "OLE_COLOR": "colour",
+    "VARIANT": "variant",
+    "IDispatch": "object",
+    "IUnknown": "object",
+}
+ACCESS = {"get": "get", "put": "put", "putref": "set", "call": "call"}
+
+
+def link(name):
+    return f"[{name}](#{name.lower()})"
+
+
+def type_text(tables, name):
+    is_described = name in tables.enumerations or (name in tables.interfaces and tables.interfaces[name].members)
+    return link(name) if is_described else TYPE_NAMES.get(name, name or "")
+
+
+def argument_text(tables, parameter):
+    text = f"`{parameter.name}`{'*' if parameter.reference else ''}: {type_text(tables, parameter.type)}"
+    return f"\\[{text}\\]" if parameter.optional else text
+
+
+def member_row(tables, slots):
+    """One row for a method, or for the getter and the setters of a property."""
+    first = slots[0]
+    is_put = first.kind.startswith("put")
+    parameters = first.parameters[:-1] if is_put else first.parameters
+    result = first.parameters[-1].type if is_put else first.result
+    notes = [line for slot in slots for line in slot.comment] + [GUARDS[slot.guard][1] for slot in slots]
+    if any(slot.kind == "get" and GUARDS[slot.guard][1] for slot in slots):
+        notes.append("So is reading.")
+    cells = [
+        f"`{first.name}`",
+        str(first.id),
+        ", ".join(ACCESS[slot.kind] for slot in slots),
+        ", ".join(argument_text(tables, one) for one in parameters),
+        type_text(tables, result),
+        " ".join(filter(None, dict.fromkeys(notes))),
+    ]
+    return f"| {' | '.join(cells)} |\n"
+
+
+def interface_text(tables, interface):
+    by_name = {}
+    for member in interface.members:
+        if not member.hidden:
+            by_name.setdefault(member.name, []).append(member)
+    about = list(interface.comment)
+    for one in tables.classes:
+        if one.interface == interface.name and one.events:
+            about.append(f"Its events are {type_text(tables, one.events)}.")
+    return (
+        f"\n### {interface.name}\n\n"
+        + "".join(f"{line}\n" for line in about + [""] * bool(about))
+        + "| member | id | use | arguments | type | |\n|---|---|---|---|---|---|\n"
+        + "".join(member_row(tables, slots) for slots in by_name.values())
+    )
+
+
+def enumeration_text(name, constants):
+    return f"\n### {name}\n\n" + ", ".join(f"`{constant}` {value}" for constant, value in constants) + "\n"
+
+
+def reference(tables):
+    described = [one for _, one in sorted(tables.interfaces.items()) if one.members]
+    return (
+        f"{INTRODUCTION}\n## Interfaces\n\n{', '.join(link(one.name) for one in described)}\n"
+        + "".join(interface_text(tables, one) for one in described)
+        + "\n## Enumerations\n"
+        + "".join(enumeration_text(*one) for one in sorted(tables.enumerations.items()))
+    )
+
+
+def main():
+    text = reference(Tables(ROOT / "interfaces"))
+    if sys.argv[1:] != ["--check"]:
+        write_if_changed(REFERENCE, text)
+    elif REFERENCE.read_text(encoding="utf-8") != text:
+        sys.exit(f"{REFERENCE} is out of date: run tools/generate_reference.py")
+
+
+if __name__ == "__main__":
+    main()
