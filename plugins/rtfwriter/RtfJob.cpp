@@ -8,6 +8,15 @@ using rtf::word;
 
 namespace {
 
+std::string tinyParagraphWith(std::string_view ending)
+{
+    std::string text;
+    text.reserve(rtf::tinyParagraph.size() + ending.size());
+    text += rtf::tinyParagraph;
+    text += ending;
+    return text;
+}
+
 // A document starts with the fonts and colours of all its pages, so the pages wait in a scratch file.
 class RtfJob : public PageFormatJob {
 public:
@@ -59,9 +68,9 @@ void RtfJob::addPage(const pages::Page& page)
 {
     std::string text;
     if (!std::exchange(m_hasPage, true))
-        text = writePaper(page) + std::string(rtf::tinyParagraph) + "\\par\n";
+        text = writePaper(page) + tinyParagraphWith("\\par\n");
     else if (breaksPages())
-        text = std::string(rtf::tinyParagraph) + "\\pagebb\\par\n";
+        text = tinyParagraphWith("\\pagebb\\par\n");
     text += writePage(page);
     check(m_pages.write(text.data(), text.size()));
 }
@@ -76,7 +85,7 @@ void RtfJob::end()
         check(m_pages.readAt(position, buffer.data(), buffer.size(), count));
         write(std::span(buffer).first(count));
     }
-    writeText(std::string(rtf::tinyParagraph) + "\\par}\n");
+    writeText(tinyParagraphWith("\\par}\n"));
 }
 
 class ExactJob final : public RtfJob {
