@@ -203,7 +203,7 @@ TEST_F(KTDocTest, savedCopyLeavesTheDocumentAsItWas)
     EXPECT_TRUE(letter.remember);
     EXPECT_EQ(letter.timeStampDate, 7);
     EXPECT_EQ(letter.getPathName(), path);
-    EXPECT_EQ(letter.getDocumentTitle(), u"letter.rpt");
+    EXPECT_EQ(letter.getDocumentTitle(), u"Größe"); // that of the summary comes before the file name
     ASSERT_FALSE(plat::removeFile(path).failed());
     expectWhole(letter);
 
