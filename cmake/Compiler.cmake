@@ -5,6 +5,9 @@ option(MOBELUX_FUZZ "Build the fuzz targets; needs clang" OFF)
 
 add_compile_options(-Wall -Wextra -Wnon-virtual-dtor -Woverloaded-virtual -Wimplicit-fallthrough -Werror)
 add_compile_options(-Wno-missing-field-initializers) # Named initialisers leave out what keeps its default.
+if(CMAKE_UNITY_BUILD AND CMAKE_CXX_COMPILER_ID STREQUAL "GNU")
+    add_compile_options(-Wno-subobject-linkage) # It takes a source that a unit includes for a header.
+endif()
 
 # "Checked" is optimised code that keeps its assertions and line numbers.
 set(CMAKE_CXX_FLAGS_CHECKED "-O1 -g1")
@@ -19,6 +22,7 @@ endif()
 if(MOBELUX_SANITIZE)
     add_compile_options(-fsanitize=address,undefined -fno-sanitize-recover=undefined -fno-omit-frame-pointer)
     add_link_options(-fsanitize=address,undefined)
+    add_compile_options($<$<CXX_COMPILER_ID:GNU>:-Wno-maybe-uninitialized>) # The checks mislead this warning.
 endif()
 if(MOBELUX_FUZZ)
     add_compile_options(-fsanitize=fuzzer-no-link -Wno-error) # another compiler, with other warnings

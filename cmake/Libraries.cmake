@@ -5,6 +5,9 @@
 #
 # A folder may include the headers of the libraries under USES and of those that they use; tools/check_layers.py checks
 # it. New files and folders are found automatically.
+#
+# The presets compile the sources of a folder as one unit, which takes less than half the time. The names that are local
+# to its files must then differ. A folder whose files repeat such names on purpose says FILE_BY_FILE.
 
 # Adds every folder below the calling one that has a CMakeLists.txt.
 function(add_folders)
@@ -17,7 +20,7 @@ function(add_folders)
 endfunction()
 
 function(library)
-    cmake_parse_arguments(LIBRARY "" "" "USES;SYSTEM" ${ARGN})
+    cmake_parse_arguments(LIBRARY "FILE_BY_FILE" "" "USES;SYSTEM" ${ARGN})
     cmake_path(RELATIVE_PATH CMAKE_CURRENT_SOURCE_DIR BASE_DIRECTORY ${CMAKE_SOURCE_DIR} OUTPUT_VARIABLE path)
     string(REGEX REPLACE "^src/" "" path ${path})
     string(REPLACE "/" "-" name ${path})
@@ -30,6 +33,9 @@ function(library)
     target_include_directories(${name} PUBLIC ${CMAKE_SOURCE_DIR}/src)
     target_precompile_headers(${name} REUSE_FROM precompiled)
     target_link_libraries(${name} PUBLIC ${LIBRARY_USES} PRIVATE ${LIBRARY_SYSTEM} Threads::Threads)
+    if(LIBRARY_FILE_BY_FILE)
+        set_target_properties(${name} PROPERTIES UNITY_BUILD OFF)
+    endif()
     # Sources wait for the generated headers only, not for the libraries below them.
     set_target_properties(${name} PROPERTIES OPTIMIZE_DEPENDENCIES ON)
     add_dependencies(${name} message-headers interfaces-headers)

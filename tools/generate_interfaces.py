@@ -363,7 +363,7 @@ def interface_source(tables, library, interface):
     for index, member in enumerate(interface.members):
         given = "{}"
         if member.parameters:
-            given = f"parameters{index}"
+            given = f"parameters{index}Of{interface.name}"
             listed = "".join(
                 f'    {{u"{one.name}", {tables.description(one.type)}, '
                 f"{str(one.optional).lower()}, {str(one.reference).lower()}}},\n"
@@ -384,11 +384,11 @@ def interface_source(tables, library, interface):
 #include "platform/com/LateCall.h"
 
 {''.join(parameters)}
-static constexpr plat::FunctionDescription functions[] = {{
+static constexpr plat::FunctionDescription functionsOf{interface.name}[] = {{
 {''.join(functions)}}};
 
 constinit const plat::TypeDescription types::{interface.name} {{plat::TypeKind::interface, u"{interface.name}",
-    plat::Guid("{interface.id}"), functions, {{}}, {{}}}};
+    plat::Guid("{interface.id}"), functionsOf{interface.name}, {{}}, {{}}}};
 """
 
 

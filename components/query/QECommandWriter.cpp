@@ -5,7 +5,6 @@
 #include "query/QESQLScanner.h"
 #include "query/QETable.h"
 
-static constexpr std::u16string_view parameterStart = u"{?";
 static constexpr std::u16string_view blanks = u" \t\r\n";
 
 // Writes a marker whose type the database knows before it has seen the value.
@@ -78,7 +77,7 @@ void CommandWriter::replace(const QESQLToken& first, const QESQLToken& last)
 QEResult<const QEParameter*> CommandWriter::takeParameter(std::u16string_view& text) const
 {
     std::size_t end = std::min(text.find(u'}'), text.size());
-    KTString name = text.substr(parameterStart.size(), end - parameterStart.size());
+    KTString name = text.substr(QESQLToken::parameterStart.size(), end - QESQLToken::parameterStart.size());
     name.trim();
     text.remove_prefix(std::min(end + 1, text.size()));
     const QEParameter* parameter = m_table.findParameter(name);
@@ -152,7 +151,7 @@ QEResult<FilledText> CommandWriter::fillIn(std::u16string_view literal) const
     bool hasValue = false;
     KTString text;
     for (std::u16string_view rest = contentOf(literal); !rest.empty();) {
-        if (rest.starts_with(parameterStart)) {
+        if (rest.starts_with(QESQLToken::parameterStart)) {
             const QEParameter* parameter = TRY(takeParameter(rest));
             for (const plat::Variant& value : TRY(getValues(*parameter))) {
                 QEPlainValue plain = TRY(QEPlainValue::read({value, parameter->getType()}));
@@ -172,7 +171,7 @@ QEResult<FilledText> CommandWriter::fillIn(std::u16string_view literal) const
 
 QECode CommandWriter::writeText(std::u16string_view literal)
 {
-    if (std::u16string_view rest = contentOf(literal); rest.starts_with(parameterStart)) {
+    if (std::u16string_view rest = contentOf(literal); rest.starts_with(QESQLToken::parameterStart)) {
         const QEParameter* parameter = TRY(takeParameter(rest));
         QEType type = parameter->getType();
         if (rest.empty())
@@ -237,8 +236,8 @@ QECode CommandWriter::run()
             replace(m_tokens[place], m_tokens[place]);
             const QEParameter* parameter = TRY(takeParameter(text));
             TRY(writeParameter(*parameter, parameter->getType()));
-        } else if (m_tokens[place].kind == QESQLToken::Kind::literal && text.find(parameterStart) != text.npos
-            && text.back() == text[text.find_first_of(u"'\"")]) {
+        } else if (m_tokens[place].kind == QESQLToken::Kind::literal
+            && text.find(QESQLToken::parameterStart) != text.npos && text.back() == text[text.find_first_of(u"'\"")]) {
             TRY(writeLiteral(place));
         }
     }

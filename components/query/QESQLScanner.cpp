@@ -1,18 +1,16 @@
 #include "query/QESQLScanner.h"
 
-using Kind = QESQLToken::Kind;
-
-static constexpr std::u16string_view parameterStart = u"{?";
+using TokenKind = QESQLToken::Kind;
 
 bool QESQLToken::isKeyword(std::string_view upperCase) const
 {
     auto isSame = [](char16_t unit, char letter) { return unit == letter || unit == letter - 'A' + 'a'; };
-    return kind == Kind::word && std::ranges::equal(text, upperCase, isSame);
+    return kind == TokenKind::word && std::ranges::equal(text, upperCase, isSame);
 }
 
 KTString QESQLToken::getName() const
 {
-    if (kind != Kind::quotedName || text.size() < 2)
+    if (kind != TokenKind::quotedName || text.size() < 2)
         return text;
     KTString name = text.substr(1, text.size() - 2);
     name.replace(std::u16string(2, text.back()), text.substr(text.size() - 1));
@@ -54,26 +52,27 @@ static std::size_t lengthOfSpace(std::u16string_view text, const QEDialect& dial
     return text.front() <= u' ' ? 1 : 0;
 }
 
-static std::pair<Kind, std::size_t> readToken(std::u16string_view text, const QEDialect& dialect)
+static std::pair<TokenKind, std::size_t> readToken(std::u16string_view text, const QEDialect& dialect)
 {
     char16_t first = text.front();
     if (first == u'\'' || (first == u'"' && dialect.hasDoubleQuotedTexts))
-        return {Kind::literal, lengthOfQuoted(text, first, dialect.hasBackslashEscapes)};
+        return {TokenKind::literal, lengthOfQuoted(text, first, dialect.hasBackslashEscapes)};
     // A letter before a text tells its character set, or that it has escapes.
     bool hasEscapes = first == u'E' || first == u'e';
     if ((hasEscapes || first == u'N' || first == u'n') && text.substr(1).starts_with(u'\''))
-        return {Kind::literal, 1 + lengthOfQuoted(text.substr(1), u'\'', hasEscapes || dialect.hasBackslashEscapes)};
+        return {
+            TokenKind::literal, 1 + lengthOfQuoted(text.substr(1), u'\'', hasEscapes || dialect.hasBackslashEscapes)};
     // Square brackets around a parameter or a text belong to an array.
     std::size_t bracketed = first == u'[' ? lengthOfQuoted(text, u']') : 0;
     if (bracketed > 0 && text.substr(0, bracketed).find_first_of(u"{'") == text.npos)
-        return {Kind::quotedName, bracketed};
+        return {TokenKind::quotedName, bracketed};
     if (first == u'"' || first == u'`')
-        return {Kind::quotedName, lengthOfQuoted(text, first)};
-    if (text.starts_with(parameterStart))
-        return {Kind::parameter, lengthUntil(text, u"}")};
+        return {TokenKind::quotedName, lengthOfQuoted(text, first)};
+    if (text.starts_with(QESQLToken::parameterStart))
+        return {TokenKind::parameter, lengthUntil(text, u"}")};
     if (isWordUnit(first))
-        return {Kind::word, static_cast<std::size_t>(std::ranges::find_if_not(text, isWordUnit) - text.begin())};
-    return {Kind::sign, 1};
+        return {TokenKind::word, static_cast<std::size_t>(std::ranges::find_if_not(text, isWordUnit) - text.begin())};
+    return {TokenKind::sign, 1};
 }
 
 std::vector<QESQLToken> QEScanSQL(std::u16string_view text, const QEDialect& dialect)
@@ -98,10 +97,11 @@ std::vector<KTString> QEFindCommandParameters(std::u16string_view command, const
     std::vector<KTString> names;
     for (const QESQLToken& token : QEScanSQL(command, dialect)) {
         std::u16string_view text = token.text;
-        if (token.kind == Kind::quotedName) // No value can take the place of a name.
+        if (token.kind == TokenKind::quotedName) // No value can take the place of a name.
             continue;
-        for (std::size_t start = text.find(parameterStart); start != text.npos; start = text.find(parameterStart)) {
-            text.remove_prefix(start + parameterStart.size());
+        for (std::size_t start = text.find(QESQLToken::parameterStart); start != text.npos;
+             start = text.find(QESQLToken::parameterStart)) {
+            text.remove_prefix(start + QESQLToken::parameterStart.size());
             KTString name = text.substr(0, text.find(u'}'));
             name.trim();
             if (std::ranges::none_of(names, [&](const KTString& other) { return other.equalsNoCase(name); }))

@@ -7,6 +7,7 @@
 // A piece of an SQL text. White space and comments separate tokens and aren't tokens themselves.
 struct QESQLToken {
     enum class Kind : std::uint8_t { word, quotedName, literal, parameter, sign };
+    static constexpr std::u16string_view parameterStart = u"{?";
 
     Kind kind;
     std::u16string_view text; // a part of the scanned text, with its quotes; a parameter is "{?Name}"

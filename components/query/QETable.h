@@ -43,10 +43,8 @@ public:
 
     const KTString& getName() const { return m_name; }
     QECode setName(std::u16string_view); // E_INVALIDARG when it is no valid alias
-    void forceName(KTString name)
-    {
-        m_name = std::move(name);
-    } // for an alias that was checked, or is older than the rules
+    // For an alias that was checked, or is older than the rules.
+    void forceName(KTString name) { m_name = std::move(name); }
     const KTString& getDescription() const { return m_place.description; }
     void setDescription(KTString description) { m_place.description = std::move(description); }
 

@@ -11,34 +11,34 @@
 #include <openssl/rand.h>
 #include <unistd.h>
 
-using Bytes = std::vector<unsigned char>;
+using CipherBytes = std::vector<unsigned char>;
 
 static constexpr std::u16string_view scrambledMarker = u"z";
 static constexpr std::u16string_view encipheredMarker = u"{gcm}"; // then Base64 of vector, cipher text and tag
 static constexpr std::size_t keySize = 32, vectorSize = 12, tagSize = 16;
 
-static Bytes toBytes(std::u16string_view text)
+static CipherBytes toBytes(std::u16string_view text)
 {
     auto first = reinterpret_cast<const unsigned char*>(text.data());
     return {first, first + text.size() * sizeof(char16_t)};
 }
 
-static KTString toText(const Bytes& bytes)
+static KTString toText(const CipherBytes& bytes)
 {
     return plat::ByteReader(std::as_bytes(std::span(bytes))).readUnits(bytes.size() / sizeof(char16_t));
 }
 
-static KTString toBase64(const Bytes& bytes)
+static KTString toBase64(const CipherBytes& bytes)
 {
     std::string text((bytes.size() + 2) / 3 * 4, '\0');
     EVP_EncodeBlock(reinterpret_cast<unsigned char*>(text.data()), bytes.data(), static_cast<int>(bytes.size()));
     return KTString::fromUtf8(text);
 }
 
-static std::optional<Bytes> fromBase64(std::u16string_view stored)
+static std::optional<CipherBytes> fromBase64(std::u16string_view stored)
 {
     const std::string text = plat::toUtf8(stored);
-    Bytes bytes(text.size());
+    CipherBytes bytes(text.size());
     int size = EVP_DecodeBlock(
         bytes.data(), reinterpret_cast<const unsigned char*>(text.data()), static_cast<int>(text.size()));
     size -= text.ends_with("==") ? 2 : text.ends_with('=') ? 1 : 0;
@@ -58,12 +58,12 @@ static std::u16string getKeyPath()
     return folder.empty() ? folder : plat::appendToPath(folder, u"logon.key");
 }
 
-static std::optional<Bytes> readKey()
+static std::optional<CipherBytes> readKey()
 {
     std::string key;
     if (plat::readFile(getKeyPath(), key).failed() || key.size() != keySize)
         return {};
-    return Bytes(key.begin(), key.end());
+    return CipherBytes(key.begin(), key.end());
 }
 
 // The file is complete before it gets its name, and an existing key is never replaced. When two processes create a key
@@ -88,7 +88,7 @@ enum class Direction { decipher = 0, encipher = 1 };
 
 // Applies AES-GCM in place to the text between the vector and the tag. Enciphering writes the tag, deciphering checks
 // it.
-static bool applyCipher(Direction direction, const Bytes& key, Bytes& message)
+static bool applyCipher(Direction direction, const CipherBytes& key, CipherBytes& message)
 {
     const std::unique_ptr<EVP_CIPHER_CTX, void (*)(EVP_CIPHER_CTX*)> owner(EVP_CIPHER_CTX_new(), EVP_CIPHER_CTX_free);
     EVP_CIPHER_CTX* cipher = owner.get();
@@ -109,8 +109,8 @@ KTString encodeLogonText(std::u16string_view text)
         return {};
     if (!readKey())
         createKey();
-    const std::optional<Bytes> key = readKey();
-    Bytes message = toBytes(text);
+    const std::optional<CipherBytes> key = readKey();
+    CipherBytes message = toBytes(text);
     message.insert(message.begin(), vectorSize, 0);
     message.insert(message.end(), tagSize, 0);
     if (!key || RAND_bytes(message.data(), vectorSize) != 1 || !applyCipher(Direction::encipher, *key, message))
@@ -120,17 +120,17 @@ KTString encodeLogonText(std::u16string_view text)
 
 static KTString decipher(std::u16string_view encoded)
 {
-    const std::optional<Bytes> key = readKey();
-    std::optional<Bytes> message = fromBase64(encoded);
+    const std::optional<CipherBytes> key = readKey();
+    std::optional<CipherBytes> message = fromBase64(encoded);
     if (!key || !message || message->size() < vectorSize + tagSize || !applyCipher(Direction::decipher, *key, *message))
         return {};
-    return toText(Bytes(message->begin() + vectorSize, message->end() - tagSize));
+    return toText(CipherBytes(message->begin() + vectorSize, message->end() - tagSize));
 }
 
 // --- Scrambling
 
 // Applying it twice restores the bytes.
-static Bytes scramble(Bytes bytes)
+static CipherBytes scramble(CipherBytes bytes)
 {
     for (std::size_t i = 0; i < bytes.size(); ++i)
         bytes[i] ^= static_cast<unsigned char>(0xA5 + 29 * i);
@@ -147,7 +147,7 @@ KTString decodeLogonText(std::u16string_view stored)
     if (stored.starts_with(encipheredMarker))
         return decipher(stored.substr(encipheredMarker.size()));
     if (stored.starts_with(scrambledMarker)) {
-        const std::optional<Bytes> bytes = fromBase64(stored.substr(scrambledMarker.size()));
+        const std::optional<CipherBytes> bytes = fromBase64(stored.substr(scrambledMarker.size()));
         if (bytes && bytes->size() % sizeof(char16_t) == 0)
             return toText(scramble(*bytes));
     }

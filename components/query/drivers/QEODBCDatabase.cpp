@@ -4,12 +4,10 @@
 
 // --- Types
 
-static constexpr std::uint32_t longestText = 65535 * 2; // of the report engine, with its end mark
-
 static std::uint32_t textLength(std::size_t characters)
 {
-    return characters > 0 && characters < longestText / 2 ? static_cast<std::uint32_t>(characters + 1) * 2
-                                                          : longestText;
+    return characters > 0 && characters < QELongestText / 2 ? static_cast<std::uint32_t>(characters + 1) * 2
+                                                            : QELongestText;
 }
 
 QEColumnInfo QEODBCColumn(std::u16string_view name, SQLSMALLINT type, std::size_t size, std::u16string_view typeName)

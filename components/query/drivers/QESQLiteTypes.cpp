@@ -4,9 +4,6 @@
 
 #include <charconv>
 
-// The longest text of the report engine: 65534 units and the end mark.
-static constexpr std::uint32_t longestText = 65535 * 2;
-
 // The first word that a declaration contains decides. The first row of a type is how this type is declared.
 static constexpr struct {
     std::string_view word;
@@ -57,11 +54,11 @@ QEColumnInfo QESQLiteColumn(std::u16string_view name, std::string_view declarati
     if (column.type != QEType::string)
         return column;
 
-    column.length = longestText;
+    column.length = QELongestText;
     std::uint32_t characters = 0;
     if (std::size_t open = words.find('('); open != words.npos) {
         std::from_chars(words.data() + open + 1, words.data() + words.size(), characters);
-        if (characters > 0 && characters < longestText / 2)
+        if (characters > 0 && characters < QELongestText / 2)
             column.length = (characters + 1) * 2;
     }
     return column;
@@ -69,7 +66,7 @@ QEColumnInfo QESQLiteColumn(std::u16string_view name, std::string_view declarati
 
 std::string QESQLiteDeclaration(const QEColumnInfo& column)
 {
-    if (column.type == QEType::string && column.length > 2 && column.length < longestText)
+    if (column.type == QEType::string && column.length > 2 && column.length < QELongestText)
         return "VARCHAR(" + std::to_string(column.length / 2 - 1) + ")";
     auto row = std::ranges::find(declarations, column.type, [](auto& each) { return each.type; });
     if (row != std::end(declarations))

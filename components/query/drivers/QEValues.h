@@ -9,6 +9,8 @@
 
 // Values as databases write them, the same in every locale.
 
+inline constexpr std::uint32_t QELongestText = 65535 * 2; // in bytes: 65534 units and the end mark
+
 // Reads "-12.50", also with an exponent. Returns nothing if the text is no number or has too many digits before the
 // point. Excess digits after the point are rounded.
 std::optional<plat::Decimal> QEReadDecimal(std::string_view text);

@@ -8,7 +8,7 @@
 #include "reportdef/reportobj/RDSection.h"
 #include "reportdef/reportobj/RDTextObject.h"
 
-using Kind = QPFAreaLayoutRecord::Kind;
+using AreaKind = QPFAreaLayoutRecord::Kind;
 
 static bool isPicture(const RDReportObject& object)
 {
@@ -21,7 +21,7 @@ QPList<QPFAreaLayoutRecord> ExportJobContext::makeAreaLayoutRecords(const View& 
     for (RDArea* area : areas)
         records.push_back(makeAreaLayoutRecord(view, *area));
     if (view.definition.getReportDocument().isSubreport()) {
-        for (Kind missing : {Kind::pageFooter, Kind::pageHeader}) {
+        for (AreaKind missing : {AreaKind::pageFooter, AreaKind::pageHeader}) {
             auto& placeholder = make<QPFAreaLayoutRecord>({});
             placeholder.kind = missing;
             placeholder.format = &make<QPFSectionFormatRecord>({});
@@ -36,15 +36,15 @@ const QPFAreaLayoutRecord* ExportJobContext::makeAreaLayoutRecord(const View& vi
     auto& record = make<QPFAreaLayoutRecord>({.area = &area});
     switch (area.getKind()) {
     case RDAreaPairKind::page:
-        record.kind = area.isHeader() ? Kind::pageHeader : Kind::pageFooter;
+        record.kind = area.isHeader() ? AreaKind::pageHeader : AreaKind::pageFooter;
         break;
     case RDAreaPairKind::report:
-        record.kind = !area.isHeader()                     ? Kind::reportFooter
-            : std::exchange(m_hasReportHeaderLayout, true) ? Kind::laterReportHeader
-                                                           : Kind::reportHeader;
+        record.kind = !area.isHeader()                     ? AreaKind::reportFooter
+            : std::exchange(m_hasReportHeaderLayout, true) ? AreaKind::laterReportHeader
+                                                           : AreaKind::reportHeader;
         break;
     case RDAreaPairKind::group:
-        record.kind = area.isHeader() ? Kind::groupHeader : Kind::groupFooter;
+        record.kind = area.isHeader() ? AreaKind::groupHeader : AreaKind::groupFooter;
         record.group = makeGroupRecord(area);
         break;
     case RDAreaPairKind::detail:

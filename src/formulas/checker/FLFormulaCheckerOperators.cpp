@@ -139,7 +139,7 @@ struct Arithmetic {
     FLRequirement otherwise; // in the first row for the left operand: what is asked for when no row fits
 };
 
-constexpr FLTypeSet moments {date, time, dateTime};
+constexpr FLTypeSet momentTypes {date, time, dateTime};
 
 constexpr Arithmetic arithmetic[] = {
     {Operator::multiply, number, number, number, wanted::anAmount},
@@ -157,7 +157,7 @@ constexpr Arithmetic arithmetic[] = {
     {Operator::percent, number, number, number, wanted::aNumber},
     {Operator::percent, currency, currency, number, wanted::aCurrency},
 
-    {Operator::add, number, number, number, {moments, codes::numberCurrencyOrDateRequired}},
+    {Operator::add, number, number, number, {momentTypes, codes::numberCurrencyOrDateRequired}},
     {Operator::add, number, date, date, {}},
     {Operator::add, number, time, time, {}},
     {Operator::add, number, dateTime, dateTime, {}},
@@ -192,7 +192,7 @@ bool FLFormulaChecker::checkArithmetic(FLNode& node, const FLRequirement& left)
             node.type = row.result;
             if (row.left == number && row.right != number)
                 swapChildren(node); // the evaluator wants the number on the right
-            if (moments.contains(node.first->type))
+            if (momentTypes.contains(node.first->type))
                 makeIntegerLiteral(*node.second);
             return true;
         }

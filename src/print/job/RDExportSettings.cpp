@@ -75,11 +75,13 @@ void RDExportSettings::setState(VXPrintingProgress state)
     }
 }
 
-KTCode RDExportSettings::runJob(Selection selection, const std::function<KTCode()>& work)
+KTCode RDExportSettings::runJob(JobKind kind, const std::function<KTCode()>& work)
 {
     TRY(refuseWhileRunning());
-    if (selection == Selection::designed)
+    if (kind == JobKind::ofHost)
         RDViewerSelection::of(m_document).restoreDesign();
+    DataSourceManager& manager = DataSourceManager::of(m_document).getMainManager();
+    manager.keepsPartialData = std::exchange(m_lastJobKind, kind) == kind && kind == JobKind::pageRequest;
     m_isCancelled = false;
     setState(vxPrintingInProgress);
     KTCode code;
@@ -89,6 +91,7 @@ KTCode RDExportSettings::runJob(Selection selection, const std::function<KTCode(
         code = KTRStoreException();
     }
     setCancelTarget(nullptr);
+    manager.keepsPartialData = false;
 
     // A cancel makes queries and pages fail in many ways, none of which is an error for the host.
     bool isCancelled = code == codes::userCancelled || (code.failed() && m_isCancelled);
@@ -195,7 +198,7 @@ KTResult<RDExportSettings::Run> RDExportSettings::prepareBoundSource(FirstPass f
     if (isRunning())
         setCancelTarget(run.source);
 
-    if (firstPass == FirstPass::read && !run.source->isComplete()) {
+    if (firstPass == FirstPass::read && !run.source->isDataValid()) {
         document.getPageInfos()->reset(RDPageInfos::Reset::all);
         PFReportRoute route(*run.source, *run.parameters);
         TRY(runRoute(route, [&] { return run.source->startBackgroundProcessing(); }));
@@ -288,7 +291,7 @@ KTCode RDExportSettings::printForViewer(const PFPageViewContext& view)
     PFPrintOptions options;
     if (!confirmPrint(options))
         return success;
-    return runJob(Selection::asItIs, [&]() -> KTCode { return print(TRY(obtainViewSource(view)), options); });
+    return runJob(JobKind::outputOfView, [&]() -> KTCode { return print(TRY(obtainViewSource(view)), options); });
 }
 
 KTResult<std::uint32_t> RDExportSettings::getNumberOfPages()

@@ -103,9 +103,13 @@ private:
     enum class FirstPass : bool { asNeeded, read };
 
     // Runs the work as a job, and sets the state by its outcome.
-    enum class Selection : bool { designed, asItIs }; // a viewer may have replaced the record selection
-    KTCode runJob(Selection, const std::function<KTCode()>& work);
-    KTCode runJob(const std::function<KTCode()>& work) { return runJob(Selection::designed, work); }
+    enum class JobKind : std::uint8_t {
+        ofHost, // takes back a record selection that a viewer has given
+        outputOfView,
+        pageRequest, // continues with the records that a cancelled request before it has read
+    };
+    KTCode runJob(JobKind, const std::function<KTCode()>& work);
+    KTCode runJob(const std::function<KTCode()>& work) { return runJob(JobKind::ofHost, work); }
     KTCode runRoute(PFReportRoute&, const std::function<KTCode()>& work); // it is the current route meanwhile
     KTCode refuseWhileRunning() const;
     void setState(VXPrintingProgress);
@@ -120,7 +124,7 @@ private:
     KTResult<Run> obtainViewSource(const PFPageViewContext&); // it becomes the binding, and its records are read
     KTCode runViewerRoute(const PFPageViewContext&, const std::function<KTCode(PFViewerRoute&)>& work);
     template <typename Result, typename Ask>
-    KTResult<Result> answer(const PFViewRequest&, Ask);
+    KTResult<Result> runRequest(const PFViewRequest&, Ask);
     template <typename Search>
     KTResult<PFPagePlace> search(const PFViewRequest&, KTCode notFound, Search);
     PFEncapsulationProperties getViewerProperties() const;
@@ -132,6 +136,7 @@ private:
 
     RDReportDocument& m_document;
     std::atomic<VXPrintingProgress> m_state = vxPrintingNotStarted;
+    JobKind m_lastJobKind = JobKind::ofHost;
     bool m_isPromptPending = true; // false after the user cancelled a prompt, until the saved data is discarded
     plat::WindowNumber m_dialogParent = 0;
     DSDataSourceRef* m_binding = nullptr; // we are its dependent

@@ -85,7 +85,7 @@ KTCode RDExportSettings::exportReport(Prompt prompt)
 
 KTCode RDExportSettings::exportForViewer(const PFPageViewContext& view)
 {
-    return runJob(Selection::asItIs, [&]() -> KTCode {
+    return runJob(JobKind::outputOfView, [&]() -> KTCode {
         RDExportOptionsRecord chosen = exportOptions;
         TRY(chooseExport(chosen));
         // A copy of the report must not keep the viewer's selection.

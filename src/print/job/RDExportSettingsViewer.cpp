@@ -49,12 +49,12 @@ KTCode RDExportSettings::runViewerRoute(
 }
 
 template <typename Result, typename Ask>
-KTResult<Result> RDExportSettings::answer(const PFViewRequest& request, Ask ask)
+KTResult<Result> RDExportSettings::runRequest(const PFViewRequest& request, Ask ask)
 {
     TRY(refuseWhileRunning());
     RDViewerSelection::of(m_document).apply(request.selectionFormula);
     Result result {};
-    TRY(runJob(Selection::asItIs, [&] {
+    TRY(runJob(JobKind::pageRequest, [&] {
         return runViewerRoute(request.view, [&](PFViewerRoute& route) -> KTCode {
             result = TRY(ask(route));
             return success;
@@ -67,12 +67,12 @@ KTResult<Result> RDExportSettings::answer(const PFViewRequest& request, Ask ask)
 
 KTResult<std::uint32_t> RDExportSettings::ensurePage(const PFViewRequest& request, std::uint32_t pageNumber)
 {
-    return answer<std::uint32_t>(request, [&](PFViewerRoute& route) { return route.ensurePage(pageNumber); });
+    return runRequest<std::uint32_t>(request, [&](PFViewerRoute& route) { return route.ensurePage(pageNumber); });
 }
 
 KTResult<std::uint32_t> RDExportSettings::getLastPageNumber(const PFViewRequest& request)
 {
-    return answer<std::uint32_t>(request, [](PFViewerRoute& route) { return route.getLastPageNumber(); });
+    return runRequest<std::uint32_t>(request, [](PFViewerRoute& route) { return route.getLastPageNumber(); });
 }
 
 PFEncapsulationProperties RDExportSettings::getViewerProperties() const
@@ -84,13 +84,13 @@ PFEncapsulationProperties RDExportSettings::getViewerProperties() const
 
 KTResult<bool> RDExportSettings::isMissingTotalPageCount(const PFViewRequest& request, std::uint32_t pageNumber)
 {
-    return answer<bool>(request,
+    return runRequest<bool>(request,
         [&](PFViewerRoute& route) { return route.isMissingTotalPageCount(pageNumber, getViewerProperties()); });
 }
 
 KTResult<Bytes> RDExportSettings::renderPage(const PFViewRequest& request, std::uint32_t pageNumber)
 {
-    Bytes bytes = TRY(answer<Bytes>(request,
+    Bytes bytes = TRY(runRequest<Bytes>(request,
         [&](PFViewerRoute& route) { return route.renderPage(pageNumber, 1, getViewerProperties(), &request.view); }));
     if (m_state != vxPrintingCancelled)
         return bytes;
@@ -106,7 +106,7 @@ KTResult<Bytes> RDExportSettings::renderTotaller(const PFViewRequest& request, c
         .extraDepth = static_cast<std::uint16_t>(std::max<std::int16_t>(depth, 0))};
     std::ranges::copy(limits.first(std::min(limits.size(), wanted.limits.size())), wanted.limits.begin());
 
-    Bytes bytes = TRY(answer<Bytes>(request, [&](PFViewerRoute& route) -> KTResult<Bytes> {
+    Bytes bytes = TRY(runRequest<Bytes>(request, [&](PFViewerRoute& route) -> KTResult<Bytes> {
         KTMemFile file;
         KTRecordArchive archive(file, pageFormatVersion);
         TRY(route.getDataSource()->exportTotaller(archive, wanted));
@@ -121,13 +121,14 @@ KTResult<Bytes> RDExportSettings::renderTotaller(const PFViewRequest& request, c
 
 KTResult<std::uint32_t> RDExportSettings::findPageOfGroup(const PFViewRequest& request, const DSGroupPath& path)
 {
-    const std::uint32_t page = TRY(answer<std::uint32_t>(request, [&](PFViewerRoute& route) -> KTResult<std::uint32_t> {
-        const auto found = route.findPageOfGroup(path);
-        if (found.succeeded())
-            return found->value_or(0);
-        KTRIgnoreError();
-        return 0;
-    }));
+    const std::uint32_t page =
+        TRY(runRequest<std::uint32_t>(request, [&](PFViewerRoute& route) -> KTResult<std::uint32_t> {
+            const auto found = route.findPageOfGroup(path);
+            if (found.succeeded())
+                return found->value_or(0);
+            KTRIgnoreError();
+            return 0;
+        }));
     if (page == 0)
         setState(vxPrintingFailed);
     return page;
@@ -136,7 +137,7 @@ KTResult<std::uint32_t> RDExportSettings::findPageOfGroup(const PFViewRequest& r
 template <typename Search>
 KTResult<PFPagePlace> RDExportSettings::search(const PFViewRequest& request, KTCode notFound, Search search)
 {
-    const std::optional<PFPagePlace> found = TRY(answer<std::optional<PFPagePlace>>(request, search));
+    const std::optional<PFPagePlace> found = TRY(runRequest<std::optional<PFPagePlace>>(request, search));
     if (found)
         return *found;
     setState(vxPrintingFailed);
@@ -173,8 +174,8 @@ KTResult<PFPagePlace> RDExportSettings::searchForFormula(
 KTResult<PFPageViewContext> RDExportSettings::drillOnGraph(
     const PFViewRequest& request, std::uint32_t pageNumber, TwipPoint point)
 {
-    const auto target =
-        TRY(answer<std::optional<PFPageViewContext>>(request, [&](PFViewerRoute& route) -> KTResult<PFPageViewContext> {
+    const auto target = TRY(
+        runRequest<std::optional<PFPageViewContext>>(request, [&](PFViewerRoute& route) -> KTResult<PFPageViewContext> {
             KTResult<PFPageViewContext> found = route.drillOnGraph(request.view, pageNumber, point);
             return found.failed() ? KTRStoreError(codes::noDetailData) : std::move(found);
         }));

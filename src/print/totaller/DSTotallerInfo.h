@@ -58,10 +58,8 @@ public:
     // the base level of a percentage doesn't exist.
     static KTResult<std::shared_ptr<const DSTotallerInfo>> create(const DSTotallerDefinition&);
 
-    std::uint16_t getNLevels() const
-    {
-        return static_cast<std::uint16_t>(m_levels.size());
-    } // the groups and the report
+    // One for each group, and one for the report.
+    std::uint16_t getNLevels() const { return static_cast<std::uint16_t>(m_levels.size()); }
     const DSSubtotalInfo& getSubtotalInfo(std::size_t level) const { return m_levels[level]; }
     std::size_t getNSummaries() const;
     bool reordersGroups() const; // then no group is known before the last record is

@@ -42,10 +42,8 @@ public:
         return index < m_groups.size() ? m_groups[index] : nullptr;
     }
     RDAreaPair* getAreaPairOfLevel(std::size_t level) const;
-    std::uint16_t getNGroupLevels() const
-    {
-        return static_cast<std::uint16_t>(m_groups.size() + 1);
-    } // with the report's
+    // One for each group, and one for the report.
+    std::uint16_t getNGroupLevels() const { return static_cast<std::uint16_t>(m_groups.size() + 1); }
     std::span<RDSection* const> getSections() const { return m_sections; } // in report order
     std::optional<std::size_t> getSectionIndex(const RDSection&) const;
     RDSection* getSectionOfArea(RDAreaPairKind, std::size_t sectionIndex, std::size_t groupIndex, RDAreaSide) const;

@@ -74,10 +74,8 @@ public:
     RDDatabase* getDatabase() const { return m_database.get(); }
     RDFieldManager& getFieldManager() override { return *m_fieldManager; }
     const RDFieldManager& getFieldManager() const { return *m_fieldManager; }
-    bool hasFieldManager() const
-    {
-        return m_fieldManager != nullptr;
-    } // false while the database is loaded or destroyed
+    // False while the database is loaded or destroyed.
+    bool hasFieldManager() const { return m_fieldManager != nullptr; }
     PromptManager* getPromptManager() override { return m_promptManager.get(); }
 
     // --- Settings

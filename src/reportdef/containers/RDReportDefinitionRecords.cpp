@@ -115,7 +115,8 @@ const KTRecordLayout& RDReportDefinition::StoredRecord::layout()
     return layout;
 }
 
-static constexpr KTRecordLayout endLayout {.type = RecordType::endOfDefinition, .version = 0x0700, .level = 0};
+static constexpr KTRecordLayout definitionEndLayout {
+    .type = RecordType::endOfDefinition, .version = 0x0700, .level = 0};
 
 static KTCode unlessAbsent(KTCode code) { return code == codes::recordNotFound ? success : code; }
 
@@ -200,7 +201,7 @@ KTCode RDReportDefinition::store(KTRecordArchive& archive)
     TRY(getGroupSelectionFormula().store(archive));
     TRY(storeLists(archive));
     TRY(storeRecord(archive, options));
-    return storeRecord(archive, endLayout, this);
+    return storeRecord(archive, definitionEndLayout, this);
 }
 
 // --- Loading
@@ -320,7 +321,7 @@ KTCode RDReportDefinition::load(KTRecordArchive& archive)
     TRY(loadFormulas(archive, record));
     TRY(loadLists(archive, record));
     TRY(unlessAbsent(loadRecord(archive, options)));
-    TRY(loadRecord(archive, endLayout, this));
+    TRY(loadRecord(archive, definitionEndLayout, this));
 
     if (std::exchange(settings.hyperlinkFixupPending, false))
         fixUpHyperlinks();

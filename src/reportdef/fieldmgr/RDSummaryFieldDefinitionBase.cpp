@@ -14,7 +14,7 @@ const KTRuntimeClass RDSummaryFieldDefinitionBase::runtimeClass {"RDSummaryField
 
 namespace {
 
-enum class Result : std::uint8_t {
+enum class SummaryResult : std::uint8_t {
     number,
     amount, // currency stays what it is
     value, // one of the values
@@ -28,7 +28,7 @@ struct OperationRow {
     KTCode name;
     const char16_t* form; // null: formulas can't write it
     const char16_t* percentageForm;
-    Result result;
+    SummaryResult result;
     Argument argument = Argument::none;
 };
 
@@ -37,26 +37,26 @@ struct OperationRow {
 static const OperationRow* findRow(RDSummaryOperation operation)
 {
     static constexpr OperationRow rows[] = {
-        {codes::sumOf, u"Sum (", u"PercentOfSum (", Result::amount},
-        {codes::averageOf, u"Average (", u"PercentOfAverage (", Result::amount},
-        {codes::varianceOf, u"Variance (", nullptr, Result::number},
-        {codes::standardDeviationOf, u"StdDev (", nullptr, Result::amount},
-        {codes::maximumOf, u"Maximum (", u"PercentOfMaximum (", Result::value},
-        {codes::minimumOf, u"Minimum (", u"PercentOfMinimum (", Result::value},
-        {codes::countOf, u"Count (", u"PercentOfCount (", Result::count},
-        {codes::populationVarianceOf, u"PopulationVariance (", nullptr, Result::number},
-        {codes::populationDeviationOf, u"PopulationStdDev (", nullptr, Result::amount},
-        {codes::distinctCountOf, u"DistinctCount (", u"PercentOfDistinctCount (", Result::count},
-        {codes::correlationOf, u"Correlation (", nullptr, Result::number, Argument::field},
-        {codes::covarianceOf, u"Covariance (", nullptr, Result::number, Argument::field},
-        {codes::weightedAverageOf, u"WeightedAverage (", nullptr, Result::amount, Argument::field},
-        {codes::medianOf, u"Median (", nullptr, Result::amount},
-        {codes::percentileOf, u"PthPercentile (", nullptr, Result::amount, Argument::number},
-        {codes::nthLargestOf, u"NthLargest (", nullptr, Result::value, Argument::number},
-        {codes::nthSmallestOf, u"NthSmallest (", nullptr, Result::value, Argument::number},
-        {codes::modeOf, u"Mode (", nullptr, Result::value},
-        {codes::nthMostFrequentOf, u"NthMostFrequent (", nullptr, Result::value, Argument::number},
-        {codes::summaryPlaceholder, nullptr, nullptr, Result::text},
+        {codes::sumOf, u"Sum (", u"PercentOfSum (", SummaryResult::amount},
+        {codes::averageOf, u"Average (", u"PercentOfAverage (", SummaryResult::amount},
+        {codes::varianceOf, u"Variance (", nullptr, SummaryResult::number},
+        {codes::standardDeviationOf, u"StdDev (", nullptr, SummaryResult::amount},
+        {codes::maximumOf, u"Maximum (", u"PercentOfMaximum (", SummaryResult::value},
+        {codes::minimumOf, u"Minimum (", u"PercentOfMinimum (", SummaryResult::value},
+        {codes::countOf, u"Count (", u"PercentOfCount (", SummaryResult::count},
+        {codes::populationVarianceOf, u"PopulationVariance (", nullptr, SummaryResult::number},
+        {codes::populationDeviationOf, u"PopulationStdDev (", nullptr, SummaryResult::amount},
+        {codes::distinctCountOf, u"DistinctCount (", u"PercentOfDistinctCount (", SummaryResult::count},
+        {codes::correlationOf, u"Correlation (", nullptr, SummaryResult::number, Argument::field},
+        {codes::covarianceOf, u"Covariance (", nullptr, SummaryResult::number, Argument::field},
+        {codes::weightedAverageOf, u"WeightedAverage (", nullptr, SummaryResult::amount, Argument::field},
+        {codes::medianOf, u"Median (", nullptr, SummaryResult::amount},
+        {codes::percentileOf, u"PthPercentile (", nullptr, SummaryResult::amount, Argument::number},
+        {codes::nthLargestOf, u"NthLargest (", nullptr, SummaryResult::value, Argument::number},
+        {codes::nthSmallestOf, u"NthSmallest (", nullptr, SummaryResult::value, Argument::number},
+        {codes::modeOf, u"Mode (", nullptr, SummaryResult::value},
+        {codes::nthMostFrequentOf, u"NthMostFrequent (", nullptr, SummaryResult::value, Argument::number},
+        {codes::summaryPlaceholder, nullptr, nullptr, SummaryResult::text},
     };
     auto index = static_cast<std::size_t>(operation);
     return index < std::size(rows) ? &rows[index] : nullptr;
@@ -64,7 +64,7 @@ static const OperationRow* findRow(RDSummaryOperation operation)
 
 static const OperationRow& rowOf(RDSummaryOperation operation)
 {
-    static constexpr OperationRow unknown {{}, nullptr, nullptr, Result::asField};
+    static constexpr OperationRow unknown {{}, nullptr, nullptr, SummaryResult::asField};
     const OperationRow* row = findRow(operation);
     return row ? *row : unknown;
 }
@@ -142,8 +142,8 @@ void RDSummaryFieldDefinitionBase::dependeeChanged(KTObject& sender, const KTCha
         m_secondField.set(nullptr);
         tellUsersOfEnd();
     } else if (change.code == KTChange::valueTypeChanged || change.code == KTChange::valueSizeChanged) {
-        Result result = rowOf(m_operation).result;
-        bool needsNumbers = result == Result::number || result == Result::amount;
+        SummaryResult result = rowOf(m_operation).result;
+        bool needsNumbers = result == SummaryResult::number || result == SummaryResult::amount;
         RDValueType type = static_cast<RDFieldDefinition&>(sender).getValueType();
         if (isMemoType(type) || (needsNumbers && !isNumericType(type))) {
             m_operation = RDSummaryOperation::count;
@@ -159,18 +159,19 @@ void RDSummaryFieldDefinitionBase::dependeeChanged(KTObject& sender, const KTCha
 std::pair<RDValueType, std::uint32_t> RDSummaryFieldDefinitionBase::getResultType() const
 {
     const OperationRow& row = rowOf(m_operation);
-    if (!m_field || row.result == Result::text)
+    if (!m_field || row.result == SummaryResult::text)
         return {RDValueType::string, mostTextBytes};
 
     RDValueType type = m_field->getValueType();
-    bool isOwnType = row.result == Result::asField || (row.result == Result::value && !isNumericType(type));
+    bool isOwnType =
+        row.result == SummaryResult::asField || (row.result == SummaryResult::value && !isNumericType(type));
     if (row.percentageForm && isShownAsPercentage())
         type = RDValueType::number;
     else if (isOwnType)
         return {type, m_field->getValueSize()};
-    else if (row.result == Result::count) // counts that were unsigned stay so
+    else if (row.result == SummaryResult::count) // counts that were unsigned stay so
         type = getValueType() == RDValueType::int32u ? RDValueType::int32u : RDValueType::int32s;
-    else if (row.result == Result::number || type != RDValueType::currency)
+    else if (row.result == SummaryResult::number || type != RDValueType::currency)
         type = RDValueType::number;
     return {type, getFixedValueSize(type)};
 }
@@ -196,7 +197,8 @@ void RDSummaryFieldDefinitionBase::updateValueType()
 
 bool RDSummaryFieldDefinitionBase::comparesStringValues() const
 {
-    return m_field && m_field->getValueType() == RDValueType::string && rowOf(m_operation).result == Result::value;
+    return m_field && m_field->getValueType() == RDValueType::string
+        && rowOf(m_operation).result == SummaryResult::value;
 }
 
 // A walk that has an end, also when a formula is built on its own total.

@@ -212,7 +212,7 @@ KTCode RDBoxObject::finishLoading()
 
 // --- Records
 
-static constexpr std::uint16_t version = 0x0700;
+static constexpr std::uint16_t drawingRecordVersion = 0x0700;
 
 const KTRecordLayout& RDDrawingObject::layout()
 {
@@ -223,7 +223,7 @@ const KTRecordLayout& RDDrawingObject::layout()
         stored<&RDDrawingObject::extendsToBottomOfSection>("extendsToBottomOfSection"),
     };
     static constexpr KTRecordLayout layout {
-        .type = RecordType::drawingObject, .version = version, .level = 1, .fields = fields};
+        .type = RecordType::drawingObject, .version = drawingRecordVersion, .level = 1, .fields = fields};
     return layout;
 }
 
@@ -235,7 +235,7 @@ const KTRecordLayout& RDLineObject::layout()
     };
     static constexpr KTRecordField parts[] = {componentsField()};
     static constexpr KTRecordLayout layout {.type = RecordType::lineObject,
-        .version = version,
+        .version = drawingRecordVersion,
         .level = 1,
         .fields = fields,
         .parts = parts,
@@ -251,7 +251,7 @@ const KTRecordLayout& RDBoxObject::layout()
     };
     static constexpr KTRecordField parts[] = {componentsField()};
     static constexpr KTRecordLayout layout {.type = RecordType::boxObject,
-        .version = version,
+        .version = drawingRecordVersion,
         .level = 1,
         .fields = fields,
         .parts = parts,

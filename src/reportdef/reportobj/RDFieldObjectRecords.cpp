@@ -59,7 +59,7 @@ KTCode RDFieldObject::loadField(KTRecordArchive& archive)
     return success;
 }
 
-static constexpr std::uint16_t version = 0x0700;
+static constexpr std::uint16_t fieldRecordVersion = 0x0700;
 
 const KTRecordLayout& RDFieldObject::layout()
 {
@@ -69,7 +69,7 @@ const KTRecordLayout& RDFieldObject::layout()
     };
     static constexpr KTRecordField parts[] = {componentsField()};
     static constexpr KTRecordLayout layout {.type = RecordType::fieldObject,
-        .version = version,
+        .version = fieldRecordVersion,
         .level = 2,
         .fields = fields,
         .parts = parts,
@@ -79,8 +79,10 @@ const KTRecordLayout& RDFieldObject::layout()
 
 const KTRecordLayout& RDFieldObjectInCrossTab::fieldLayout()
 {
-    static const KTRecordLayout layout {
-        .type = RecordType::fieldObject, .version = version, .level = 2, .fields = RDFieldObject::layout().fields};
+    static const KTRecordLayout layout {.type = RecordType::fieldObject,
+        .version = fieldRecordVersion,
+        .level = 2,
+        .fields = RDFieldObject::layout().fields};
     return layout;
 }
 
@@ -89,7 +91,7 @@ const KTRecordLayout& RDFieldObjectInCrossTab::layout()
     static constexpr KTRecordField fields[] = {innerRecord<&RDFieldObjectInCrossTab::fieldLayout>("field")};
     static constexpr KTRecordField parts[] = {componentsField()};
     static constexpr KTRecordLayout layout {.type = RecordType::crossTabFieldObject,
-        .version = version,
+        .version = fieldRecordVersion,
         .level = 2,
         .fields = fields,
         .parts = parts,

@@ -13,10 +13,8 @@ public:
 
     RDFieldDefinition* getMainReportField() const { return m_mainReportField.get(); }
     RDPromptingVarFieldDefinition* getParameterField() const { return m_parameter.get(); }
-    RDFieldDefinition* getSubreportField() const
-    {
-        return m_subreportField.get();
-    } // that the parameter selects on, or null
+    // The field that the parameter selects on, or null.
+    RDFieldDefinition* getSubreportField() const { return m_subreportField.get(); }
     void setMainReportField(RDFieldDefinition* field) { m_mainReportField.set(field); }
     void setParameterField(RDPromptingVarFieldDefinition* field) { m_parameter.set(field); }
     void setSubreportField(RDFieldDefinition* field) { m_subreportField.set(field); }

@@ -6,7 +6,7 @@
 
 // One table of questions, asked of two databases: each time with everything left to the database and with nothing.
 
-static const char* const shop[] = {
+static const char* const shopStatements[] = {
     "create table customers (id integer, name varchar(20), city varchar(20), since date, credit decimal(10, 2))",
     "insert into customers values (1, 'Ann', 'Berlin', '2020-01-05', 100.25), (2, 'bob', 'berlin  ', '2021-06-30', "
     "null),"
@@ -210,7 +210,7 @@ static std::vector<const QEDriver*> getWeakDrivers()
 TEST(Query, answersFromADataFile)
 {
     std::string statements;
-    for (const char* statement : shop)
+    for (const char* statement : shopStatements)
         statements += std::string(statement) + ";";
     DataFile file(statements.c_str());
     ask(file.getPath(), QEGetDrivers());
@@ -267,7 +267,7 @@ static const Question serverQuestions[] = {
 TEST(Query, answersFromMariaDb)
 {
     const DatabaseServer& server = DatabaseServer::mariaDb();
-    for (std::string statement : shop) {
+    for (std::string statement : shopStatements) {
         if (std::size_t place = statement.find("timestamp"); place != statement.npos)
             statement.replace(place, 9, "datetime"); // Its timestamps begin in 1970.
         if (std::size_t place = statement.find("boolean"); place != statement.npos)
@@ -298,7 +298,7 @@ TEST(Query, answersFromPostgreSql)
 {
     const DatabaseServer& server = DatabaseServer::postgreSql();
     auto run = [&server](const char* statement) { runOn(server, {&statement, 1}); };
-    runOn(server, shop);
+    runOn(server, shopStatements);
     ask(server.getConnectionText(), QEGetDrivers());
     ask(server.getConnectionText(), getWeakDrivers());
     runOn(server, streets);

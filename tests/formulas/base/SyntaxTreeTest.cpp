@@ -2,13 +2,13 @@
 
 #include "formulas/console/FLTableField.h"
 
-static FLNodePtr number(double value) { return newNumberLiteral(value * 100, false, 0, 0); }
+static FLNodePtr numberNode(double value) { return newNumberLiteral(value * 100, false, 0, 0); }
 
 static FLNodePtr list(int length)
 {
     std::vector<FLNodePtr> items;
     for (int i = 0; i < length; ++i)
-        items.push_back(number(i));
+        items.push_back(numberNode(i));
     return makeList(FLNodeKind::listCell, std::move(items));
 }
 
@@ -37,10 +37,10 @@ TEST(SyntaxTree, onlyWholeNumbersThatFitBecomeIntegers)
     EXPECT_EQ(toInteger(150), std::nullopt);
 
     FLNode range(FLNodeKind::rangeTo, 0, 0);
-    range.first = number(1);
-    range.second = number(2.5);
+    range.first = numberNode(1);
+    range.second = numberNode(2.5);
     EXPECT_FALSE(makeIntegerRange(range));
-    range.second = number(3);
+    range.second = numberNode(3);
     EXPECT_TRUE(makeIntegerRange(range));
     EXPECT_EQ(dump(range), u"1 to 3");
 }
@@ -64,11 +64,11 @@ TEST(SyntaxTree, copiesHoldTheirOwnUsesOfFields)
 TEST(SyntaxTree, heightsGrowWithNestingAlone)
 {
     auto grow = [](FLNodeKind kind, bool left) {
-        FLNodePtr tree = number(1);
+        FLNodePtr tree = numberNode(1);
         for (int i = 0; i < 100'000; ++i) {
             auto node = std::make_unique<FLNode>(kind, 0, 0);
             (left ? node->first : node->second) = std::move(tree);
-            (left ? node->second : node->first) = number(1);
+            (left ? node->second : node->first) = numberNode(1);
             std::ignore = updateHeight(*node);
             tree = std::move(node);
         }

@@ -109,3 +109,5 @@ private:
     FLCode m_code;
     FLCodeWriter m_writer {m_code};
 };
+
+inline constexpr const char* badCode = "Error in formula code.  Please contact Pellmark.";

@@ -29,8 +29,6 @@ struct Machine : FLFormulaInterface {
 
 } // namespace
 
-static constexpr const char* badCode = "Error in formula code.  Please contact Pellmark.";
-
 TEST(Machine, refusesCodeThatMakesNoSense)
 {
     CodeBuilder jumpsAside;

@@ -139,8 +139,6 @@ struct Report : FLFormulaInterface {
 
 } // namespace
 
-static constexpr const char* badCode = "Error in formula code.  Please contact Pellmark.";
-
 TEST(UserFunctions, getTheirArgumentsAsTheyDeclareThem)
 {
     const std::int32_t day = 2460000;

@@ -11,7 +11,6 @@ namespace {
 using Options = RDSectionOptionsInstance;
 using Format = RDReportObjectFormatInstance;
 using Special = RDSpecialVarFieldDefinition;
-constexpr Twips line = TestPages::line;
 
 std::string linesWith(const std::string& dump, std::initializer_list<std::string_view> words)
 {

@@ -9,7 +9,6 @@ namespace {
 
 using Options = RDSectionOptionsInstance;
 using Special = RDSpecialVarFieldDefinition;
-constexpr Twips line = TestPages::line;
 
 // Five lines fit a page. Each group has a header "A" and a footer "/a".
 class Grouped : public TestPages {

@@ -11,7 +11,6 @@ namespace {
 using Options = RDSectionOptionsInstance;
 using Direction = RDReportInformation::Direction;
 using Format = RDReportObjectFormatInstance;
-constexpr Twips line = TestPages::line;
 
 // Every value that is printed is a word that begins with the letter of its series and occurs once.
 class RandomReport {

@@ -216,3 +216,5 @@ inline constexpr const char* sevenRecords =
     "create table t (g varchar(9), name varchar(9), n int);"
     "insert into t values ('a','a1',1), ('a','a2',2), ('a','a3',3), ('b','b4',4),"
     "('b','b5',5), ('b','b6',6), ('b','b7',7)";
+
+inline constexpr Twips line = TestPages::line;

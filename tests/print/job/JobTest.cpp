@@ -2,6 +2,7 @@
 #include "messages/output.h"
 #include "platform/com/SafeArray.h"
 #include "platform/system/UserInterface.h"
+#include "platform/threads/TaskQueue.h"
 #include "print/FullDisk.h"
 
 #include <thread>
@@ -121,6 +122,26 @@ TEST_F(Job, anotherThreadCancelsOnlyTheJobThatIsRunning)
     cancel();
     EXPECT_TRUE(application(u"CanClose").isTrue());
     EXPECT_EQ(countPages(), 4);
+}
+
+TEST_F(Job, aViewKeepsTheRecordsOfItsCancelledReadingUntilTheNextJob)
+{
+    const Variant wholeReport = plat::SafeArray(std::vector<std::int32_t>());
+    auto pagesOfView = [&] { return report(u"PageEngine")(u"CreatePageGenerator", wholeReport)(u"Pages"); };
+    static Ref<IReport> toCancel;
+    toCancel = report.as<IReport>();
+    plat::setHostPump([]() noexcept {
+        if (toCancel)
+            std::exchange(toCancel, nullptr)->CancelPrinting();
+        return false;
+    });
+    pagesOfView().tryCall(u"Count");
+    plat::setHostPump(nullptr);
+    ASSERT_FALSE(std::exchange(toCancel, nullptr));
+
+    EXPECT_EQ(pagesOfView()(u"Count").number(), 1);
+    report(u"Export", false);
+    EXPECT_EQ(shown(), "1234");
 }
 
 TEST_F(Job, printsRangesAndCopiesIntoOneFile)

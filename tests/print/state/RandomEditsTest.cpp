@@ -8,7 +8,7 @@
 
 namespace {
 
-constexpr const char* createTable =
+constexpr const char* createEditedTable =
     "create table e (id integer, region varchar(4), city varchar(8), amount numeric(10, 2), day date)";
 
 std::string makeRows()
@@ -213,14 +213,14 @@ void compareAfterRandomEdits(const EditedReport::AddTable& addTable, std::uint32
 
 TEST(RandomEdits, leaveNoTraceOnSqlite)
 {
-    DataFile data(createTable);
+    DataFile data(createEditedTable);
     data.run(makeRows().c_str());
     compareAfterRandomEdits([&](RDReportDocument& document) { TestRun::addTable(document, data, u"e"); }, 30);
 }
 
 TEST(RandomEdits, leaveNoTraceOnPostgreSql)
 {
-    runOnServer(DatabaseServer::postgreSql(), {createTable, makeRows()});
+    runOnServer(DatabaseServer::postgreSql(), {createEditedTable, makeRows()});
     compareAfterRandomEdits(
         [](RDReportDocument& document) { addServerTable(DatabaseServer::postgreSql(), document, u"e"); }, 10);
 }

@@ -197,10 +197,12 @@ TEST_F(AnalysisObject, followsTheGroupsBelowIt)
 
     chart.setHyperlinkType(vxHyperlinkDrilldown);
     chart.getHyperlinkInfo()->setText(RDHyperlinkInfo::bookmark, u"Total");
-    TestChart copy(chart, chart.getDefinition());
-    EXPECT_EQ(copy.getHyperlinkInfo()->getText(RDHyperlinkInfo::bookmark), u"Total");
-    EXPECT_EQ(copy.getValueGridDefinition(), grid);
-    EXPECT_EQ(copy.getAreaPair(), nullptr);
+    {
+        TestChart copy(chart, chart.getDefinition());
+        EXPECT_EQ(copy.getHyperlinkInfo()->getText(RDHyperlinkInfo::bookmark), u"Total");
+        EXPECT_EQ(copy.getValueGridDefinition(), grid);
+        EXPECT_EQ(copy.getAreaPair(), nullptr);
+    }
 
     EXPECT_TRUE(chart.setSection(&header).succeeded());
     EXPECT_EQ(grid->getConditionField(0), &date);
