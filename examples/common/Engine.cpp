@@ -42,7 +42,7 @@ static VXExportFormatType formatOf(const std::string& path)
     static const std::map<std::string, VXExportFormatType> formats {{".pdf", vxEFTPortableDocFormat},
         {".csv", vxEFTCommaSeparatedValues}, {".tsv", vxEFTTabSeparatedValues}, {".txt", vxEFTText},
         {".dif", vxEFTDataInterchange}, {".xml", vxEFTXML}, {".rpt", vxEFTVortaneReport}, {".html", vxEFTHTML40},
-        {".rtf", vxEFTEditableRichText}, {".doc", vxEFTWordForWindows}};
+        {".rtf", vxEFTEditableRichText}, {".doc", vxEFTWordForWindows}, {".xls", vxEFTExcel97}};
     std::string extension = std::filesystem::path(path).extension();
     std::ranges::transform(extension, extension.begin(), [](unsigned char c) { return std::tolower(c); });
     if (auto found = formats.find(extension); found != formats.end())

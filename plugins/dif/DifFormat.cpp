@@ -5,7 +5,7 @@ namespace {
 // The Data Interchange Format. Each item of its header has three lines, and each value two.
 class DifJob final : public DetailsJob {
 public:
-    DifJob(const QPFReportRecord& mainReport, const QPOptions* options)
+    DifJob(const QPFReportRecord& mainReport, const QPFNumberAndDateOptions& options)
         : DetailsJob(u"dif", mainReport, options)
     {
     }
@@ -88,5 +88,5 @@ const QPFFormatList& getFormats()
 
 std::unique_ptr<QPFJob> createFormatJob(const QPFReportRecord& report, std::uint32_t, const QPOptions* options)
 {
-    return std::make_unique<DifJob>(report, options);
+    return createJob<DifJob, QPFNumberAndDateOptions>(report, options);
 }

@@ -4,11 +4,6 @@
 
 static PageFormatJob& pageJob(QPFJob* job) { return static_cast<PageFormatJob&>(*job); }
 
-std::string PageFormatJob::encodeRange() const
-{
-    return range.usesRange ? std::to_string(range.firstPage) + "-" + std::to_string(range.lastPage) : "";
-}
-
 QPFFormatEntry makePageFormatEntry(const char16_t* name, std::uint32_t index, std::uint8_t pageOptions)
 {
     return {.name = name,

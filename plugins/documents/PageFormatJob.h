@@ -13,7 +13,6 @@ public:
     QPFPageRangeOptions range;
 
 protected:
-    std::string encodeRange() const;
     void writeText(std::string_view text) { write(std::as_bytes(std::span(text))); }
 };
 

@@ -2,6 +2,7 @@
 
 #include "export/interface/QPEntries.h"
 #include "plugins/common/PluginJob.h"
+#include "plugins/format/StoredOptions.h"
 
 #include <memory>
 #include <span>
@@ -16,6 +17,8 @@ struct QPFJob : PluginJob {
     virtual void processRecord([[maybe_unused]] std::uint16_t areaPosition, [[maybe_unused]] bool isLast);
     virtual void end() = 0;
 
+    const QPOptions* getOptions() const final { return chosenOptions.get(); }
+    std::string encodeOptions() const final { return encodedOptions; }
     void write(std::span<const std::byte>);
 
     QPFOutputFile file;
@@ -23,7 +26,24 @@ struct QPFJob : PluginJob {
     QPFOutputFileList fileList {.files = {1, files}};
     const QPFEngineCallbacks* engine = nullptr; // from start() to end()
     std::uint32_t pageNumber = 1; // what formulas see while records are exported
+    std::shared_ptr<const QPOptions> chosenOptions; // createJob() sets these two
+    std::string encodedOptions;
 };
+
+// Creates a job from the report, the arguments and its options. When the engine gives none, they are those that the
+// report keeps for the format.
+template <typename Job, typename Options>
+std::unique_ptr<QPFJob> createJob(const QPFReportRecord& report, const QPOptions* given, const auto&... arguments)
+{
+    const auto chosen = std::make_shared<std::pair<Options, StoredOptions>>();
+    auto& [options, stored] = *chosen;
+    options = qpOptionsAs<Options>(given) ? *qpOptionsAs<Options>(given)
+                                          : stored.template decode<Options>(report.storedOptions);
+    std::unique_ptr<QPFJob> job = std::make_unique<Job>(report, arguments..., options);
+    job->chosenOptions = {chosen, &options};
+    job->encodedOptions = StoredOptions::encode(options);
+    return job;
+}
 
 // A list of formats that holds its entries.
 class FormatList : public QPFFormatList {

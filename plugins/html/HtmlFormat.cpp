@@ -13,8 +13,6 @@ class HtmlJob final : public PageFormatJob {
 public:
     HtmlJob(const QPFReportRecord&, const QPFHtmlOptions&);
 
-    const QPOptions* getOptions() const override { return &m_options; }
-    std::string encodeOptions() const override;
     void start() override;
     void addPage(const pages::Page&) override;
     void end() override;
@@ -52,12 +50,6 @@ HtmlJob::HtmlJob(const QPFReportRecord& report, const QPFHtmlOptions& options)
         file.isNamed = 1;
         file.name = m_path.c_str();
     }
-}
-
-std::string HtmlJob::encodeOptions() const
-{
-    return std::to_string(m_options.separatesPages) + "," + std::to_string(m_options.hasPageNavigator) + ","
-        + m_path.toUtf8();
 }
 
 void HtmlJob::start()
@@ -201,5 +193,5 @@ const QPFFormatList& getFormats()
 
 std::unique_ptr<QPFJob> createFormatJob(const QPFReportRecord& report, std::uint32_t, const QPOptions* given)
 {
-    return std::make_unique<HtmlJob>(report, qpOptionsOrDefaults<QPFHtmlOptions>(given));
+    return createJob<HtmlJob, QPFHtmlOptions>(report, given);
 }

@@ -18,13 +18,6 @@ public:
         fileList.files.count = 0;
     }
 
-    const QPOptions* getOptions() const override { return &m_options; }
-    std::string encodeOptions() const override
-    {
-        return "source=" + toUtf8(m_options.dataSource) + "\nuser=" + toUtf8(m_options.user)
-            + "\ntable=" + toUtf8(m_options.table) + "\n";
-    }
-
 private:
     void beginDocument() override
     {
@@ -106,5 +99,5 @@ const QPFFormatList& getFormats()
 
 std::unique_ptr<QPFJob> createFormatJob(const QPFReportRecord& report, std::uint32_t, const QPOptions* options)
 {
-    return std::make_unique<OdbcJob>(report, qpOptionsOrDefaults<QPFOdbcOptions>(options));
+    return createJob<OdbcJob, QPFOdbcOptions>(report, options);
 }

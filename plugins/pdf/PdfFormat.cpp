@@ -8,20 +8,14 @@ std::u16string textOf(const char16_t* text) { return text ? text : u""; }
 // Has the engine draw each page on the surface of a PDF writer.
 class PdfJob final : public QPFJob {
 public:
-    PdfJob(const QPFReportRecord& report, const QPFPageRangeOptions* options)
+    PdfJob(const QPFReportRecord& report, const QPFPageRangeOptions& options)
         : QPFJob(u"pdf")
-        , range(options ? *options : QPFPageRangeOptions())
+        , range(options)
         , m_information {textOf(report.title), textOf(report.author), textOf(report.subject), textOf(report.keywords)}
     {
     }
 
     const QPFPageRangeOptions range;
-
-    const QPOptions* getOptions() const override { return &range; }
-    std::string encodeOptions() const override
-    {
-        return range.usesRange ? std::to_string(range.firstPage) + "-" + std::to_string(range.lastPage) : "";
-    }
 
     void drawPage(const QPFPagePainter& painter)
     {
@@ -63,7 +57,7 @@ const QPFFormatList& getFormats()
 
 std::unique_ptr<QPFJob> createFormatJob(const QPFReportRecord& report, std::uint32_t, const QPOptions* options)
 {
-    return std::make_unique<PdfJob>(report, qpOptionsAs<QPFPageRangeOptions>(options));
+    return createJob<PdfJob, QPFPageRangeOptions>(report, options);
 }
 
 std::uint16_t QPFGetNPageRangesW(QPFJob* job) { return pdf(job).range.usesRange ? 1 : 0; }

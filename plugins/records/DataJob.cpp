@@ -31,11 +31,6 @@ void DataJob::flush()
     out.clear();
 }
 
-std::string ValueStyle::encode() const
-{
-    return "numbers=" + std::to_string(formatsNumbers) + "\ndates=" + std::to_string(formatsDates) + "\n";
-}
-
 void appendFormatted(std::string& out, const QPFFormattedValueRecord& value)
 {
     for (const char16_t* text : {value.fixedLeading.shown, value.floatingLeading.shown, value.mainText,

@@ -49,7 +49,6 @@ struct ValueStyle {
     {
         return isNumeric(type) ? formatsNumbers : isDateOrTime(type) && formatsDates;
     }
-    std::string encode() const;
 };
 
 void appendFormatted(std::string& out, const QPFFormattedValueRecord&);

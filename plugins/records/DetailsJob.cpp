@@ -13,13 +13,12 @@ static const QPFAreaLayoutRecord* findArea(const QPFReportRecord& report, Kind k
     return found != report.areaLayouts.end() ? *found : nullptr;
 }
 
-DetailsJob::DetailsJob(const char16_t* extension, const QPFReportRecord& mainReport, const QPOptions* given)
+DetailsJob::DetailsJob(
+    const char16_t* extension, const QPFReportRecord& mainReport, const QPFNumberAndDateOptions& options)
     : DataJob(extension)
     , report(mainReport)
+    , style {options.useReportNumberFormat != 0, options.useReportDateFormat != 0}
 {
-    if (const auto* options = qpOptionsAs<QPFNumberAndDateOptions>(given))
-        m_options = *options;
-    style = {m_options.useReportNumberFormat != 0, m_options.useReportDateFormat != 0};
     if (const QPFAreaLayoutRecord* details = findArea(report, Kind::details)) {
         for (const QPFLayoutLineRecord* line : details->lines)
             std::ranges::remove_copy_if(

@@ -8,10 +8,8 @@
 // Linking it makes the plug-in declare that interface.
 class DetailsJob : public DataJob {
 public:
-    DetailsJob(const char16_t* extension, const QPFReportRecord&, const QPOptions*);
+    DetailsJob(const char16_t* extension, const QPFReportRecord&, const QPFNumberAndDateOptions&);
 
-    const QPOptions* getOptions() const final { return &m_options; }
-    std::string encodeOptions() const final { return style.encode(); }
     void processRecord(std::uint16_t areaPosition, bool isLast) final;
 
 protected:
@@ -26,7 +24,6 @@ protected:
 private:
     void exportLevel(std::uint16_t level, Side) final;
 
-    QPFNumberAndDateOptions m_options;
     bool m_hasBegun = false;
 };
 

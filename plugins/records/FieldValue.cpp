@@ -133,14 +133,3 @@ std::size_t countCharacters(std::string_view utf8)
 }
 
 std::string toUtf8(const char16_t* text) { return text ? plat::toUtf8(text) : std::string(); }
-
-std::u16string getColumnName(const QPFFieldRecord& field)
-{
-    std::u16string_view name = field.name;
-    if (name.starts_with(u'{') && name.ends_with(u'}')) {
-        name = name.substr(1, name.size() - 2);
-        const bool hasMark = name.find_first_of(u"@?#%") == 0;
-        name.remove_prefix(hasMark ? 1 : name.find(u'.') + 1);
-    }
-    return std::u16string(name);
-}

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "export/interface/QPLayoutRecords.h"
+#include "plugins/common/ColumnName.h"
 
 #include <chrono>
 #include <optional>
@@ -30,6 +31,3 @@ struct FieldValue {
 void appendUtf8(std::string&, std::u16string_view);
 std::size_t countCharacters(std::string_view utf8);
 std::string toUtf8(const char16_t*); // null gives an empty text
-
-// Returns a name for a column of the field's values: "amount" for {orders.amount}.
-std::u16string getColumnName(const QPFFieldRecord&);

@@ -6,7 +6,7 @@ namespace {
 // its row.
 class RecordStyleJob final : public DetailsJob {
 public:
-    RecordStyleJob(const QPFReportRecord& mainReport, const QPOptions* options)
+    RecordStyleJob(const QPFReportRecord& mainReport, const QPFNumberAndDateOptions& options)
         : DetailsJob(u"rec", mainReport, options)
     {
     }
@@ -60,5 +60,5 @@ const QPFFormatList& getFormats()
 
 std::unique_ptr<QPFJob> createFormatJob(const QPFReportRecord& report, std::uint32_t, const QPOptions* options)
 {
-    return std::make_unique<RecordStyleJob>(report, options);
+    return createJob<RecordStyleJob, QPFNumberAndDateOptions>(report, options);
 }

@@ -97,8 +97,6 @@ public:
     }
 
 private:
-    const QPOptions* getOptions() const override { return &range; }
-    std::string encodeOptions() const override { return encodeRange(); }
     std::string writePage(const pages::Page& page) override { return rtf::writeExactPage(page, m_tables); }
 };
 
@@ -114,8 +112,6 @@ public:
     }
 
 private:
-    const QPOptions* getOptions() const override { return &m_options; }
-    std::string encodeOptions() const override { return std::to_string(m_options.pageBreaks) + "," + encodeRange(); }
     bool breaksPages() const override { return m_options.pageBreaks != 0; }
     std::string writePage(const pages::Page& page) override
     {
@@ -130,12 +126,12 @@ private:
 std::unique_ptr<QPFJob> createExactRtfJob(
     const QPFReportRecord& report, const char16_t* extension, const QPOptions* options)
 {
-    return std::make_unique<ExactJob>(report, extension, qpOptionsOrDefaults<QPFPageRangeOptions>(options));
+    return createJob<ExactJob, QPFPageRangeOptions>(report, options, extension);
 }
 
 std::unique_ptr<QPFJob> createEditableRtfJob(const QPFReportRecord& report, const QPOptions* options)
 {
-    return std::make_unique<EditableJob>(report, qpOptionsOrDefaults<QPFEditableRtfOptions>(options));
+    return createJob<EditableJob, QPFEditableRtfOptions>(report, options);
 }
 
 QPFFormatEntry makeRtfFormatEntry(const char16_t* name, std::uint32_t index)

@@ -10,7 +10,6 @@ public:
     SeparatedValuesJob(
         const QPFReportRecord& mainReport, std::uint32_t format, const QPFSeparatedValuesOptions& options)
         : RecordJob(format == tabs ? u"tsv" : u"csv", mainReport)
-        , m_options(options)
         , m_style {options.useReportNumberFormat != 0, options.useReportDateFormat != 0}
         , m_separator(format == tabs ? "\t" : ",")
     {
@@ -21,12 +20,6 @@ public:
         m_quotesAllStrings = options.stringDelimiter != 0;
         if (m_quotesAllStrings)
             m_quote = toUtf8(std::array {options.stringDelimiter, u'\0'}.data());
-    }
-
-    const QPOptions* getOptions() const override { return &m_options; }
-    std::string encodeOptions() const override
-    {
-        return m_style.encode() + "quote=" + (m_quotesAllStrings ? m_quote : "") + "\nseparator=" + m_separator + "\n";
     }
 
 private:
@@ -102,7 +95,6 @@ private:
         m_isRowEmpty = true;
     }
 
-    const QPFSeparatedValuesOptions m_options;
     const ValueStyle m_style;
     std::string m_separator;
     std::string m_quote = "\"";
@@ -126,5 +118,5 @@ const QPFFormatList& getFormats()
 
 std::unique_ptr<QPFJob> createFormatJob(const QPFReportRecord& report, std::uint32_t format, const QPOptions* given)
 {
-    return std::make_unique<SeparatedValuesJob>(report, format, qpOptionsOrDefaults<QPFSeparatedValuesOptions>(given));
+    return createJob<SeparatedValuesJob, QPFSeparatedValuesOptions>(report, given, format);
 }

@@ -201,7 +201,6 @@ public:
         : TextJob(mainReport,
             options.useDefaultCharactersPerInch || options.charactersPerInch == 0 ? defaultCharactersPerInch
                                                                                   : options.charactersPerInch)
-        , m_options(options)
         , m_bodyLines(options.linesPerPage ? options.linesPerPage : defaultLinesPerPage)
     {
         const QPFAreaRecord* footer = findArea(QPFAreaKind::pageFooter);
@@ -211,13 +210,6 @@ public:
             if (section->format->isShown)
                 m_bodyLines -= std::min(m_bodyLines, std::max(toLines(section->height), getLines(*section).size()));
         }
-    }
-
-    const QPOptions* getOptions() const override { return &m_options; }
-    std::string encodeOptions() const override
-    {
-        return "lines=" + std::to_string(m_options.linesPerPage) + "\npitch="
-            + std::to_string(m_options.useDefaultCharactersPerInch ? 0 : m_options.charactersPerInch) + "\n";
     }
 
 private:
@@ -316,7 +308,6 @@ private:
         m_lineCount = 0;
     }
 
-    const QPFPaginatedTextOptions m_options;
     std::size_t m_bodyLines; // all but those of the page footer
     std::size_t m_lineCount = 0;
     std::size_t m_pageCount = 0;
@@ -342,6 +333,6 @@ std::unique_ptr<QPFJob> createFormatJob(const QPFReportRecord& report, std::uint
     if (format == tabSeparated)
         return std::make_unique<TabbedTextJob>(report);
     if (format == paginated)
-        return std::make_unique<PaginatedTextJob>(report, qpOptionsOrDefaults<QPFPaginatedTextOptions>(given));
+        return createJob<PaginatedTextJob, QPFPaginatedTextOptions>(report, given);
     return std::make_unique<TextJob>(report, defaultCharactersPerInch);
 }

@@ -76,13 +76,6 @@ public:
         fileList.files = {static_cast<std::uint16_t>(options.allowsMultipleFiles ? 2 : 1), m_files};
     }
 
-    const QPOptions* getOptions() const override { return &m_options; }
-    std::string encodeOptions() const override
-    {
-        return "multiple=" + std::to_string(m_options.allowsMultipleFiles) + "\nfile=" + toUtf8(m_options.fileName)
-            + "\n";
-    }
-
 private:
     static constexpr const char* declaration = "<?xml version=\"1.0\" encoding=\"UTF-8\"?>\n";
 
@@ -271,5 +264,5 @@ const QPFFormatList& getFormats()
 
 std::unique_ptr<QPFJob> createFormatJob(const QPFReportRecord& report, std::uint32_t, const QPOptions* options)
 {
-    return std::make_unique<XmlJob>(report, qpOptionsOrDefaults<QPFXmlOptions>(options));
+    return createJob<XmlJob, QPFXmlOptions>(report, options);
 }

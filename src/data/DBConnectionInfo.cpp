@@ -139,6 +139,8 @@ KTCode DBConnectionInfo::logOn(const DBDatabaseDefinition* owner, DBLogOnOptions
 {
     if (owner && !owner->getReportFolder().isEmpty())
         m_connection->setReportFolder(owner->getReportFolder());
+    if (!options.keep)
+        adoptHandleOfHost(*this);
     TRY(mapped(m_connection->logOn(getMatchLogOnInfo())));
     if (options.keep)
         DBThreadState::getCurrent().keep(*m_connection);

@@ -196,6 +196,15 @@ KTResult<std::unique_ptr<RDDatabase>> createDatabaseDefinitionFromStorage(
     return definition;
 }
 
+// A dictionary describes the tables, so it is the one source that is asked at once. The report opens without it too.
+static void logOnDictionaries(const DBDatabaseDefinition& database)
+{
+    for (const DBConnectionInfo& connection : database.collectConnections()) {
+        if (connection.usesDriver(u"vxdb_dictionary.dll") && connection.logOn(&database).failed())
+            KTRIgnoreError();
+    }
+}
+
 KTCode DBDatabaseDefinition::load(KTRecordArchive& archive, plat::IStorage& storage)
 {
     if (m_loadSession)
@@ -203,8 +212,10 @@ KTCode DBDatabaseDefinition::load(KTRecordArchive& archive, plat::IStorage& stor
     KTCode code = loadSession(storage);
     if (code.succeeded())
         code = readRecord(archive);
-    if (code.succeeded())
+    if (code.succeeded()) {
+        logOnDictionaries(*this);
         return success;
+    }
     endLoad();
     return KTRStoreError(codes::databaseLoadFailed, code);
 }

@@ -7,6 +7,8 @@
 #include "messages/ktlib.h"
 #include "platform/com/Tokens.h"
 
+#include <ranges>
+
 static std::atomic<bool> matchLogOnInfo = false;
 
 void setMatchLogOnInfo(bool isOn) { matchLogOnInfo = isOn; }
@@ -94,20 +96,40 @@ static KTResult<DBConnectionInfo> makeConnection(const DBServerLogon& logon)
 
 KTCode logOnServer(const DBServerLogon& logon) { return TRY(makeConnection(logon)).logOn(nullptr, {.keep = true}); }
 
+static constexpr std::u16string_view handleName = u"Connection Handle";
+
+static void setHandle(const DBConnectionInfo& connection, const plat::Variant& handle, plat::Ref<plat::IUnknown> object)
+{
+    connection.setAttributeValue(handleName, handle, qe::internalProperty | qe::hiddenProperty);
+    connection.getConnection().setDataObject(std::move(object));
+}
+
+void adoptHandleOfHost(const DBConnectionInfo& connection)
+{
+    if (!connection.usesDriver(db::adoDriver))
+        return;
+    if (connection.getConnection().getLogon().dataObject && !connection.getLogonProperties().find(handleName))
+        return;
+    for (const QERef<QEConnectionInfo>& kept : DBThreadState::getCurrent().getKept() | std::views::reverse) {
+        if (const QEProperty* handle = kept->getLogonProperties().find(handleName))
+            return setHandle(connection, handle->getValue(), kept->getLogon().dataObject);
+    }
+}
+
 KTCode logOnServerWithHandle(const KTString& driverName, std::uint32_t handle)
 {
     DBConnectionInfo connection = TRY(makeConnection({.driverName = driverName}));
     auto* object = static_cast<plat::IUnknown*>(plat::tokens::find(handle, plat::tokens::Kind::dataObject));
-    if (!object)
+    if (!object || !connection.usesDriver(db::adoDriver))
         return KTRStoreError(codes::dataObjectInaccessible);
-    connection.setAttributeValue(u"Connection Handle", static_cast<std::int32_t>(handle), qe::internalProperty);
-    connection.getConnection().setDataObject(object);
+    setHandle(connection, static_cast<std::int32_t>(handle), object);
     return connection.logOn(nullptr, {.keep = true});
 }
 
 KTCode logOffServer(const DBServerLogon& logon)
 {
     DBConnectionInfo wanted = TRY(makeConnection(logon));
+    adoptHandleOfHost(wanted);
     QERoot& root = getQueryEngineRoot();
     QERef<QESession> session = root.findMatching(wanted.getConnection(), getMatchLogOnInfo())->getSession();
     if (session) {

@@ -18,8 +18,11 @@ struct DBServerLogon {
 };
 KTCode logOnServer(const DBServerLogon&);
 KTCode logOffServer(const DBServerLogon&); // also for the reports that use the session
-// The handle is a token of the kind `dataObject` (platform/com/Tokens.h) for a plat::IUnknown.
+// The handle is a token of the kind `dataObject` (platform/com/Tokens.h) for a plat::IUnknown. Only the driver of
+// data objects takes one.
 KTCode logOnServerWithHandle(const KTString& driverName, std::uint32_t handle);
+// Gives a connection of that driver the newest such data object, unless the host has set one on the table itself.
+void adoptHandleOfHost(const DBConnectionInfo&);
 
 // When this is on, a session serves only tables with the same user. It applies to the whole process.
 void setMatchLogOnInfo(bool);

@@ -15,6 +15,7 @@ public:
     void setRoot(QERef<QERoot> root) { m_root = std::move(root); } // for a root with other drivers
     // A kept connection keeps its session open for the reports that match it.
     void keep(QEConnectionInfo&);
+    std::span<const QERef<QEConnectionInfo>> getKept() const { return m_connections; } // the oldest first
     void forget(const QESession&); // drops the kept connections that use it, and with them their passwords
     // Reports that are still open keep their root, and with it their sessions.
     void clear();

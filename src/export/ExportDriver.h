@@ -29,7 +29,7 @@ public:
 
     KTCode process();
 
-    virtual ExportServices* getServices() { return nullptr; } // only record exports have them
+    virtual ExportServices* getServices() { return nullptr; } // only exports of records and pages have them
     bool exportsPages() const { return m_type == QPFFormatType::pages || m_type == QPFFormatType::pagesInMemory; }
 
 protected:

@@ -36,14 +36,14 @@ static bool isMissing(Argument argument)
     return false;
 }
 
-template <auto service, typename... Arguments>
+template <auto service, ExportServices::Formats formats, typename... Arguments>
 QPStatus ExportServices::call(QPContext* context, Arguments... arguments)
 {
     auto& driver = *static_cast<ExportDriver*>(context);
+    if (driver.exportsPages() && formats == Formats::ofRecords)
+        return QPStatus::unavailable;
     ExportServices* services = driver.getServices();
-    if (!services)
-        return driver.exportsPages() ? QPStatus::unavailable : QPStatus::badArgument;
-    if ((isMissing(arguments) || ...) || !services->m_context.getDataSource())
+    if (!services || (isMissing(arguments) || ...) || !services->m_context.getDataSource())
         return QPStatus::badArgument;
     KTCode& error = services->m_router.serviceError;
     try {
@@ -75,9 +75,9 @@ void ExportServices::connect(QPFEngineCallbacks& engine)
     engine.getElementValue = call<&Self::getElementValue>;
     engine.getElementText = call<&Self::getElementText>;
     engine.getElementValueFromText = call<&Self::getElementValueFromText>;
-    engine.getFieldObjectText = call<&Self::getFieldObjectText>;
-    engine.getTextObjectText = call<&Self::getTextObjectText>;
-    engine.getHyperlink = call<&Self::getHyperlink>;
+    engine.getFieldObjectText = call<&Self::getFieldObjectText, Formats::all>;
+    engine.getTextObjectText = call<&Self::getTextObjectText, Formats::all>;
+    engine.getHyperlink = call<&Self::getHyperlink, Formats::all>;
     engine.getFieldObjectPicture = call<&Self::getFieldObjectPicture>;
     engine.getObjectPicture = call<&Self::getObjectPicture>;
     engine.getFont = call<&Self::getFont>;
@@ -92,9 +92,9 @@ void ExportServices::connect(QPFEngineCallbacks& engine)
     engine.exportSubreport = call<&Self::exportSubreport>;
     engine.getRecordPosition = call<&Self::getRecordPosition>;
     engine.getGroupPath = call<&Self::getGroupPath>;
-    engine.getGroupValue = call<&Self::getGroupValue>;
-    engine.getGroupInfo = call<&Self::getGroupInfo>;
-    engine.setGroupCursor = call<&Self::setGroupCursor>;
+    engine.getGroupValue = call<&Self::getGroupValue, Formats::all>;
+    engine.getGroupInfo = call<&Self::getGroupInfo, Formats::all>;
+    engine.setGroupCursor = call<&Self::setGroupCursor, Formats::all>;
 }
 
 // --- Sections
@@ -102,6 +102,8 @@ void ExportServices::connect(QPFEngineCallbacks& engine)
 void ExportServices::updatePageNumber()
 {
     const std::uint32_t number = m_router.getFormatLibrary().call(qpf::getPageN, m_job);
+    if (std::exchange(m_pageNumber, number) == number) // the context keeps it from record to record
+        return;
     m_context.setPageNumber(number);
     m_context.setTotalPageCount(DSDataContext::unknownPageCount, number);
 }

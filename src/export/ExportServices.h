@@ -24,7 +24,8 @@ private:
     using Status = KTResult<QPStatus>;
     using Value = std::optional<const void*>; // not set: the value of the current record
 
-    template <auto service, typename... Arguments>
+    enum class Formats : bool { ofRecords, all }; // which may call a service
+    template <auto service, Formats = Formats::ofRecords, typename... Arguments>
     static QPStatus call(QPContext*, Arguments...);
 
     // Sections and groups (ExportServices.cpp)
@@ -86,6 +87,7 @@ private:
     DSDataContext& m_context;
     const std::uint16_t m_drillDownLevel;
 
+    std::optional<std::uint32_t> m_pageNumber;
     std::vector<RDSection*> m_sections; // those that were entered
     // The values of shared variables with which each subreport's section was entered.
     std::unordered_map<const RDSubreportObject*, KTRef<FLFormulaVariableValueSet>> m_subreportValues;

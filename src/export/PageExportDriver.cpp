@@ -1,5 +1,6 @@
 #include "export/ExportDriver.h"
 #include "export/ExportRouter.h"
+#include "export/ExportServices.h"
 #include "ktlib/base/KTError.h"
 #include "ktlib/drawing/KTPort.h"
 #include "main/TempFile.h"
@@ -60,6 +61,8 @@ public:
         };
     }
 
+    ExportServices* getServices() override;
+
 private:
     KTCode run() override;
     KTResult<plat::PageRange> getPageRange();
@@ -79,6 +82,8 @@ private:
     std::optional<QPFPositionRecord> m_position; // of the current page
     TempFile m_pageFile;
     TempFile m_totallerFile;
+    KTRef<DSDataContext> m_context;
+    std::unique_ptr<ExportServices> m_services;
 
     // What paint() draws.
     const PFFormattedPage* m_page = nullptr;
@@ -205,6 +210,22 @@ QPStatus PageExportDriver::paint(plat::Surface& surface)
 }
 
 // --- Services
+
+// Few formats ask, so the services are created on first use. They answer for the first record.
+ExportServices* PageExportDriver::getServices()
+try {
+    if (!m_services && m_route.getDataSource()) {
+        m_context = DSDataContext::create(*m_route.getDataSource());
+        m_router.serviceError = m_context->moveTo({});
+        m_context->setPageNumber(1);
+        if (m_router.serviceError.succeeded())
+            m_services = std::make_unique<ExportServices>(m_router, m_router.getFormatJob(), *m_context);
+    }
+    return m_services.get();
+} catch (...) {
+    m_router.serviceError = KTRStoreException();
+    return nullptr;
+}
 
 QPStatus PageExportDriver::getRecordPosition(const QPFPositionRecord** position)
 {

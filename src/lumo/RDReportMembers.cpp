@@ -1,7 +1,9 @@
 #include "lumo/RDReportMembers.h"
 
+#include "interfaces/IReport.h"
 #include "interfaces/Types.h"
 #include "platform/com/LateCall.h"
+#include "platform/com/MemberIndex.h"
 #include "reportdef/containers/RDReportDefinition.h"
 #include "reportdef/containers/RDReportDocument.h"
 #include "reportdef/reportobj/RDSection.h"
@@ -62,11 +64,7 @@ RDNamedObjectWithProxy* findSubreportMember(RDReportDefinition& definition, std:
     return nullptr;
 }
 
-bool isInterfaceMember(std::u16string_view name)
-{
-    std::int32_t id = 0;
-    return !failed(findMemberIds(types::IReport.functions, {&name, 1}, &id));
-}
+bool isInterfaceMember(std::u16string_view name) { return plat::MemberIndex::of<IReport>().contains(name); }
 
 RDNamedObjectWithProxy* findMemberByName(RDReportDefinition& definition, std::u16string_view name)
 {

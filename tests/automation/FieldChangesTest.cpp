@@ -47,8 +47,7 @@ TEST_F(FieldChanges, aWeightedAverageFollowsItsWeights)
     EXPECT_THAT(listGroups(average), testing::StartsWith("36.66"));
 }
 
-// Fails; the cause is not yet found.
-TEST_F(FieldChanges, DISABLED_readingThePartsOfAPercentageKeepsNoFieldInUse)
+TEST_F(FieldChanges, readingThePartsOfAPercentageKeepsNoFieldInUse)
 {
     const Late first = addFormula(u"first", u"{orders.amount} * 2");
     const Late share = addSummary(1, first, vxSTSum);
@@ -92,8 +91,7 @@ TEST_F(FieldChanges, aRunningTotalFollowsItsConditionField)
     EXPECT_EQ(report(u"FormulaFields")(u"Count").number(), 0);
 }
 
-// Fails; the cause is not yet found.
-TEST_F(FieldChanges, DISABLED_expressionsAndGroupNamesFollowTheirTexts)
+TEST_F(FieldChanges, expressionsAndGroupNamesFollowTheirTexts)
 {
     const Late expression = report(u"SQLExpressionFields")(u"Add", u"more", u"amount + 1");
     addField(u"{%more}");
@@ -110,8 +108,7 @@ TEST_F(FieldChanges, DISABLED_expressionsAndGroupNamesFollowTheirTexts)
     EXPECT_EQ(report(u"FormulaFields")(u"Count").number(), 0);
 }
 
-// Fails; the cause is not yet found.
-TEST_F(FieldChanges, DISABLED_parametersOfEveryTypeKeepTheirValuesUntilTheyAreUsed)
+TEST_F(FieldChanges, parametersOfEveryTypeKeepTheirValuesUntilTheyAreUsed)
 {
     const std::pair<VXFieldValueType, Variant> cases[] = {{vxNumberField, 12.5}, {vxCurrencyField, 0.07},
         {vxBooleanField, true}, {vxStringField, u"text"}, {vxDateField, VariantDate {40000}},
@@ -135,8 +132,7 @@ TEST_F(FieldChanges, DISABLED_parametersOfEveryTypeKeepTheirValuesUntilTheyAreUs
     }
 }
 
-// Fails; the cause is not yet found.
-TEST_F(FieldChanges, DISABLED_aSubreportHasParameterValuesOfItsOwn)
+TEST_F(FieldChanges, aSubreportHasParameterValuesOfItsOwn)
 {
     addField(u"{orders.amount}");
     const Late own = addParameter(u"id", vxNumberField);
@@ -169,4 +165,131 @@ TEST_F(FieldChanges, limitsRemoveTheDefaultsOutsideThem)
     code.put(u"MaximumValue", 2);
     EXPECT_EQ(code.tryCall(u"SetCurrentValue", u"abc"), resultOf(codes::parameterOutsideLimit));
     EXPECT_EQ(code.tryCall(u"SetCurrentValue", u"ab"), S_OK);
+}
+
+TEST_F(FieldChanges, aLimitOfADateTimeParameterHasATimeOfDay)
+{
+    const Late moment = addParameter(u"moment", vxDateTimeField);
+    EXPECT_EQ(moment.tryPut(u"MinimumValue", VariantDate {40000}), DISP_E_TYPEMISMATCH);
+    EXPECT_FALSE(moment(u"EnableRangeLimit").isTrue());
+    EXPECT_EQ(moment.tryPut(u"MinimumValue", VariantDate {40000.5}), S_OK);
+    EXPECT_EQ(moment.tryCall(u"SetCurrentValue", VariantDate {40000}), resultOf(codes::parameterOutsideLimit));
+    EXPECT_EQ(moment.tryCall(u"SetCurrentValue", VariantDate {40001}), S_OK);
+    EXPECT_EQ(addParameter(u"day", vxDateField).tryPut(u"MaximumValue", VariantDate {40000}), S_OK);
+    EXPECT_EQ(addParameter(u"hour", vxTimeField).tryPut(u"MaximumValue", VariantDate {0.5}), S_OK);
+}
+
+TEST_F(FieldChanges, theValueOfAnUnusedParameterHasNoBearingOnSavedData)
+{
+    const Late amount = addField(u"{orders.amount}");
+    const Late spare = addParameter(u"spare", vxNumberField);
+    spare(u"SetCurrentValue", 1);
+    countPages();
+    data.run("delete from orders;");
+    spare(u"SetCurrentValue", 2);
+    EXPECT_EQ(listValues(details(), amount), "10 20 80 40 ");
+    report(u"ParameterFields")(u"Delete", u"spare");
+    EXPECT_EQ(listValues(details(), amount), "10 20 80 40 ");
+    addParameter(u"other", vxNumberField)(u"SetCurrentValue", 3);
+    reopen();
+    EXPECT_EQ(listValues(details(), details()(u"ReportObjects")[1]), "10 20 80 40 ");
+}
+
+TEST_F(FieldChanges, fieldsThatWereOnlyInTheLastRunCanBeDeleted)
+{
+    addField(u"{orders.amount}");
+    addFormula(u"twice", u"{orders.amount} * 2");
+    addParameter(u"least", vxNumberField)(u"SetCurrentValue", 1);
+    report(u"SQLExpressionFields")(u"Add", u"more", u"amount + 1");
+    report(u"RunningTotalFields")(u"Add", u"total")(u"SetSummarizedField", u"{orders.id}");
+    const std::pair<const char16_t*, const char16_t*> cases[] = {{u"FormulaFields", u"{@twice}"},
+        {u"ParameterFields", u"{?least}"}, {u"SQLExpressionFields", u"{%more}"}, {u"RunningTotalFields", u"{#total}"}};
+    for (auto [list, name] : cases) {
+        SCOPED_TRACE(KTString(list).toUtf8());
+        const Late object = addField(name);
+        countPages();
+        EXPECT_EQ(report(list).tryCall(u"Delete", 1), resultOf(codes::fieldIsInUse));
+        details()(u"DeleteObject", object);
+        EXPECT_EQ(report(list).tryCall(u"Delete", 1), S_OK);
+        EXPECT_EQ(countPages(), 1);
+    }
+    reopen();
+}
+
+TEST_F(FieldChanges, aFieldThatTheDesignOnlyHoldsCannotBeDeleted)
+{
+    addFormula(u"condition", u"{orders.id}");
+    addFormula(u"selected", u"{orders.id}");
+    report(u"RunningTotalFields")(u"Add", u"resting")(u"SetResetConditionField", u"{@condition}");
+    EXPECT_TRUE(failed(report.tryPut(u"RecordSelectionFormula", u"{@selected} = 'a text'")));
+    for (const char16_t* name : {u"condition", u"selected"})
+        EXPECT_EQ(report(u"FormulaFields").tryCall(u"Delete", name), resultOf(codes::fieldIsInUse));
+}
+
+// The object model accepts these, so a run must end with pages or with a message.
+TEST_F(FieldChanges, aRunStandsTotalsThatMakeNoSense)
+{
+    data.run("create table notes (id integer, name varchar(9), memo text, picture blob);"
+             "insert into notes values (1, 'a', 'long', x'00'), (2, 'b', 'longer', null);");
+    auto running = [&](const char16_t* name, const char16_t* field) {
+        const Late total = report(u"RunningTotalFields")(u"Add", name);
+        total(u"SetSummarizedField", field);
+        return total;
+    };
+    const std::function<Late()> totals[] = {
+        [&] { return addSummary(1, u"{notes.memo}", vxSTMaximum); },
+        [&] { return addSummary(1, u"{notes.memo}", vxSTDMode); },
+        [&] { return addSummary(0, u"{notes.picture}", vxSTMaximum); },
+        [&] { return addSummary(0, u"{notes.picture}", vxSTDistinctCount); },
+        [&] { return addSummary(7, u"{notes.id}", vxSTSum); },
+        [&] { return report(u"SummaryFields")(u"Add", 7, addSummary(1, u"{notes.id}", vxSTSum), +vxSTDPercentage, 5); },
+        [&] { return report(u"RunningTotalFields")(u"Add", u"empty"); },
+        [&] { return running(u"ofTexts", u"{notes.name}"); },
+        [&] {
+            const Late sum = addSummary(1, u"{notes.id}", vxSTSum);
+            sum(u"SetSummarizedField", u"{notes.name}");
+            return sum;
+        },
+        [&] {
+            const Late total = running(u"own", u"{notes.id}");
+            (void)total.tryCall(u"SetResetConditionField", total);
+            return total;
+        },
+        [&] {
+            const Late first = running(u"first", u"{notes.id}");
+            (void)first.tryCall(u"SetSummarizedField", running(u"second", u"{#first}"));
+            return first;
+        },
+        [&] {
+            const Late formula = addFormula(u"circle", u"{notes.id}");
+            const Late sum = addSummary(1, formula, vxSTSum);
+            formula.put(u"Text", u"Sum ({@circle}, {notes.id})");
+            return sum;
+        },
+    };
+    for (const auto& makeTotal : totals) {
+        SCOPED_TRACE(&makeTotal - totals);
+        report = application(u"NewReport");
+        report(u"AddGroup", 0, addTable(u"notes")(u"Fields")[1], +vxGCAnyValue, +vxAscendingOrder);
+        const Late total = makeTotal();
+        if (failed(section(u"GF").tryCall(u"AddFieldObject", total, 0, 0)))
+            report(u"GroupSortFields")(u"Add", total, +vxAscendingOrder);
+        const Late::Outcome outcome = report(u"PrintingStatus").invoke(u"NumberOfPages", CallKind::get, {});
+        EXPECT_TRUE(outcome.result == S_OK || !outcome.error.empty());
+        reopen();
+    }
+}
+
+TEST_F(FieldChanges, aPercentageOutlivesTheGroupOfItsWhole)
+{
+    report(u"AddGroup", 1, column(1), +vxGCAnyValue, +vxAscendingOrder);
+    const Late share = report(u"SummaryFields")(u"Add", 2, addSummary(2, column(3), vxSTSum), +vxSTDPercentage, 1);
+    section(u"GF2")(u"AddFieldObject", share, 0, 0);
+    const Late whole = share(u"SecondarySummarizedField");
+    EXPECT_TRUE(whole(u"FooterArea").is(area(u"GF1")));
+    report(u"DeleteGroup", 1);
+    (void)whole.tryCall(u"FooterArea");
+    (void)share.tryCall(u"SecondarySummarizedField");
+    EXPECT_EQ(countPages(), 1);
+    reopen();
 }

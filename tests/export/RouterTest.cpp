@@ -6,6 +6,7 @@
 #include "messages/output.h"
 #include "platform/files/Text.h"
 #include "platform/system/Library.h"
+#include "plugins/pagereader/PageReader.h"
 #include "print/TestRun.h"
 
 namespace {
@@ -184,6 +185,37 @@ TEST_F(Router, servicesReturnWhatHoldsForTheCurrentRecord)
     };
     require(runExport());
     EXPECT_EQ(seen, "0 1 0 0|0 -2 255 0|1 3.0 0 1|");
+}
+
+TEST_F(Router, aFormatOfPagesGetsPrivateFilesAndSomeServices)
+{
+    run.report.addText(run.report.details(), u"left", {0, 20, 1000, 260});
+    probe.format.type = QPFFormatType::pages;
+    std::vector<std::string> paths;
+    auto readPrivate = [&](const char16_t* path) {
+        using std::filesystem::perms;
+        paths.push_back(plat::toUtf8(path));
+        EXPECT_EQ(std::filesystem::status(paths.back()).permissions(), perms::owner_read | perms::owner_write);
+        return contentOf(paths.back());
+    };
+    probe.onPage = [&](const QPFEngineCallbacks& engine, const char16_t* path) {
+        const std::string page = readPrivate(path);
+        EXPECT_THAT(require(pages::readPage(std::as_bytes(std::span(page)))).dump().toUtf8(), HasSubstr("-2.00"));
+        ASSERT_EQ(engine.getTotallerFile(engine.context, &path), QPStatus::ok);
+        const std::string tree = readPrivate(path);
+        EXPECT_EQ(require(pages::readGroupTree(std::as_bytes(std::span(tree)))).groupCount, 2U);
+
+        const QPFTextRecord* text = nullptr;
+        std::uint32_t group = 9;
+        EXPECT_EQ(engine.enterSection(engine.context, &details(), true), QPStatus::unavailable);
+        EXPECT_EQ(engine.getTextObjectText(engine.context, details().objects.elements[1]->text, &text), QPStatus::ok);
+        EXPECT_EQ(engine.getGroupValue(engine.context, 0, &group), QPStatus::ok);
+        EXPECT_EQ(group, 0U);
+    };
+    require(runExport());
+    EXPECT_THAT(probe.calls, HasSubstr("start lastPage1 end"));
+    for (const std::string& path : paths)
+        EXPECT_FALSE(std::filesystem::exists(path));
 }
 
 TEST_F(Router, olderFormatsGetLinesInsteadOfSections)

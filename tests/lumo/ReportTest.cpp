@@ -274,6 +274,25 @@ TEST_F(Report, tellsItsChangesToSinksThatMayLeaveAndKeepTheData)
     EXPECT_EQ(kept->getSection(section), E_POINTER);
 }
 
+TEST_F(Report, tellsTheOldTextOfAFormulaAndTheColumnsThatTheHostLooksAt)
+{
+    const Late columns = addTable(u"orders")(u"Fields");
+    const Late formula = report(u"FormulaFields")(u"Add", u"one", u"1");
+    const Ref<ChangeSink> sink = makeObject<ChangeSink>();
+    const Connection connection(report, IReportChangeSink::iid, sink->asSink());
+    std::vector<std::int32_t> codes;
+    Bstr oldText;
+    sink->handler = [&](std::int32_t code, IUnknown* data) {
+        codes.push_back(code);
+        const Ref<IFormulaTextChange> change = query<IFormulaTextChange>(data);
+        return change ? change->getOldText(oldText) : S_OK;
+    };
+    formula.put(u"Text", u"2");
+    columns[1];
+    EXPECT_THAT(codes, testing::ElementsAre(1012, 1067, 1068));
+    EXPECT_TRUE(oldText.view() == u"1");
+}
+
 TEST_F(Report, letsTheHostCancelAJobWithoutData)
 {
     addOrders();

@@ -2,6 +2,7 @@
 
 #include "automation/base/VCOMRefusals.h"
 #include "ktlib/automation/KTObjectWithProxy.h"
+#include "platform/com/MemberIndex.h"
 #include "platform/com/TypeInfo.h"
 
 #include <variant>
@@ -101,7 +102,7 @@ public:
             if (names.size() == 1 && m_bodies.findNamedMember(names[0], ids[0]))
                 return S_OK;
         }
-        return findMemberIds(Interface::description->functions, names, ids);
+        return plat::MemberIndex::of<Interface>().findIds(names, ids);
     }
     HResult invoke(std::int32_t id, plat::CallKind kind, const plat::DispatchArguments& arguments, Variant* result,
         plat::ExceptionInfo* exception, std::uint32_t* badArgument) final

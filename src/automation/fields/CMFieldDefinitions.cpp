@@ -18,6 +18,7 @@
 #include "reportdef/fieldmgr/RDPromptingVarFieldDefinition.h"
 #include "reportdef/fieldmgr/RDRunningTotalFieldDefinition.h"
 #include "reportdef/fieldmgr/RDSQLExpressionFieldDefinition.h"
+#include "reportdef/fieldmgr/RDSortField.h"
 #include "reportdef/fieldmgr/RDValueTypes.h"
 
 using FieldList = std::vector<RDFieldDefinition*>;
@@ -30,6 +31,25 @@ static KTResult<RDFieldDefinition*> findNamed(const FieldList& fields, std::u16s
     if (found == fields.end())
         return KTRStoreError(codes::invalidName);
     return *found;
+}
+
+// Some parts of a design only hold their fields: conditions of running totals, sort fields, and formulas with errors.
+// The records and parameter values of the last run hold theirs too, but they don't stand in the way of a deletion.
+static bool isHeldByDesign(RDReportDefinition& definition, const RDFieldDefinition& field)
+{
+    const RDFieldManager& manager = definition.getFieldManager();
+    auto isOfTotal = [&](const RDRunningTotalFieldDefinition* total) {
+        return total->getEvaluateCondition()->getField() == &field || total->getResetCondition()->getField() == &field;
+    };
+    auto isOfFormula = [&](RDFormulaFieldDefinition* formula) {
+        return formula->isUsed() && !formula->hasCode()
+            && std::ranges::count(formula->getFieldsOfText(), &field, &RDFieldSlot::getField) > 0;
+    };
+    return std::ranges::any_of(manager.getFields<RDRunningTotalFieldDefinition>(), isOfTotal)
+        || std::ranges::any_of(manager.getFields<RDFormulaFieldDefinition>(), isOfFormula)
+        || isOfFormula(&definition.getRecordSelectionFormula()) || isOfFormula(&definition.getGroupSelectionFormula())
+        || std::ranges::count(definition.getRecordSortFields(), &field, &RDSortField::getField) > 0
+        || std::ranges::count(definition.getGroupSortFields(), &field, &RDSortField::getField) > 0;
 }
 
 namespace {
@@ -61,8 +81,7 @@ KTCode CMFieldCollection::removeField(const Variant& index)
         return KTRStoreError(codes::invalidName);
     RDFieldDefinition& field =
         *TRY(isIntegerVariant(index) ? getItem(variantToLong(index)) : findToRemove(variantToString(index)));
-    // The run-time value of a parameter holds it, and releases it when it is removed.
-    if (field.isPromptingVarField() ? field.isUsed() : field.isNeeded())
+    if (field.isUsed() || (field.isNeeded() && isHeldByDesign(getDefinition(), field)))
         return KTRStoreError(codes::fieldIsInUse);
     getManager().removeField(field);
     return success;

@@ -105,6 +105,9 @@ KTCode ParameterLimits::checkNewLimit(Side side, const Variant& limit) const
     if (!isNumberVariant(limit) && !isDateVariant(limit))
         return refusals::typeMismatch;
     TRY(checkType(limitTypeOf(m_type), limit));
+    // Unlike a value, a limit at midnight is a date even for a date-time parameter.
+    if (isDateVariant(limit) && TRY(getTypeOfMoment(limit)) != m_type)
+        return refusals::typeMismatch;
     double place = measureLimit(m_type, limit, 0);
     if (m_type == RDValueType::string && (place < 0 || place > RDParameterLimits::longestText))
         return refusals::invalidArgument;

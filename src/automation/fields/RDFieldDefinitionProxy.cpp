@@ -112,8 +112,10 @@ void RDGroupNameFieldDefinitionProxy::setGroupNameConditionFormula(std::u16strin
     }
     formula->setFormulaText(text, document.formulaSyntax);
     // The group's options decide which formula the field has whenever they change.
-    if (RDGroupOptions* options = getObject().getGroupOptions())
+    if (RDGroupOptions* options = getObject().getGroupOptions()) {
+        options->groupNameMode = !text.empty();
         options->setGroupNameFormula(formula);
+    }
     getObject().setConditionFormula(formula);
     document.discardPFInfos(KTDoc::Children::excluded);
     markChanged(document);

@@ -122,6 +122,13 @@ RDAreaPair* RDSummaryFieldDefinitionProxy::getBaseGroup() const
     return level == 0 ? getDefinition().getReportAreaPair() : getDefinition().getGroupAreaPair(level - 1);
 }
 
+static void takeOverTotal(RDSummaryFieldDefinition& summary, const RDSummarySettings& source)
+{
+    summary.setSummarizedField(source.field);
+    summary.setOperation(source.operation, /*recompute*/ false);
+    summary.updateValueType();
+}
+
 // A host gets the same object for as long as it describes the same total.
 RDFieldDefinition* RDSummaryFieldDefinitionProxy::updateAuxiliary(Auxiliary& auxiliary, RDAreaPair* group) const
 {
@@ -160,9 +167,11 @@ KTCode RDSummaryFieldDefinitionProxy::setSummarizedField(const Variant& given)
     if (m_part && objectFromVariant<RDFieldDefinition>(given) == m_part.get())
         return success;
     RDSummarySettings part = TRY(findGroupSummary(given));
-    getObject().setSummarizedField(part.field);
-    getObject().setOperation(part.operation, /*recompute*/ false);
-    getObject().updateValueType();
+    // The part and the whole follow, or they would keep the old field in use.
+    for (RDSummaryFieldDefinition* summary : {&getObject(), m_part.get(), m_whole.get()}) {
+        if (summary)
+            takeOverTotal(*summary, part);
+    }
     announce();
     return success;
 }

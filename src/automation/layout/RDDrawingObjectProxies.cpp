@@ -48,8 +48,8 @@ KTCode RDDrawingObjectProxy::moveCorners(TwipPoint start, TwipPoint end)
     TRY(place({start.x, start.y, end.x, bottom}));
     if (RDSection* endSection = getObject().getEndSection(); endSection && !endsInOwnSection()) {
         getObject().endPoint.y = end.y;
-        growSection(*endSection, end.y);
         markChanged(getReportDocument());
+        growSection(*endSection, end.y);
     }
     return success;
 }

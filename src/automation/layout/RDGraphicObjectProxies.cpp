@@ -51,10 +51,7 @@ KTCode RDGraphicObjectProxy::setCrop(Twips Format::*side, Twips crop, Twips oppo
 {
     constexpr Twips leastRemainder = 10;
     Format format = getFormat();
-    Format measured = format;
-    for (std::int32_t* scale : {&measured.scaleX, &measured.scaleY})
-        *scale = *scale == 0 ? Format::naturalScale : *scale;
-    std::int64_t natural = RDGraphicObject::scaledExtent(getObject().getSize(), measured).*extent;
+    std::int64_t natural = RDGraphicObject::scaledExtent(getObject().getSize(), format).*extent;
     std::int64_t cut = std::int64_t {std::max(crop, 0)} + std::max(opposite, 0);
     if (cut > 0 && cut > natural - leastRemainder)
         return KTRStoreError(codes::invalidCropping);
@@ -80,8 +77,9 @@ KTCode RDGraphicObjectProxy::applyFormat(const Format& format)
         .wasSizeVariable = object.isSizeVariable(),
         .flag = true};
     object.setPictureFormat(format);
-    TRY(check(VCOMGuard::alive)); // a listener may have deleted it
+    TRY(check(VCOMGuard::alive)); // any listener may delete it
     growSection(*change.section, object.getRectWithBorder().bottom);
+    TRY(check(VCOMGuard::alive));
     announceChange(getReportDocument(), RDChange::objectBounds, change);
     return success;
 }

@@ -111,8 +111,9 @@ KTCode RDReportObjectProxy::place(TwipRect rect)
 
     Twips oldHeight = section.getHeight();
     TRY(getDefinition().setObjectBounds(object, rect));
-    TRY(check(VCOMGuard::alive)); // a listener may have deleted it
+    TRY(check(VCOMGuard::alive)); // any listener may delete it
     announceGrowth(section, oldHeight);
+    TRY(check(VCOMGuard::alive));
     if (object.isFormatting()) {
         markChanged(getReportDocument());
     } else if (auto* drawing = castTo<RDDrawingObject>(&object)) {
@@ -121,7 +122,7 @@ KTCode RDReportObjectProxy::place(TwipRect rect)
         drawing->endPoint = {rect.right, endsHere ? rect.bottom : drawing->endPoint.y};
         growSection(section, endsHere ? rect.bottom : rect.top);
     }
-    return success;
+    return check(VCOMGuard::alive);
 }
 
 KTCode RDReportObjectProxy::setLeft(Twips left)
@@ -192,6 +193,7 @@ KTCode RDReportObjectProxy::applyBorder(const RDAdornmentType& border)
     }
     if (!object.isDrawingObject())
         growSection(*change.section, getOuterBounds().bottom);
+    TRY(check(VCOMGuard::alive)); // a listener may have deleted it
     announceChange(getReportDocument(), RDChange::objectBounds, change);
     return success;
 }

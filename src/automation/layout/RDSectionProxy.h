@@ -54,7 +54,11 @@ private:
     Added insertDrawing(std::unique_ptr<RDDrawingObject>);
     Added createFieldObject(RDFieldDefinition&, TwipPoint);
     Added createSubreportObject(RDReportDocument& subreport, TwipPoint);
-    KTResult<RDDrawingObject::Shape> makeShape(TwipPoint start, TwipPoint end, const Variant& endSection) const;
+    struct Outline {
+        RDSection* section; // where it begins
+        RDDrawingObject::Shape shape;
+    };
+    KTResult<Outline> makeOutline(TwipPoint start, TwipPoint end, const Variant& endSection) const;
     KTResult<RDReportObject*> findObjectToDelete(const Variant&) const;
 
     KTConnectionPoint m_events;

@@ -31,7 +31,7 @@ static constexpr Twips inch = 1440;
 Added RDSectionProxy::insertNewObject(std::unique_ptr<RDReportObject> created, TwipPoint place, TwipSize size)
 {
     Ref<KTProxy> proxy = created->getProxy(); // tells whether a listener has deleted the object
-    RDSection& section = getObject();
+    RDSection& section = *created->getSection();
     TwipRect rect = TwipRect {0, 0, size.width, size.height}.offsetBy(place.x, place.y);
     RDReportObject& object = getDefinition().insertObject(std::move(created), section, rect);
     if (proxy->getRealObject())
@@ -218,13 +218,22 @@ Added RDSectionProxy::addPictureObject(std::u16string_view path, Twips left, Twi
 
 // --- Lines and boxes
 
-// Orders the corners as loading does, so that the object is the same after saving and opening.
-KTResult<RDDrawingObject::Shape> RDSectionProxy::makeShape(TwipPoint start, TwipPoint end, const Variant& given) const
+// Orders the corners from top to bottom, so that the object is the same after saving and opening. It belongs to the
+// earlier of the two sections.
+KTResult<RDSectionProxy::Outline> RDSectionProxy::makeOutline(
+    TwipPoint start, TwipPoint end, const Variant& given) const
 {
-    RDSection* endSection = given.isMissing() ? &getObject() : TRY(sectionFromVariant(getDefinition(), given));
-    if (endSection == &getObject() && end.y < start.y)
+    const RDReportDefinition& definition = getDefinition();
+    RDSection* first = &getObject();
+    RDSection* last = given.isMissing() ? first : TRY(sectionFromVariant(getDefinition(), given));
+    const bool endsEarlier = definition.getSectionIndex(*last) < definition.getSectionIndex(*first);
+    if (endsEarlier) {
+        TRY(checkSection(last, VCOMGuard::design));
+        std::swap(first, last);
+    }
+    if (endsEarlier || (last == first && end.y < start.y))
         std::swap(start.y, end.y);
-    return RDDrawingObject::Shape {.start = start, .endSection = endSection, .end = end};
+    return Outline {first, {.start = start, .endSection = last, .end = end}};
 }
 
 static void orderHorizontally(RDDrawingObject::Shape& shape)
@@ -237,28 +246,31 @@ Added RDSectionProxy::insertDrawing(std::unique_ptr<RDDrawingObject> drawing)
 {
     TwipPoint start = drawing->getPosition();
     TwipPoint end = drawing->endPoint;
-    RDSection& endSection = *drawing->getEndSection();
+    Ref<KTProxy> proxy = drawing->getProxy();
     TwipSize size {toTwips(std::int64_t {end.x} - start.x), toTwips(std::abs(std::int64_t {end.y} - start.y))};
-    RDReportObject* object = TRY(insertNewObject(std::move(drawing), start, size));
-    growSection(endSection, end.y);
+    auto* object = static_cast<RDDrawingObject*>(TRY(insertNewObject(std::move(drawing), start, size)));
+    if (RDSection* endSection = object->getEndSection())
+        growSection(*endSection, end.y);
+    if (!proxy->getRealObject())
+        return refusals::objectGone; // a listener has deleted it
     return object;
 }
 
 Added RDSectionProxy::addLineObject(Twips left, Twips top, Twips right, Twips bottom, const Variant& endSection)
 {
-    RDDrawingObject::Shape shape = TRY(makeShape({left, top}, {right, bottom}, endSection));
-    if (shape.endSection == &getObject() && top == bottom)
+    auto [section, shape] = TRY(makeOutline({left, top}, {right, bottom}, endSection));
+    if (shape.endSection == section && top == bottom)
         orderHorizontally(shape);
     else
         shape.end.x = left; // any other line is vertical
-    return insertDrawing(std::make_unique<RDLineObject>(getObject(), shape));
+    return insertDrawing(std::make_unique<RDLineObject>(*section, shape));
 }
 
 Added RDSectionProxy::addBoxObject(Twips left, Twips top, Twips right, Twips bottom, const Variant& endSection)
 {
-    RDDrawingObject::Shape shape = TRY(makeShape({left, top}, {right, bottom}, endSection));
+    auto [section, shape] = TRY(makeOutline({left, top}, {right, bottom}, endSection));
     orderHorizontally(shape);
-    return insertDrawing(std::make_unique<RDBoxObject>(getObject(), shape, RDBoxObject::Style()));
+    return insertDrawing(std::make_unique<RDBoxObject>(*section, shape, RDBoxObject::Style()));
 }
 
 // --- Subreports

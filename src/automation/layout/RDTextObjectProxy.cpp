@@ -65,7 +65,12 @@ KTCode RDTextObjectProxy::announceText() const
 
 KTCode RDTextObjectProxy::setText(std::u16string_view text)
 {
-    TRY(getObject().setText(text));
+    RDTextObject& object = getObject();
+    if (!object.isFormatting()) {
+        for (std::size_t index = object.countFieldElements(); index-- > 0;)
+            object.removeFieldElementAt(index);
+    }
+    TRY(object.setText(text));
     return announceText();
 }
 

@@ -29,6 +29,7 @@ Ref<CMDatabaseTable> CMDatabaseTable::create(DBDatabaseDefinition& database, std
 
 KTCode CMDatabaseTable::setName(std::u16string_view name)
 {
+    TRY(requireTexts({name}));
     if (name != getName().view())
         TRY(getDatabase().renameTable(getName(), name));
     announceChange(getDatabase(), RDChange::tableAlias);
@@ -61,6 +62,7 @@ KTString CMDatabaseTable::getSubLocation() const { return getTableLocation(getTa
 KTCode CMDatabaseTable::setTableLocation(
     std::u16string_view location, std::u16string_view subLocation, std::u16string_view connectBuffer)
 {
+    TRY(requireTexts({location, subLocation, connectBuffer}));
     TRY(::setTableLocation(getTable(), location, subLocation, connectBuffer));
     announceChange(getDatabase(), RDChange::tableLocation);
     return success;
@@ -149,9 +151,20 @@ KTResult<DBDatabaseField> CMDatabaseFieldDefinitions::getColumn(std::size_t inde
     return *column;
 }
 
-RDDatabaseFieldDefinition* CMDatabaseFieldDefinitions::getField(const DBDatabaseField& column) const
+// The host's listeners learn of a column that it looks at, as if the report had used it for a moment.
+KTResult<RDDatabaseFieldDefinition*> CMDatabaseFieldDefinitions::getField(const DBDatabaseField& column) const
 {
-    return &getDefinition().getFieldManager().getOrCreateDatabaseField(std::make_shared<DBDatabaseField>(column));
+    RDDatabaseFieldDefinition& field =
+        getDefinition().getFieldManager().getOrCreateDatabaseField(std::make_shared<DBDatabaseField>(column));
+    if (field.isUsed())
+        return &field;
+    const Ref<KTProxy> proxy = field.getProxy();
+    for (RDChange::Code code : {RDChange::fieldUsed, RDChange::fieldUnused}) {
+        getReportDocument().notify(code, {.field = &field});
+        if (!proxy->getRealObject())
+            return refusals::objectGone; // a listener has deleted the table
+    }
+    return &field;
 }
 
 KTResult<RDDatabaseFieldDefinition*> CMDatabaseFieldDefinitions::getItem(std::int32_t position) const
@@ -163,10 +176,9 @@ KTResult<RDDatabaseFieldDefinition*> CMDatabaseFieldDefinitions::getItemByName(s
 {
     if (name.empty())
         return nullptr;
-    for (std::size_t index = 0; index < getCount(); ++index) {
-        const DBDatabaseField column = TRY(getColumn(index));
-        if (column.getName().view() == name)
-            return getField(column);
-    }
+    const std::optional<DBDatabaseField> column = getTable().findField(name); // which ignores letter case
+    const bool isListed = column && (!m_columns || std::ranges::count(*m_columns, getTable().getFieldIndex(*column)));
+    if (isListed && column->getName().view() == name)
+        return getField(*column);
     return KTRStoreError(codes::invalidName);
 }

@@ -74,7 +74,10 @@ public:
     Ref<CMConnectionProperties> getConnectionProperties() const;
 
     KTResult<KTString> getLogOnServerName() const { return TRY(getDatabase().getTableLogOnInfo(m_index)).names.server; }
-    KTResult<KTString> getLogOnDatabaseName() const { return TRY(getDatabase().getTableLogOnInfo(m_index)).names.database; }
+    KTResult<KTString> getLogOnDatabaseName() const
+    {
+        return TRY(getDatabase().getTableLogOnInfo(m_index)).names.database;
+    }
     KTResult<KTString> getLogOnUserID() const { return TRY(getDatabase().getTableLogOnInfo(m_index)).names.user; }
     KTString getSessionUserID() const { return getConnection().getSessionUserId(); }
     KTCode setLogOnInfo(
@@ -101,7 +104,7 @@ public:
 
 private:
     KTResult<DBDatabaseField> getColumn(std::size_t index) const;
-    RDDatabaseFieldDefinition* getField(const DBDatabaseField&) const;
+    KTResult<RDDatabaseFieldDefinition*> getField(const DBDatabaseField&) const;
 
     const Columns m_columns;
 };

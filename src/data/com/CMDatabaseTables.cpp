@@ -10,11 +10,7 @@
 #include "interfaces/IParameterValues.h"
 #include "ktlib/automation/KTVariant.h"
 #include "reportdef/containers/RDReportDefinition.h"
-#include "reportdef/containers/RDReportDocument.h"
-#include "reportdef/fieldmgr/RDDatabaseFieldDefinition.h"
 #include "reportdef/fieldmgr/RDFieldManager.h"
-#include "reportdef/fieldmgr/RDFormulaFieldDefinition.h"
-#include "reportdef/fieldmgr/RDSortField.h"
 
 Ref<CMDatabaseTables> CMDatabaseTables::create(DBDatabaseDefinition& database)
 {
@@ -142,34 +138,12 @@ KTCode CMDatabaseTables::addTable(
 
 // --- Removing
 
-// Saved data also counts as a use of a field, so the use counts can't tell this.
-static bool isUsedByDesign(RDReportDefinition& definition, const DBDatabaseTable& table)
-{
-    RDFieldVisit visit;
-    visit.throughSummaries = true;
-    visit.withFormattingFormulas = true;
-    for (const RDAreaPair* pair : definition.getAreaPairs())
-        pair->enumerateFormulas(visit);
-    definition.getRecordSelectionFormula().visitFields(visit);
-    definition.getGroupSelectionFormula().visitFields(visit);
-    for (std::span<RDSortField* const> sortFields :
-        {definition.getRecordSortFields(), definition.getGroupSortFields()}) {
-        for (const RDSortField* sortField : sortFields) {
-            if (RDFieldDefinition* field = sortField->getField())
-                field->visitFields(visit);
-        }
-    }
-    return std::ranges::any_of(table.getReportFields(),
-        [&](RDFieldDefinition* field) { return std::ranges::find(visit.fields, field) != visit.fields.end(); });
-}
-
+// Saved data only holds its fields and doesn't use them, so it never stands in the way.
 KTCode CMDatabaseTables::remove(std::int32_t position)
 {
     DBDatabaseDefinition& database = getDatabase();
-    const DBDatabaseTable table = *database.getTable(TRY(indexOfPosition(position, getCount())));
-    if (table.isUsed() && !isUsedByDesign(getDefinition(), table))
-        getReportDocument().discardSavedData();
-    TRY(database.removeTable(KTString(table.getName()), DBDatabaseDefinition::Force::no));
+    const KTString name = database.getTableName(TRY(indexOfPosition(position, getCount())));
+    TRY(database.removeTable(name, DBDatabaseDefinition::Force::no));
 
     const KTCode code = getDefinition().getFieldManager().updateDatabaseFields(true);
     announceChange(database, RDChange::tables);

@@ -13,6 +13,11 @@ RDReportDocument& getDocumentOf(const DBDatabaseDefinition& database)
     return database.getOwner().getReportDocument();
 }
 
+KTCode requireTexts(std::initializer_list<std::u16string_view> texts)
+{
+    return std::ranges::all_of(texts, &std::u16string_view::data) ? success : toCode(plat::E_POINTER);
+}
+
 KTResult<KTString> readOptionalText(const Variant& value)
 {
     if (!isStringVariant(value, KTMissing::allowed))

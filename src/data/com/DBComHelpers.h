@@ -22,6 +22,8 @@ protected:
     DBDatabaseDefinition& getDatabase() const { return this->getOwner(); }
 };
 
+// Refuses a null string, which differs from an empty one.
+KTCode requireTexts(std::initializer_list<std::u16string_view>);
 // These read optional arguments, and refuse other types with typeMismatch.
 KTResult<KTString> readOptionalText(const Variant&);
 KTResult<std::int32_t> readOptionalInteger(const Variant&, std::int32_t fallback);

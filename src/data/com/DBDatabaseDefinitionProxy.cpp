@@ -111,11 +111,13 @@ KTString DBDatabaseDefinitionProxy::getDictionaryLocation() const
     return connection ? connection->getAttributeValue(db::dictionaryLocation) : KTString();
 }
 
-void DBDatabaseDefinitionProxy::setDictionaryLocation(std::u16string_view location)
+KTCode DBDatabaseDefinitionProxy::setDictionaryLocation(std::u16string_view location)
 {
+    TRY(requireTexts({location}));
     if (const std::optional<DBConnectionInfo> connection = getObject().getFirstTableConnectionInfo())
         connection->setAttributeValue(db::dictionaryLocation, location);
     announceNewLocation(getObject());
+    return success;
 }
 
 KTCode DBDatabaseDefinitionProxy::convertDatabaseDriver(std::u16string_view driver, bool verifiesNow)

@@ -29,7 +29,7 @@ public:
     KTCode addOLEDBSource(std::u16string_view connectionString, std::u16string_view tableName);
     KTCode addADOCommand(const Variant& connection, const Variant& command);
     KTString getDictionaryLocation() const;
-    void setDictionaryLocation(std::u16string_view);
+    KTCode setDictionaryLocation(std::u16string_view);
     KTCode convertDatabaseDriver(std::u16string_view driver, bool verifiesNow);
 
 private:

@@ -201,8 +201,8 @@ struct QPFJobConfiguration {
     std::uint32_t usesComplexScripts = 1;
 };
 
-// What a service returns stays valid until its next call; a value only until the next call of any service. All but the
-// two file functions need a job that exports records.
+// What a service returns stays valid until its next call; a value only until the next call of any service. A job that
+// exports pages has only those for files, texts, hyperlinks, the position and single groups.
 struct QPFEngineCallbacks {
     template <typename... Arguments>
     using Service = QPStatus (*)(QPContext*, Arguments...);

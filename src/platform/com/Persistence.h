@@ -1,5 +1,6 @@
 #pragma once
 
+#include "platform/com/Bstr.h"
 #include "platform/com/Unknown.h"
 
 #include <cstdint>
@@ -56,12 +57,41 @@ protected:
     ~IOleClientSite() = default;
 };
 
+// An object that a container embeds. There are no monikers, data objects, palettes or advise sinks on this platform,
+// so such arguments are plain objects.
 struct IOleObject : IUnknown {
     static constexpr Guid iid {"{00000112-0000-0000-C000-000000000046}"};
 
     virtual HResult setClientSite(IOleClientSite* site) = 0;
     virtual HResult getClientSite(Ref<IOleClientSite>& out) = 0;
     virtual Guid getUserClassId() = 0;
+
+    // The defaults are those of an object that is never shown or edited in its container.
+    virtual HResult update() { return S_OK; }
+    virtual HResult isUpToDate() { return S_OK; }
+    virtual HResult setColorScheme(IUnknown* /*palette*/) { return S_OK; }
+    virtual HResult getClipboardData(Ref<IUnknown>& data)
+    {
+        data = nullptr;
+        return E_NOTIMPL;
+    }
+    virtual HResult setHostNames(std::u16string_view /*program*/, std::u16string_view /*document*/)
+    {
+        return E_NOTIMPL;
+    }
+    virtual HResult close(std::uint32_t /*saveOption*/) { return E_NOTIMPL; }
+    virtual HResult setMoniker(std::uint32_t /*which*/, IUnknown* /*moniker*/) { return E_NOTIMPL; }
+    virtual HResult getMoniker(std::uint32_t /*which*/, Ref<IUnknown>& /*moniker*/) { return E_NOTIMPL; }
+    virtual HResult initFromData(IUnknown* /*data*/) { return E_NOTIMPL; }
+    virtual HResult doVerb(std::int32_t /*verb*/, IOleClientSite* /*site*/) { return E_NOTIMPL; }
+    virtual HResult enumVerbs(Ref<IUnknown>& /*verbs*/) { return E_NOTIMPL; }
+    virtual HResult getUserType(std::uint32_t /*form*/, Bstr& /*name*/) { return E_NOTIMPL; }
+    virtual HResult setExtent(std::int32_t /*width*/, std::int32_t /*height*/) { return E_NOTIMPL; }
+    virtual HResult getExtent(std::int32_t& /*width*/, std::int32_t& /*height*/) { return E_NOTIMPL; }
+    virtual HResult advise(IUnknown* /*sink*/, std::uint32_t& /*cookie*/) { return E_NOTIMPL; }
+    virtual HResult unadvise(std::uint32_t /*cookie*/) { return E_NOTIMPL; }
+    virtual HResult enumAdvise(Ref<IUnknown>& /*connections*/) { return E_NOTIMPL; }
+    virtual HResult getMiscStatus(std::uint32_t& /*status*/) { return E_NOTIMPL; }
 
 protected:
     ~IOleObject() = default;

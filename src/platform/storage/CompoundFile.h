@@ -56,4 +56,8 @@ private:
     std::unique_ptr<Plan> m_plan;
 };
 
+// Passes the file that would hold the storage to the sink, piece by piece.
+struct IStorage;
+HResult writeCompoundFile(IStorage&, const CompoundWriter::Sink&);
+
 } // namespace plat

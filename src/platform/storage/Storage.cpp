@@ -133,7 +133,7 @@ public:
         return S_OK;
     }
 
-    HResult toBytes(std::vector<std::byte>& out);
+    HResult writeTo(const CompoundWriter::Sink&);
 
 protected:
     std::shared_ptr<Session> m_session;
@@ -270,17 +270,12 @@ std::vector<StorageElement> Storage::getElements()
     return result;
 }
 
-HResult Storage::toBytes(std::vector<std::byte>& out)
+HResult Storage::writeTo(const CompoundWriter::Sink& sink)
 {
     std::unique_lock guard(m_session->lock);
     CompoundWriter writer(*m_folder);
     guard.unlock();
-    out.clear();
-    return writer.write([&](const void* bytes, std::size_t count) {
-        auto* first = static_cast<const std::byte*>(bytes);
-        out.insert(out.end(), first, first + count);
-        return S_OK;
-    });
+    return writer.write(sink);
 }
 
 // The outermost storage. Without a path it is a temporary one.
@@ -480,10 +475,20 @@ HResult readStream(IStorage& storage, std::u16string_view name, std::vector<std:
     return result;
 }
 
-HResult storageToBytes(IStorage& storage, std::vector<std::byte>& out)
+HResult writeCompoundFile(IStorage& storage, const CompoundWriter::Sink& sink)
 {
     auto* own = dynamic_cast<Storage*>(&storage);
-    return own ? guarded([&] { return own->toBytes(out); }) : E_INVALIDARG;
+    return own ? guarded([&] { return own->writeTo(sink); }) : E_INVALIDARG;
+}
+
+HResult storageToBytes(IStorage& storage, std::vector<std::byte>& out)
+{
+    out.clear();
+    return writeCompoundFile(storage, [&](const void* bytes, std::size_t count) {
+        auto* first = static_cast<const std::byte*>(bytes);
+        out.insert(out.end(), first, first + count);
+        return S_OK;
+    });
 }
 
 HResult storageFromBytes(std::span<const std::byte> bytes, Ref<IStorage>& out)

@@ -177,8 +177,11 @@ private:
     bool takeLoadedParent(DSDataSourceBase*) override;
     StoredRecord makeStoredRecord();
     KTCode updateBurstingIndexes();
-    KTCode storeStreams(StoredRecord&);
+    KTCode storeTotallerStream(StoredRecord&);
+    KTCode storeConstants(StoredRecord&);
+    KTCode storeData(KTRecordArchive&, const StoredRecord&);
     KTCode loadData(KTRecordArchive&, const StoredRecord&);
+    KTResult<bool> loadView(KTRecordArchive&);
     KTCode loadConstants(const StoredRecord&);
     KTCode loadSavedData(DSStatusSink*);
 

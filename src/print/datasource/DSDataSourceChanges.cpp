@@ -59,6 +59,7 @@ KTCode DSDataSource::handleReportChanges(DSReportState& state, const DSReportCha
     m_groupSelection = &m_definition->getDefinition().getGroupSelectionFormula();
     m_extraSelection = &m_definition->getDefinition().getExtraSelectionFormula();
     forgetSpecialValues();
+    m_isDamaged |= m_savedRecords && m_savedRecords->isDamaged(); // found by a memo that was read late, or by a save
     if (m_isDamaged || (m_isPartial && !m_manager.getMainManager().keepsPartialData))
         invalidateDataSource();
     TRY(followParent());
@@ -234,6 +235,8 @@ void DSDataSource::invalidateFilter()
 {
     DiagnosticLogger log(u"Invalidating the filter");
     m_valid.filter = false;
+    if (m_view.isOrderOfFilter())
+        invalidateSort();
     m_view.discardFilter();
     invalidateTotaller();
 }

@@ -4,6 +4,7 @@
 #include "data/DBDatabaseQuery.h"
 #include "ktlib/module/DiagnosticLogger.h"
 #include "messages/datasource.h"
+#include "messages/ktlib.h"
 #include "print/datasource/DSDataContext.h"
 #include "print/datasource/DSDataSource.h"
 #include "print/datasource/DSErrors.h"
@@ -92,10 +93,11 @@ KTCode DSDataSource::readStoredParts(SRRecord& record)
     return noteDamage(m_savedRecords->readRecord(*row, record));
 }
 
-// Saved records that can't be read fail this run. The next one reads the database again.
+// Saved records that can't be read fail this run. The next one reads the database again, unless it was only that
+// the disk had no room to expand them.
 KTCode DSDataSource::noteDamage(KTCode ofReading)
 {
-    if (ofReading.failed() && m_valid.records) [[unlikely]]
+    if (ofReading.failed() && ofReading != codes::diskFull && m_valid.records) [[unlikely]]
         m_isDamaged = true;
     return ofReading;
 }

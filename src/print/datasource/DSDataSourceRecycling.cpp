@@ -83,6 +83,7 @@ KTResult<std::vector<bool>> DSDataSource::applyBurstingFilter()
         .keepsFormulaFields = true};
     PFSelectionTree selection;
     buildSelectionFromFormula(definition.getRecordSelectionFormula(), options, selection);
+    m_savedRecords->setLetterCase(m_keyLayout.letterCase);
     return findCandidateRows(selection, *m_savedRecords);
 }
 

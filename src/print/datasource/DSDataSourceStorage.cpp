@@ -2,7 +2,6 @@
 // writes to (see DSReportStreamPool), so a save that fails leaves it usable.
 
 #include "ktlib/archive/KTRecordLayout.h"
-#include "ktlib/files/KTMemFile.h"
 #include "ktlib/module/DiagnosticLogger.h"
 #include "messages/datasource.h"
 #include "print/datasource/DSDataSource.h"
@@ -11,6 +10,7 @@
 #include "print/datasource/DSRecordType.h"
 #include "print/datasource/DataSourceManager.h"
 #include "print/parameters/DSDataSourceParameters.h"
+#include "print/records/SRRecordType.h"
 #include "print/saveddata/SRSavedRecords.h"
 #include "print/state/DSReportState.h"
 #include "reportdef/containers/RDBurstingField.h"
@@ -117,17 +117,6 @@ struct DrillDownRecord {
             stored<&DrillDownRecord::values>("values"),
         };
         static constexpr KTRecordLayout layout = makeLayout(DSRecordType::drillDownView, dataVersion, 4, fields);
-        return layout;
-    }
-};
-
-struct ConstantsRecord {
-    SRDataSourceRecord values;
-
-    static const KTRecordLayout& layout()
-    {
-        static constexpr KTRecordField fields[] = {stored<&ConstantsRecord::values>("values")};
-        static constexpr KTRecordLayout layout = makeLayout(DSRecordType::constants, dataVersion, 1, fields);
         return layout;
     }
 };
@@ -257,14 +246,17 @@ bool DSDrillDownDataSource::takeLoadedParent(DSDataSourceBase* parent)
 
 struct DSDataSource::StoredRecord {
     DSStoredBase base;
-    // The counts and sizes describe the record layout. Loading takes that from the report state.
     std::uint16_t constantColumnCount = 0;
     std::uint16_t columnCount = 0;
     std::uint16_t memoCount = 0;
     std::uint16_t constantFormulaCount = 0;
     std::uint16_t formulaCount = 0;
+    std::uint16_t specialFieldCount = 0;
+    std::uint32_t constantColumnsSize = 0;
     std::uint32_t databasePartSize = 0;
+    std::uint32_t constantFormulasSize = 0;
     std::uint32_t formulaPartSize = 0;
+    std::uint32_t specialFieldsSize = 0;
     std::uint32_t recordCount = 0;
     KTDate dataDate = noDate;
     KTTime dataTime = noTime;
@@ -284,6 +276,7 @@ struct DSDataSource::StoredRecord {
     std::vector<std::uint32_t> columnOffsets;
     bool hasFormulaOffsets = false;
     std::vector<std::uint32_t> formulaOffsets;
+    std::uint32_t constantFormulaImageSize = 0; // older records lack it
     KTString dataTimeZone;
 
     static const KTRecordLayout& layout()
@@ -296,12 +289,12 @@ struct DSDataSource::StoredRecord {
             stored<&R::memoCount>("memoCount"),
             stored<&R::constantFormulaCount>("constantFormulaCount"),
             stored<&R::formulaCount>("formulaCount"),
-            reserved<std::uint16_t {0}>("specialFieldCount"),
-            reserved<std::uint32_t {0}>("constantColumnsSize"),
+            stored<&R::specialFieldCount>("specialFieldCount"),
+            stored<&R::constantColumnsSize>("constantColumnsSize"),
             stored<&R::databasePartSize>("databasePartSize"),
-            reserved<std::uint32_t {0}>("constantFormulasSize"),
+            stored<&R::constantFormulasSize>("constantFormulasSize"),
             stored<&R::formulaPartSize>("formulaPartSize"),
-            reserved<std::uint32_t {0}>("specialFieldsSize"),
+            stored<&R::specialFieldsSize>("specialFieldsSize"),
             stored<&R::recordCount>("recordCount"),
             reserved<std::uint16_t {0}>(),
             stored<&R::dataDate>("dataDate"),
@@ -322,7 +315,7 @@ struct DSDataSource::StoredRecord {
             onlyIf<&R::hasColumnOffsets>(stored<&R::columnOffsets, std::uint32_t>("columnOffsets")),
             stored<&R::hasFormulaOffsets>("hasFormulaOffsets"),
             onlyIf<&R::hasFormulaOffsets>(stored<&R::formulaOffsets, std::uint32_t>("formulaOffsets")),
-            reserved<std::uint32_t {0}>("constantFormulaImageSize"),
+            stored<&R::constantFormulaImageSize>("constantFormulaImageSize"),
             stored<&R::dataTimeZone>("dataTimeZone"),
         };
         static constexpr KTRecordLayout layout = makeLayout(DSRecordType::dataSource, dataVersion, 4, fields);
@@ -343,14 +336,6 @@ DSDataSource::StoredRecord DSDataSource::makeStoredRecord()
     record.hasVariables = static_cast<bool>(m_runVariables);
     record.recordCount = getNSavedRecords();
     record.dataTimeZone = getDataTimeZone();
-
-    for (const DSFieldPlace& place : m_layout->getPlaces(SRPart::database))
-        ++(isMemoType(place.type) || isBinaryType(place.type) ? record.memoCount : record.columnCount);
-    record.constantColumnCount = static_cast<std::uint16_t>(m_state->getConstantDatabaseFields().size());
-    record.constantFormulaCount = static_cast<std::uint16_t>(m_state->getConstantFormulas().size());
-    record.formulaCount = static_cast<std::uint16_t>(m_layout->getPlaces(SRPart::formula).size());
-    record.databasePartSize = m_layout->getLength(SRPart::database);
-    record.formulaPartSize = m_layout->getLength(SRPart::formula);
     return record;
 }
 
@@ -363,32 +348,53 @@ KTCode DSDataSource::updateBurstingIndexes()
         if (place && (place->part == SRPart::database || (place->part == SRPart::formula && m_valid.formulas)))
             fields.push_back(bursting->getField());
     }
+    m_savedRecords->setLetterCase(m_keyLayout.letterCase);
     return m_savedRecords->updateBurstingIndexes(fields, *this);
 }
 
-KTCode DSDataSource::storeStreams(StoredRecord& record)
+KTCode DSDataSource::storeTotallerStream(StoredRecord& record)
 {
     DSReportStreamPool& pool = m_manager.getStreamPool();
+    SRStreamInfo totaller =
+        TRY(m_storedTotaller ? pool.copyRange(m_storedTotaller) : m_totaller->storeTotaller(pool, getStatusSink()));
+    // Totals that the record can't describe are computed again on opening.
+    record.hasTotals = totaller.number != 0 && totaller.start + totaller.length <= UINT32_MAX;
     if (record.hasTotals) {
-        SRStreamInfo totaller =
-            TRY(m_storedTotaller ? pool.copyRange(m_storedTotaller) : m_totaller->storeTotaller(pool, getStatusSink()));
         record.totallerStream = totaller.number;
         record.totallerVersion = totaller.version;
-        record.totallerStart = TRY(narrow(totaller.start));
-        record.totallerLength = TRY(narrow(totaller.length));
+        record.totallerStart = static_cast<std::uint32_t>(totaller.start);
+        record.totallerLength = static_cast<std::uint32_t>(totaller.length);
     }
+    return success;
+}
 
-    ConstantsRecord constants {m_constants};
-    constants.values.removeIf([](const RDFieldDefinition& field) {
-        return !field.isUsed() || !(field.isDatabaseField() || field.isFormulaField());
-    });
-    if (!record.hasRecords || constants.values.isEmpty())
+// Describes the layout in the record, and writes the image of the constant formulas and that of the constant columns.
+KTCode DSDataSource::storeConstants(StoredRecord& record)
+{
+    if (!m_state || !m_state->isValid()) // it has never been checked, and has no data
         return success;
-    KTMemFile file;
-    KTRecordArchive archive(file, recordVersion, 0, &getReportDocument());
-    TRY(storeRecord(archive, constants));
-    TRY(archive.flush());
-    SRStreamInfo written = TRY(pool.writeRange(constantStreamName, dataVersion, file.getContent()));
+    const SRStoredLayout layout = m_state->makeStoredLayout(m_constants);
+    auto countOf = [](const SRStoredPart& part) { return static_cast<std::uint16_t>(part.columns.size()); };
+    record.constantColumnCount = countOf(layout.constantColumns);
+    record.columnCount = static_cast<std::uint16_t>(std::ranges::count_if(layout.database.columns,
+        [](const SRStoredPart::Column& column) { return column.field->isDatabaseField() && !column.slot.isMemo(); }));
+    record.memoCount = layout.database.memoCount;
+    record.constantFormulaCount = countOf(layout.constantFormulas);
+    record.formulaCount = countOf(layout.formulas);
+    record.specialFieldCount = countOf(layout.specialFields);
+    record.constantColumnsSize = layout.constantColumns.length;
+    record.databasePartSize = layout.database.length;
+    record.constantFormulasSize = record.constantFormulaImageSize = layout.constantFormulas.length;
+    record.formulaPartSize = layout.formulas.length;
+    record.specialFieldsSize = layout.specialFields.length;
+    record.hasFormulaOffsets = record.constantFormulaCount > 0; // the table itself is never stored
+
+    RDValueBytes images = m_constants.makeImage(layout.constantFormulas);
+    if (record.constantColumnCount > 0)
+        std::ranges::copy(m_constants.makeColumnImage(layout), std::back_inserter(images));
+    if (images.empty())
+        return success;
+    SRStreamInfo written = TRY(m_manager.getStreamPool().writeUncompressed(constantStreamName, images));
     record.constantStream = written.number;
     record.constantsStart = TRY(narrow(written.start));
     record.constantsLength = TRY(narrow(written.length));
@@ -398,20 +404,31 @@ KTCode DSDataSource::storeStreams(StoredRecord& record)
 KTCode DSDataSource::storeRecords(KTRecordArchive& archive)
 {
     StoredRecord record = makeStoredRecord();
-    if (record.hasRecords)
-        TRY_AS(codes::savedDataFailed, updateBurstingIndexes());
-    TRY_AS(codes::savedDataFailed, storeStreams(record));
+    if (record.hasTotals)
+        TRY_AS(codes::savedDataFailed, storeTotallerStream(record));
+    TRY_AS(codes::savedDataFailed, storeConstants(record));
     TRY(storeRecord(archive, record));
     TRY(m_parameters->store(archive));
-    if (record.hasRecords)
-        TRY(m_savedRecords->store(archive, m_manager.getStreamPool(), getStatusSink()));
-    else if (isAlertView())
-        TRY(getParent()->getParameters().store(archive));
+    if (record.hasRecords) {
+        TRY(storeData(archive, record));
+    } else {
+        if (isAlertView())
+            TRY(getParent()->getParameters().store(archive));
+        TRY(DSDataView().store(archive, m_manager.getStreamPool(), {}));
+    }
+    return storeRecord(archive, endOfDataSource, this);
+}
+
+KTCode DSDataSource::storeData(KTRecordArchive& archive, const StoredRecord& record)
+{
+    DSReportStreamPool& pool = m_manager.getStreamPool();
+    TRY_AS(codes::savedDataFailed, updateBurstingIndexes());
+    // The rows must lie where the stored items of the report state say.
+    TRY(m_savedRecords->store(
+        archive, pool, {*m_state->getRecordLayout(), m_keyLayout, m_view.hasOrder(), getStatusSink()}));
     if (record.hasFormulas && record.hasVariables)
         TRY(m_runVariables->store(archive));
-    const DSDataView noView;
-    TRY((record.hasRecords ? m_view : noView).store(archive, m_manager.getStreamPool()));
-    return storeRecord(archive, endOfDataSource, this);
+    return m_view.store(archive, pool, m_savedRecords->getBatchDivision(*m_layout));
 }
 
 KTCode DSDataSource::loadRecords(KTRecordArchive& archive)
@@ -443,7 +460,12 @@ KTCode DSDataSource::loadData(KTRecordArchive& archive, const StoredRecord& reco
     m_dataTimeZone = record.dataTimeZone;
 
     DSReportStreamPool& pool = m_manager.getStreamPool();
-    m_savedRecords = TRY(SRSavedRecords::load(archive, pool, m_manager.getTempStorage()));
+    SRSavedRecords::Loaded loaded =
+        TRY(SRSavedRecords::load(archive, pool, m_state->getLoadedLayout(), m_manager.getTempStorage()));
+    m_savedRecords = std::move(loaded.records);
+    m_savedRecords->setLetterCase(m_keyLayout.letterCase);
+    if (!m_savedRecords->holdsAllOf(*m_layout, SRPart::database))
+        return refuseDamagedData();
     bool lacksVariables = false;
     if (record.hasFormulas && record.hasVariables) {
         m_runVariables = new FLFormulaVariableValueSet(FLFormulaVariableValueSet::Kind::any);
@@ -451,11 +473,13 @@ KTCode DSDataSource::loadData(KTRecordArchive& archive, const StoredRecord& reco
         TRY(m_runVariables->load(
             archive, getReportDocument().getFormulaInterface().getVariableManager(), lacksVariables));
     }
-    if (KTCode code = m_view.load(archive, pool); code.failed() && code != codes::recordNotFound)
-        return code;
+    bool isFilterKept = TRY(loadView(archive));
+    if (!loaded.order.empty() && !m_view.hasOrder())
+        m_view.setOrder(std::move(loaded.order));
     TRY(loadConstants(record));
 
-    m_valid = {.records = true, .formulas = true, .filter = true, .sort = record.isSorted};
+    bool isSorted = record.isSorted && (m_view.hasOrder() || !loaded.isSorted);
+    m_valid = {.records = true, .formulas = true, .filter = isFilterKept, .sort = isSorted};
     m_isFromFile = m_needsLoading = true;
     if (record.hasTotals && record.totallerVersion == DSTotaller::storedVersion) {
         auto range = pool.openRange({record.totallerStream, totallerStreamName, record.totallerVersion,
@@ -467,24 +491,50 @@ KTCode DSDataSource::loadData(KTRecordArchive& archive, const StoredRecord& reco
             KTRIgnoreError();
     }
     m_recordsTotalled = m_view.getRecordCount(getNSavedRecords());
-    if (!record.hasFormulas || lacksVariables || !m_savedRecords->hasFormulaRecords())
+    if (!record.hasFormulas || lacksVariables || !m_savedRecords->hasFormulaRecords()
+        || !m_savedRecords->holdsAllOf(*m_layout, SRPart::formula))
         invalidateFormulas();
-    if (!m_valid.sort || !m_valid.totals)
+    if (!m_valid.filter || !m_valid.sort || !m_valid.totals)
         invalidateTotaller();
     return success;
 }
 
+// Returns false when the view has lost its filter.
+KTResult<bool> DSDataSource::loadView(KTRecordArchive& archive)
+{
+    KTResult<bool> result =
+        m_view.load(archive, m_manager.getStreamPool(), m_savedRecords->getBatchDivision(*m_layout));
+    return result.code() == codes::recordNotFound ? KTResult<bool>(true) : std::move(result);
+}
+
 KTCode DSDataSource::loadConstants(const StoredRecord& record)
 {
-    if (record.constantStream == 0)
+    const SRStoredLayout& layout = m_state->getLoadedLayout();
+    if (layout.constantFormulas.columns.empty() && layout.constantColumns.columns.empty())
         return success;
     auto range = TRY(m_manager.getStreamPool().openRange(
-        {record.constantStream, constantStreamName, dataVersion, record.constantsStart, record.constantsLength}));
-    KTMemFile file(TRY(range->expand()));
-    KTRecordArchive archive(file, recordVersion, 0, &getReportDocument());
-    ConstantsRecord constants;
-    TRY(loadRecord(archive, constants));
-    m_constants = std::move(constants.values);
+        {record.constantStream, constantStreamName, 0, record.constantsStart, record.constantsLength}));
+    const std::vector<std::byte> images = TRY(range->readUncompressed());
+    std::size_t formulasSize = record.constantFormulaCount == 0 ? 0
+        : record.constantFormulaImageSize > 0                   ? record.constantFormulaImageSize
+                                                                : record.constantFormulasSize;
+    if (formulasSize > images.size())
+        return refuseDamagedData();
+    TRY(m_constants.loadFormulaImage(std::span(images).first(formulasSize), layout.constantFormulas));
+
+    SRStoredPart columns = layout.constantColumns;
+    for (SRStoredPart::Column& column : columns.columns) {
+        if (column.slot.presenceBit < record.columnOffsets.size())
+            column.slot.offset = record.columnOffsets[column.slot.presenceBit];
+    }
+    TRY(m_constants.loadColumnImage(std::span(images).subspan(formulasSize), columns));
+
+    // The image can't tell a null from a formula that the report state evaluates itself.
+    for (const SRStoredPart::Column& column : layout.constantFormulas.columns) {
+        FLFormulaKind kind = static_cast<RDFormulaFieldDefinition*>(column.field)->getFormulaKind();
+        if (kind == FLFormulaKind::topNValue || kind == FLFormulaKind::groupSortOrder)
+            m_constants.remove(*column.field);
+    }
     return success;
 }
 
@@ -492,7 +542,7 @@ KTCode DSDataSource::loadSavedData(DSStatusSink* sink)
 {
     DiagnosticLogger log(u"Load saved data");
     m_needsLoading = false;
-    if (KTCode code = m_view.prepareForReading(getNSavedRecords()); code.failed()) {
+    if (KTCode code = m_view.prepareForReading(m_savedRecords->getBatchDivision(*m_layout)); code.failed()) {
         log.addInformation(u"Error occurred, invalidating data source");
         invalidateSavedRecords();
         return withCause(codes::savedDataFailed, code);

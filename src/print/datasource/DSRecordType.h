@@ -9,7 +9,6 @@ enum class DSRecordType : std::uint16_t {
     dataSet = 3,
     endOfDataSet = 4,
     dataSource = 43,
-    constants = 44, // in "ConstantRecordsStream"
     endOfDataSource = 47,
     drillDownView = 52,
     endOfDrillDownView = 53,

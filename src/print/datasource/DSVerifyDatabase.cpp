@@ -155,5 +155,5 @@ KTCode checkOnOpen(RDReportDefinition& definition)
         plat::Buttons::yesNo, plat::Answer::yes);
     if (answer != plat::Answer::yes)
         return KTRStoreError(codes::userCancelled);
-    return verifyDatabase(definition, {.isQuiet = false, .keepParameters = false, .fixUp = true}).code();
+    return verifyDatabase(definition, {.isQuiet = false, .keepParameters = false}).code();
 }

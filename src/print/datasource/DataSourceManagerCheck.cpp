@@ -185,7 +185,10 @@ KTCode DataSourceManager::checkForChanges(
         DSDataSourceBase* present = TRY(watch.reobtainDataSource());
         return present->m_dataSet->checkForChanges(present);
     };
-    KTCode code = check();
+    // Opening a report never logs on, so the check of an old report waits for its first run.
+    KTCode code = checkOnOpen(m_document.getDefinition());
+    if (code.succeeded())
+        code = check();
     if (code.succeeded() && watch.get() && wantsVerification(*watch.get())) {
         code = verifyDatabase(m_document.getDefinition(), {.parameters = parameters, .isPrinting = true}).code();
         m_isDatabaseVerified = code.succeeded();

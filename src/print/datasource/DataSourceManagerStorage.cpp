@@ -232,7 +232,8 @@ KTCode DataSourceManager::store(KTRecordArchive& archive)
         auto [first, last] = dataSet->getLevelRange();
         TRY(storeRecord(
             archive, DataSetRecord {static_cast<std::uint16_t>(dataSet->getDataSources().size()), first, last}));
-        TRY(dataSet->getReportState()->store(archive));
+        TRY(dataSet->getReportState()->store(
+            archive, dataSet->getDataSources().back()->getReader().getConstantRecord()));
         for (DSDataSourceBase* source : dataSet->getDataSources())
             TRY(source->storeDataSource(archive));
         TRY(storeRecord(archive, endOfDataSet, this));

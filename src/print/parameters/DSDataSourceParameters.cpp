@@ -47,7 +47,8 @@ std::vector<DSPromptingVarValue*> DSDataSourceParameters::getUsedPromptingVarVal
     std::vector<DSPromptingVarValue*> used;
     for (const auto& value : m_values) {
         const RDPromptingVarFieldDefinition* field = value->getPromptingVarField();
-        if (!field || field->isUsed() || (database == Database::all && field->isAskedByDatabase()))
+        bool isAsked = field && database == Database::all && field->isAskedByDatabase();
+        if (isAsked || (field ? field->isUsed() : !value->lostUnusedField()))
             used.push_back(value.get());
     }
     return used;

@@ -28,7 +28,7 @@ public:
 
     // --- Parameter values. Pointers to them are valid until the values are brought up to date or assigned.
     std::span<const std::unique_ptr<DSPromptingVarValue>> getPromptingVarValues() const { return m_values; }
-    // Returns the values whose field is used or deleted, and optionally those that the database asks for.
+    // Returns the values whose field is used or was lost in use, and optionally those that the database asks for.
     enum class Database : bool { usedOnly, all };
     std::vector<DSPromptingVarValue*> getUsedPromptingVarValues(Database = Database::usedOnly) const;
     DSPromptingVarValue* findPromptingVarValue(std::uint16_t parameterId) const;
@@ -68,8 +68,8 @@ public:
     bool isComplete(DSParameterRules) const;
 
     // --- Bringing the values up to date with the parameter fields
-    // Drops values that no longer fit and adds missing ones, taking them from `source` where it has them. Returns the
-    // values that the user still has to give.
+    // Drops values that no longer fit and adds missing ones, taking them from `source` where it has them. A value that
+    // was given for an unused parameter stays. Returns the values that the user still has to give.
     std::vector<DSPromptingVarValue*> collectPromptingValues(
         DSParameterRules, const DSReportParameters* source = nullptr);
     // These two apply to subreports, whose parameters can be linked to parameters of the main report.

@@ -56,6 +56,13 @@ const DSPromptingVarValue* findMainValue(const Link& link, const DSDataSourcePar
     return field ? main.findPromptingVarValue(field->getParameterId()) : nullptr;
 }
 
+// A host may set a value before anything uses the parameter.
+bool waitsForUse(const DSPromptingVarValue& value)
+{
+    const RDPromptingVarFieldDefinition* field = value.getPromptingVarField();
+    return field && value.hasValue() && !field->isUsed() && !field->isAskedByDatabase();
+}
+
 Strictness strictnessOf(DSParameterRules rules) { return rules.isStrict ? Strictness::strict : Strictness::lenient; }
 
 bool isInBooleanGroup(const RDPromptingVarFieldDefinition& field)
@@ -83,7 +90,8 @@ bool DSDataSourceParameters::isComplete(DSParameterRules rules) const
         const DSPromptingVarValue* value = findPromptingVarValue(field->getParameterId());
         return value && value->isComplete(strictnessOf(rules));
     };
-    return fields.size() == m_values.size() && std::ranges::all_of(fields, hasCompleteValue);
+    auto count = std::ranges::count_if(m_values, [](const auto& value) { return !waitsForUse(*value); });
+    return std::cmp_equal(fields.size(), count) && std::ranges::all_of(fields, hasCompleteValue);
 }
 
 std::vector<DSPromptingVarValue*> DSDataSourceParameters::collectPromptingValues(
@@ -91,7 +99,8 @@ std::vector<DSPromptingVarValue*> DSDataSourceParameters::collectPromptingValues
 {
     std::vector<Link> links = rules.usesLinks ? getLinks(*m_document) : std::vector<Link>();
     std::erase_if(m_values, [&](const auto& value) {
-        return !value->isComplete(Strictness::lenient) || isLinked(links, value->getPromptingVarField());
+        bool isKept = value->isComplete(Strictness::lenient) || waitsForUse(*value);
+        return !isKept || isLinked(links, value->getPromptingVarField());
     });
 
     const DSDataSourceParameters* given = source ? source->findDataSourceParameters(m_document) : nullptr;

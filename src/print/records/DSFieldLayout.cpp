@@ -3,29 +3,9 @@
 #include "ktlib/base/KTText.h"
 #include "ktlib/calendar/KTPeriods.h"
 #include "print/records/SRRecord.h"
-#include "print/records/SRRecordType.h"
 #include "reportdef/fieldmgr/RDGroupOptions.h"
 
 #include <bit>
-
-const KTRecordLayout& SRFieldDescriptor::layout()
-{
-    static constexpr KTRecordField fields[] = {
-        stored<&SRFieldDescriptor::valueType>("valueType"),
-        stored<&SRFieldDescriptor::part>("part"),
-        stored<&SRFieldDescriptor::originalOrderLevel>("originalOrderLevel"),
-        stored<&SRFieldDescriptor::direction>("direction"),
-        stored<&SRFieldDescriptor::condition>("condition"),
-        stored<&SRFieldDescriptor::field>("field"),
-        stored<&SRFieldDescriptor::isFirstOfPair>("isFirstOfPair"),
-    };
-    static constexpr KTRecordLayout layout {.type = SRRecordType::fieldDescriptor,
-        .version = 0x0701,
-        .level = 1,
-        .fields = fields,
-        .stopType = SRRecordType::endOfDataSource};
-    return layout;
-}
 
 const DSFieldPlace* SRFieldDescriptor::findPlace(const DSRecordLayout& layout) const
 {

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "interfaces/Enumerations.h"
-#include "ktlib/archive/KTRecordLayout.h"
+#include "ktlib/base/KTString.h"
 #include "print/records/DSRecordLayout.h"
 
 class SRRecord;
@@ -20,7 +20,6 @@ struct SRFieldDescriptor {
 
     const DSFieldPlace* findPlace(const DSRecordLayout&) const; // in a stored part; null when there is none
     bool operator==(const SRFieldDescriptor&) const = default;
-    static const KTRecordLayout& layout(); // record 38
 };
 
 // The keys by which records are sorted, the most significant first.

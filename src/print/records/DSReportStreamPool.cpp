@@ -1,6 +1,5 @@
 #include "print/records/DSReportStreamPool.h"
 
-#include "ktlib/archive/KTRecordLayout.h"
 #include "ktlib/archive/KTZCompressor.h"
 #include "ktlib/base/KTError.h"
 #include "ktlib/documents/KTOleStreamFile.h"
@@ -15,55 +14,31 @@ using namespace plat::access;
 
 // --- Stream infos
 
-namespace {
-
-// The upper halves were added to the record later.
-struct StoredStreamInfo {
-    std::uint32_t number = 0;
-    KTString name;
-    std::uint16_t version = 0;
-    std::uint32_t start = 0;
-    std::uint32_t length = 0;
-    std::uint32_t startHigh = 0;
-    std::uint32_t lengthHigh = 0;
-
-    static const KTRecordLayout& layout()
-    {
-        static constexpr KTRecordField fields[] = {
-            stored<&StoredStreamInfo::number>("number"),
-            stored<&StoredStreamInfo::name>("name"),
-            stored<&StoredStreamInfo::version>("version"),
-            stored<&StoredStreamInfo::start>("start"),
-            stored<&StoredStreamInfo::length>("length"),
-            stored<&StoredStreamInfo::startHigh>("startHigh"),
-            stored<&StoredStreamInfo::lengthHigh>("lengthHigh"),
-        };
-        static constexpr KTRecordLayout layout {.type = SRRecordType::streamInfo,
-            .version = 0x0701,
-            .level = 1,
-            .fields = fields,
-            .stopType = SRRecordType::endOfDataSource};
-        return layout;
-    }
-};
-
-} // namespace
+static constexpr std::uint16_t narrowVersion = 0x0701;
+static constexpr std::uint16_t wideVersion = 0x0702; // the upper halves of the start and the length follow
 
 KTCode SRStreamInfo::store(KTRecordArchive& archive) const
 {
-    auto half = [](std::uint64_t value) { return static_cast<std::uint32_t>(value); };
-    return storeRecord(archive,
-        StoredStreamInfo {number, name, version, half(start), half(length), half(start >> 32), half(length >> 32)});
+    bool isWide = std::max(start, length) > UINT32_MAX;
+    TRY(archive.startRecord(SRRecordType::streamInfo, isWide ? wideVersion : narrowVersion, 1));
+    TRY(storeValues(archive, number, name, version));
+    TRY(storeNumbers(archive, SRWidth::bits32, {start & UINT32_MAX, length & UINT32_MAX}));
+    if (isWide)
+        TRY(storeNumbers(archive, SRWidth::bits32, {start >> 32, length >> 32}));
+    return archive.endRecord();
 }
 
 KTCode SRStreamInfo::load(KTRecordArchive& archive)
 {
-    StoredStreamInfo info;
-    TRY(loadRecord(archive, info));
-    auto join = [](std::uint64_t high, std::uint32_t low) { return high << 32 | low; };
-    *this = {
-        info.number, info.name, info.version, join(info.startHigh, info.start), join(info.lengthHigh, info.length)};
-    return success;
+    bool isWide = TRY(openRecord(archive, SRRecordType::streamInfo)) == wideVersion;
+    TRY(loadValues(archive, number, name, version));
+    start = TRY(loadNumber(archive, SRWidth::bits32));
+    length = TRY(loadNumber(archive, SRWidth::bits32));
+    if (isWide) {
+        start |= TRY(loadNumber(archive, SRWidth::bits32)) << 32;
+        length |= TRY(loadNumber(archive, SRWidth::bits32)) << 32;
+    }
+    return archive.skipRestOfRecord();
 }
 
 // --- Blocks
@@ -104,6 +79,14 @@ KTResult<std::vector<std::byte>> SRStoredRange::expand() const
     KTMemFile output;
     TRY(expand({.length = m_info.length}, output));
     return output.detach();
+}
+
+KTResult<std::vector<std::byte>> SRStoredRange::readUncompressed() const
+{
+    std::vector<std::byte> bytes(m_info.length);
+    TRY(m_stream->seek(m_info.start));
+    TRY(m_stream->read(bytes.data(), bytes.size()));
+    return bytes;
 }
 
 // --- Loading
@@ -185,6 +168,11 @@ KTResult<SRStreamInfo> DSReportStreamPool::writeRange(
     const KTString& name, std::uint16_t version, std::span<const std::byte> bytes)
 {
     return writeRange(name, version, [&](SRStreamCompressor& compressor) { return compressor.compress(bytes).code(); });
+}
+
+KTResult<SRStreamInfo> DSReportStreamPool::writeUncompressed(const KTString& name, std::span<const std::byte> bytes)
+{
+    return append(name, 0, [&](KTFileBase& stream) { return stream.write(bytes.data(), bytes.size()); });
 }
 
 KTResult<SRStreamInfo> DSReportStreamPool::copyRange(const std::shared_ptr<SRStoredRange>& range)

@@ -31,6 +31,7 @@ public:
     const SRStreamInfo& getInfo() const { return m_info; }
     KTCode expand(const SRStoredBlock&, KTFileBase& output) const; // appends; on failure the output is unchanged
     KTResult<std::vector<std::byte>> expand() const; // a range that consists of one block
+    KTResult<std::vector<std::byte>> readUncompressed() const;
 
 private:
     friend class DSReportStreamPool;
@@ -73,6 +74,7 @@ public:
     using Writer = std::function<KTCode(SRStreamCompressor&)>;
     KTResult<SRStreamInfo> writeRange(const KTString& name, std::uint16_t version, const Writer&);
     KTResult<SRStreamInfo> writeRange(const KTString& name, std::uint16_t version, std::span<const std::byte>);
+    KTResult<SRStreamInfo> writeUncompressed(const KTString& name, std::span<const std::byte>);
     KTResult<SRStreamInfo> copyRange(const std::shared_ptr<SRStoredRange>&); // as it is, without expanding it
 
     void onSaveEnded(bool isOwnFile) override;

@@ -1,13 +1,9 @@
 #include "print/records/SRDataSourceRecord.h"
 
 #include "print/records/DSDataValue.h"
-#include "reportdef/fieldmgr/RDFieldDefinition.h"
-#include "reportdef/fieldmgr/RDFieldReferences.h"
-
-#include <map>
-
-// Memos are stored like any other text.
-static RDValueType getStoredType(RDValueType type) { return isTextType(type) ? RDValueType::string : type; }
+#include "print/records/SRRecordType.h"
+#include "reportdef/fieldmgr/RDFormulaFieldDefinition.h"
+#include "reportdef/fieldmgr/RDValueTypes.h"
 
 bool SRDataSourceRecord::has(const RDFieldDefinition& field) const
 {
@@ -39,35 +35,81 @@ void SRDataSourceRecord::removeIf(const std::function<bool(const RDFieldDefiniti
     std::erase_if(m_values, [&](const auto& entry) { return !entry.second.field || test(*entry.first); });
 }
 
-KTCode SRDataSourceRecord::store(KTRecordArchive& archive) const
+// --- Images
+
+SRStoredPart SRDataSourceRecord::placeFormulas(std::span<RDFormulaFieldDefinition* const> formulas) const
 {
-    // By name, so that the same report always gives the same file.
-    std::multimap<std::u16string, const Value*> values;
-    for (const auto& [field, value] : m_values) {
-        if (value.field)
-            values.emplace(field->getFormulaName().string(), &value);
+    SRStoredPart part;
+    part.length = static_cast<std::uint32_t>((formulas.size() + 7) / 8);
+    for (RDFormulaFieldDefinition* formula : formulas) {
+        RDValueType type = formula->getValueType();
+        part.add(formula, type, static_cast<std::uint32_t>(getValueLength(type, getValue(*formula))));
     }
-    TRY(storeCount(archive, values.size(), UINT32_MAX));
-    for (const auto& [name, value] : values) {
-        TRY(value->field.store(archive));
-        TRY(archive.storeEnum(value->type));
-        TRY(storeValueOfType(archive, getStoredType(value->type), value->bytes));
-    }
-    return success;
+    return part;
 }
 
-KTCode SRDataSourceRecord::load(KTRecordArchive& archive)
+// A text that exceeds its slot is cut.
+void SRDataSourceRecord::writeValues(std::span<std::byte> image, const SRStoredPart& part) const
 {
-    clear();
-    std::uint32_t count = 0;
-    TRY(archive.loadCount(count, leastFieldRefSize));
-    for (; count > 0; --count) {
-        Value value;
-        TRY(value.field.load(archive));
-        TRY(archive.loadEnum(value.type));
-        value.bytes = TRY(loadValueOfType(archive, getStoredType(value.type)));
-        if (const RDFieldDefinition* field = value.field.get())
-            m_values.insert_or_assign(field, std::move(value));
+    for (const auto& [field, level, slot] : part.columns) {
+        const void* value = field ? getValue(*field) : nullptr;
+        if (!value)
+            continue;
+        std::size_t length = std::min<std::size_t>(getValueLength(slot.type, value), slot.size);
+        std::memcpy(image.data() + slot.offset, value, isTextType(slot.type) ? length - sizeof(char16_t) : length);
+        setBit(image.data(), slot.presenceBit);
     }
+}
+
+RDValueBytes SRDataSourceRecord::makeImage(const SRStoredPart& part) const
+{
+    RDValueBytes image(part.length);
+    writeValues(image, part);
+    return image;
+}
+
+RDValueBytes SRDataSourceRecord::makeColumnImage(const SRStoredLayout& layout) const
+{
+    RDValueBytes image(layout.constantColumns.length + layout.specialFields.length);
+    writeValues(image, layout.constantColumns);
+    writeValues(image, layout.specialFields);
+    return image;
+}
+
+// Returns the length of the value.
+KTResult<std::size_t> SRDataSourceRecord::loadValue(
+    std::span<const std::byte> image, const SRStoredPart::Column& column, std::size_t offset)
+{
+    if (column.slot.presenceBit / 8u >= image.size())
+        return refuseDamagedData();
+    RDValueBytes value;
+    if (isBitSet(image.data(), column.slot.presenceBit)) {
+        std::span<const std::byte> rest = image.subspan(std::min(offset, image.size()));
+        std::size_t length = getFixedValueSize(column.slot.type);
+        if (isTextType(column.slot.type))
+            length = (readText(rest).view().size() + 1) * sizeof(char16_t);
+        if (length > rest.size())
+            return refuseDamagedData();
+        value.assign(rest.begin(), rest.begin() + static_cast<std::ptrdiff_t>(length));
+    }
+    setValue(*column.field, value.empty() ? nullptr : value.data());
+    return value.size();
+}
+
+// The offsets of the part are those of one data source only, so they aren't used.
+KTCode SRDataSourceRecord::loadFormulaImage(std::span<const std::byte> image, const SRStoredPart& part)
+{
+    std::vector<SRStoredPart::Column> columns = part.columns;
+    std::ranges::sort(columns, {}, [](const SRStoredPart::Column& column) { return column.slot.presenceBit; });
+    std::size_t offset = (columns.size() + 7) / 8;
+    for (const SRStoredPart::Column& column : columns)
+        offset += TRY(loadValue(image, column, offset));
+    return offset == image.size() ? success : refuseDamagedData();
+}
+
+KTCode SRDataSourceRecord::loadColumnImage(std::span<const std::byte> image, const SRStoredPart& part)
+{
+    for (const SRStoredPart::Column& column : part.columns)
+        TRY(loadValue(image, column, column.slot.offset));
     return success;
 }

@@ -1,7 +1,9 @@
 #pragma once
 
-#include "print/records/DSRecordLayout.h"
+#include "print/records/SRStoredLayout.h"
 #include "reportdef/fieldmgr/RDTypedValue.h"
+
+class RDFormulaFieldDefinition;
 
 // The values that are the same for every record: constant columns, constant formulas and constant special variables.
 // They are kept by field and in their real length, so they outlast changes of the layout.
@@ -24,9 +26,13 @@ public:
         return size;
     }
 
-    // The values with references to their fields, inside a record of the caller.
-    KTCode store(KTRecordArchive&) const;
-    KTCode load(KTRecordArchive&);
+    // --- The two images that the report file has of it. Each begins with presence bits.
+    // The values of the constant formulas follow each other in their real length, so each record places them itself.
+    SRStoredPart placeFormulas(std::span<RDFormulaFieldDefinition* const>) const;
+    RDValueBytes makeImage(const SRStoredPart&) const;
+    RDValueBytes makeColumnImage(const SRStoredLayout&) const; // the constant columns and the special fields
+    KTCode loadFormulaImage(std::span<const std::byte>, const SRStoredPart&);
+    KTCode loadColumnImage(std::span<const std::byte>, const SRStoredPart&); // special fields are computed anew
 
 private:
     struct Value {
@@ -34,6 +40,9 @@ private:
         RDValueType type = RDValueType::none;
         RDValueBytes bytes;
     };
+
+    void writeValues(std::span<std::byte> image, const SRStoredPart&) const;
+    KTResult<std::size_t> loadValue(std::span<const std::byte> image, const SRStoredPart::Column&, std::size_t offset);
 
     std::unordered_map<const RDFieldDefinition*, Value> m_values;
 };

@@ -4,11 +4,11 @@
 
 #include <memory>
 
-// Where a long value lies among those of a batch of saved records.
+// Where a long value of the saved records lies.
 struct SRLongValueReference {
-    std::uint32_t batch = 0;
-    std::uint64_t offset = 0;
+    std::uint32_t block = 0;
     std::uint32_t length = 0;
+    std::uint64_t offset = 0; // in the block
 };
 
 // Holders share the store while they refer to a value in it.

@@ -1,6 +1,6 @@
 #pragma once
 
-#include <cstdint>
+#include "ktlib/archive/KTRecordLayout.h"
 
 // The records of saved data. They share their numbering with the other records of the data sources' stream.
 enum class SRRecordType : std::uint16_t {
@@ -9,7 +9,53 @@ enum class SRRecordType : std::uint16_t {
     savedRecords = 44,
     savedRecordsContent = 45,
     endOfSavedRecords = 46,
+    batchSortIndex = 94,
+    dataView = 95,
+    recordFilter = 96,
     batchDescriptor = 109,
+    burstingIndexSet = 110,
+    endOfBurstingIndexSet = 111,
     burstingIndex = 112,
+    endOfBurstingIndex = 113,
+    burstingValues = 114,
     streamInfo = 115,
 };
+
+// --- For the records whose fields depend on their version, which no KTRecordLayout can describe.
+
+template <typename... Values>
+KTCode storeValues(KTRecordArchive& archive, const Values&... values)
+{
+    KTCode code; // the archive repeats its first failure
+    ((code = storeValue<Values>(archive, values)), ...);
+    return code;
+}
+
+template <typename... Values>
+KTCode loadValues(KTRecordArchive& archive, Values&... values)
+{
+    KTCode code;
+    ((code = code.failed() ? code : loadValue<Values>(archive, values)), ...);
+    return code;
+}
+
+template <typename... Values>
+KTCode storeRecordOf(
+    KTRecordArchive& archive, SRRecordType type, std::uint16_t version, std::uint16_t level, const Values&... values)
+{
+    TRY(archive.startRecord(type, version, level));
+    TRY(storeValues(archive, values...));
+    return archive.endRecord();
+}
+
+// Finds the next record of the type and returns its version.
+KTResult<std::uint16_t> openRecord(KTRecordArchive&, SRRecordType,
+    std::uint16_t newestVersion = KTRecordArchive::anyVersion, SRRecordType stopType = SRRecordType::endOfDataSource);
+KTCode skipRecord(KTRecordArchive&, SRRecordType);
+
+// A count, length or position in as many bytes as the record's version gives it. Storing fails if it doesn't fit.
+enum class SRWidth : std::uint8_t { bits16 = 2, bits32 = 4, bits64 = 8 };
+KTCode storeNumbers(KTRecordArchive&, SRWidth, std::initializer_list<std::uint64_t>);
+KTResult<std::uint64_t> loadNumber(KTRecordArchive&, SRWidth);
+
+KTCode refuseDamagedData(std::source_location = std::source_location::current());

@@ -1,21 +1,34 @@
 #include "print/saveddata/SRBatchManager.h"
 
 #include "ktlib/base/KTError.h"
-#include "ktlib/files/KTMemFile.h"
 #include "messages/ktlib.h"
 #include "messages/totals.h"
 #include "print/records/SRRecordType.h"
-#include "print/saveddata/SRSavedRecords.h"
-
-static constexpr std::uint32_t recordsPerBatch = SRSavedRecords::recordsPerBatch;
-static constexpr std::uint16_t streamVersion = 0x0900;
+#include "print/saveddata/SRBatchReader.h"
+#include "print/saveddata/SRBatchWriter.h"
 
 SRBatchManager::SRBatchManager(SRPart part, const std::shared_ptr<SRTempStorage>& storage)
     : m_part(part)
+    , m_storage(storage)
     , m_packer(part)
     , m_rows(storage)
     , m_longValues(storage)
+    , m_blocks {Extent {}}
 {
+}
+
+SRBatchManager::~SRBatchManager() = default;
+
+std::uint64_t SRBatchManager::getRowsSize() const
+{
+    return m_reader ? m_reader->getStored().rows.length : m_rows.getLength();
+}
+
+std::uint64_t SRBatchManager::getLongValuesSize() const
+{
+    if (!m_reader)
+        return m_longValues.getLength();
+    return m_reader->getStored().longValues.length + m_reader->getStored().memoValues.length;
 }
 
 // --- Adding
@@ -23,29 +36,37 @@ SRBatchManager::SRBatchManager(SRPart part, const std::shared_ptr<SRTempStorage>
 KTCode SRBatchManager::addRecord(SRRecord& record)
 {
     if (m_failure.succeeded())
-        m_failure = appendRow(record);
+        m_failure = appendRecord(record);
     return m_failure;
 }
 
-KTCode SRBatchManager::appendRow(SRRecord& record)
+KTCode SRBatchManager::appendRecord(SRRecord& record)
 {
-    if (m_storedRows || m_recordCount == UINT32_MAX - 1)
+    std::uint32_t count = getRecordCount();
+    if (m_reader || count > m_batches.size() * SRBatchDivision::recordsPerBatch || count == SRRecord::noNumber - 1)
         return KTRStoreError(codes::notSupported);
-    if (m_recordCount == 0)
+    if (count == 0)
         m_packer.takeColumnsFrom(record.getLayout());
-    if (m_recordCount % recordsPerBatch == 0) {
-        m_batches.push_back({.start = m_rows.getLength(), .longValues = SRBatch::Extent {m_longValues.getLength()}});
-        if (m_recordCount > 0)
-            m_batches.back().rowEnds.reserve(recordsPerBatch);
-    }
-    auto write = [this](std::size_t column, std::span<const std::byte> bytes) { return writeLongValue(column, bytes); };
-    TRY(m_rows.append(TRY(m_packer.pack(record, write))));
+    bool isNewBatch = count % SRBatchDivision::recordsPerBatch == 0;
+    if (isNewBatch)
+        m_batches.emplace_back().ends.reserve(count > 0 ? SRBatchDivision::recordsPerBatch : 0);
 
-    SRBatch& batch = m_batches.back();
-    if (m_rows.getLength() - batch.start > UINT32_MAX)
+    auto write = [this](std::size_t column, std::span<const std::byte> bytes) { return writeLongValue(column, bytes); };
+    TRY(appendRow(m_batches.back(), TRY(m_packer.pack(record, write))));
+    if (isNewBatch)
+        m_division.addBatch(0);
+    m_division.addRow();
+    return success;
+}
+
+KTCode SRBatchManager::appendRow(Rows& rows, std::span<const std::byte> row)
+{
+    if (rows.ends.empty())
+        rows.start = m_rows.getLength();
+    TRY(m_rows.append(row));
+    if (m_rows.getLength() - rows.start > UINT32_MAX)
         return KTRStoreError(codes::notSupported);
-    batch.rowEnds.push_back(static_cast<std::uint32_t>(m_rows.getLength() - batch.start));
-    ++m_recordCount;
+    rows.ends.push_back(static_cast<std::uint32_t>(m_rows.getLength() - rows.start));
     return success;
 }
 
@@ -53,209 +74,112 @@ KTResult<SRLongValueReference> SRBatchManager::writeLongValue(std::size_t column
 {
     if (bytes.size() > UINT32_MAX)
         return KTRStoreError(codes::notSupported);
-    auto batch = static_cast<std::uint32_t>(m_batches.size() - 1);
     m_lastLongValues.resize(m_packer.getColumns().size());
     LongValue& last = m_lastLongValues[column];
-    if (last.reference && last.reference->batch == batch && std::ranges::equal(last.bytes, bytes))
+    if (last.reference && std::ranges::equal(last.bytes, bytes))
         return *last.reference;
 
-    SRBatch::Extent& extent = *m_batches.back().longValues;
+    Extent& extent = *m_blocks.front();
     TRY(m_longValues.append(bytes));
     last.bytes.assign(bytes.begin(), bytes.end());
-    last.reference = SRLongValueReference {batch, extent.length, static_cast<std::uint32_t>(bytes.size())};
+    last.reference = SRLongValueReference {.length = static_cast<std::uint32_t>(bytes.size()), .offset = extent.length};
     extent.length += bytes.size();
     return *last.reference;
 }
 
 // --- Reading
 
-KTCode SRBatchManager::readRecord(SRRow row, SRRecord& record)
+KTResult<const std::byte*> SRBatchManager::findRow(SRRow row)
 {
-    if (row.index >= m_recordCount)
+    if (row.index >= getRecordCount())
         return KTRStoreError(codes::recordIndexOutOfRange);
     if (m_packer.getColumns().empty())
-        return success;
-    std::uint32_t batchNumber = row.index / recordsPerBatch;
-    std::uint32_t index = row.index % recordsPerBatch;
-    const SRBatch& batch = m_batches[batchNumber];
-    if (batch.rowEnds.empty()) [[unlikely]]
-        TRY(expandRows(batchNumber));
-    std::uint32_t start = index > 0 ? batch.rowEnds[index - 1] : 0;
-    return m_packer.unpack(
-        TRY(m_rows.view(batch.start + start, batch.rowEnds[index] - start)), record, *this, batchNumber);
+        return static_cast<const std::byte*>(nullptr);
+    auto [batch, index] = m_division.locate(row);
+    const Rows& rows = m_batches[batch];
+    if (rows.ends.empty()) [[unlikely]]
+        TRY(noteDamage(expandRows(batch)));
+    std::uint32_t start = index > 0 ? rows.ends[index - 1] : 0;
+    return TRY(m_rows.view(rows.start + start, rows.ends[index] - start)).data();
+}
+
+KTCode SRBatchManager::readRecord(SRRow row, SRRecord& record)
+{
+    m_packer.unpack(TRY(findRow(row)), record, *this);
+    return success;
+}
+
+KTCode SRBatchManager::readCells(SRRow row, std::span<SRCell> cells)
+{
+    m_packer.unpack(TRY(findRow(row)), cells);
+    return success;
 }
 
 KTCode SRBatchManager::readLongValue(const SRLongValueReference& reference, RDValueBytes& bytes)
 {
-    const std::optional<SRBatch::Extent>& extent = m_batches[reference.batch].longValues;
-    if (!extent)
-        TRY(expandLongValues(reference.batch));
+    std::optional<Extent>& extent = m_blocks[reference.block];
+    if (!extent) {
+        std::uint64_t start = m_longValues.getLength();
+        TRY(noteDamage(m_reader->expandLongValues(reference.block, m_longValues)));
+        extent = Extent {start, m_longValues.getLength() - start};
+    }
     if (reference.offset > extent->length || reference.length > extent->length - reference.offset)
-        return KTRStoreError(codes::invalidTaggedRecord);
+        return noteDamage(refuseDamagedData());
     bytes.resize(reference.length);
     TRY(m_longValues.seek(extent->start + reference.offset));
     return m_longValues.read(bytes.data(), bytes.size());
 }
 
-KTCode SRBatchManager::expandRows(std::size_t batch)
+KTCode SRBatchManager::expandRows(std::uint32_t batch)
 {
-    const SRBatchDescriptor& descriptor = m_descriptors[batch];
-    KTMemFile image;
-    TRY(m_storedRows->expand({descriptor.offset, descriptor.length}, image));
-
-    std::span<const std::byte> bytes = image.getContent();
-    std::vector<std::uint32_t> rowEnds(descriptor.recordCount);
-    std::size_t headerLength = (1 + rowEnds.size()) * sizeof(std::uint32_t);
-    if (bytes.size() < headerLength || readValue<std::uint32_t>(bytes) != rowEnds.size())
-        return KTRStoreError(codes::invalidTaggedRecord);
-    std::memcpy(rowEnds.data(), bytes.data() + sizeof(std::uint32_t), rowEnds.size() * sizeof(std::uint32_t));
-    if (!std::ranges::is_sorted(rowEnds) || rowEnds.back() != bytes.size() - headerLength)
-        return KTRStoreError(codes::invalidTaggedRecord);
-
-    m_batches[batch].start = m_rows.getLength();
-    TRY(m_rows.append(bytes.subspan(headerLength)));
-    m_batches[batch].rowEnds = std::move(rowEnds);
+    Rows rows;
+    TRY(m_reader->readBatch(
+        batch, [&](std::span<const SRCell> cells) { return appendRow(rows, m_packer.pack(cells)); }));
+    m_batches[batch] = std::move(rows);
     return success;
 }
 
-KTCode SRBatchManager::expandLongValues(std::size_t batch)
+// A full disk says nothing about the data, which may have no other source left.
+KTCode SRBatchManager::noteDamage(KTCode code)
 {
-    const SRBatchDescriptor& descriptor = m_descriptors[batch];
-    std::uint64_t start = m_longValues.getLength();
-    if (m_storedLongValues)
-        TRY(m_storedLongValues->expand({descriptor.longValueOffset, descriptor.longValueLength}, m_longValues));
-    m_batches[batch].longValues = SRBatch::Extent {start, m_longValues.getLength() - start};
-    return success;
+    m_isDamaged |= code.failed() && code != codes::diskFull;
+    return code;
 }
 
 // --- Storage
 
-static constexpr KTRecordKind wideNumberKind {
-    [](KTRecordArchive& archive, const void* value) { return archive.storeBlock(value, sizeof(std::uint64_t)); },
-    [](KTRecordArchive& archive, void* value) { return archive.loadBlock(value, sizeof(std::uint64_t)); },
-    &dumpAny<std::uint64_t>,
-};
-
-template <auto member>
-static constexpr KTRecordField wideNumber(const char* name)
+bool SRBatchManager::isStoredAs(const SRStoredPart& part, const SRBatchDivision& division) const
 {
-    return {name, &wideNumberKind, &findMember<member>};
+    if (!m_reader || m_reader->getRecordLength() != part.length || m_reader->getMemoCount() != part.memoCount
+        || division != m_division)
+        return false;
+    return std::ranges::all_of(part.columns, [&](const SRStoredPart::Column& column) {
+        std::optional<std::size_t> own = m_packer.findColumn(column.field, column.originalOrderLevel, column.slot.type);
+        return own && m_reader->getSlots()[*own] == column.slot;
+    });
 }
 
-const KTRecordLayout& SRBatchDescriptor::layout()
-{
-    static constexpr KTRecordField fields[] = {
-        stored<&SRBatchDescriptor::recordCount>("recordCount"),
-        wideNumber<&SRBatchDescriptor::offset>("offset"),
-        wideNumber<&SRBatchDescriptor::length>("length"),
-        wideNumber<&SRBatchDescriptor::longValueOffset>("longValueOffset"),
-        wideNumber<&SRBatchDescriptor::longValueLength>("longValueLength"),
-    };
-    static constexpr KTRecordLayout layout {
-        .type = SRRecordType::batchDescriptor, .version = 0x0802, .level = 1, .fields = fields};
-    return layout;
-}
-
-struct SRBatchManager::Stored {
-    std::vector<SRFieldDescriptor> columns;
-    SRStreamInfo rows;
-    SRStreamInfo longValues;
-    std::vector<SRBatchDescriptor> batches;
-
-    static const KTRecordLayout& layout()
-    {
-        static constexpr KTRecordField fields[] = {
-            stored<&Stored::columns, std::uint32_t>("columns"),
-            stored<&Stored::rows>("rows"),
-            stored<&Stored::longValues>("longValues"),
-            stored<&Stored::batches, std::uint32_t>("batches"),
-        };
-        static constexpr KTRecordLayout layout {.type = SRRecordType::savedRecordsContent,
-            .version = 0x0703,
-            .level = 2,
-            .fields = fields,
-            .stopType = SRRecordType::endOfSavedRecords};
-        return layout;
-    }
-};
-
-KTResult<SRStoredBlock> SRBatchManager::compressRows(const SRBatch& batch, SRStreamCompressor& compressor)
-{
-    auto count = static_cast<std::uint32_t>(batch.rowEnds.size());
-    KTMemFile image;
-    TRY(image.write(&count, sizeof count));
-    TRY(image.write(batch.rowEnds.data(), count * sizeof(std::uint32_t)));
-    TRY(m_rows.seek(batch.start));
-    TRY(m_rows.copyTo(image, batch.rowEnds.back()));
-    return compressor.compress(image, 0, image.getLength());
-}
-
-KTCode SRBatchManager::writeBatches(Stored& stored, DSReportStreamPool& pool)
-{
-    bool isDatabase = m_part == SRPart::database;
-    auto writeRows = [&](SRStreamCompressor& compressor) {
-        for (const SRBatch& batch : m_batches) {
-            SRStoredBlock block = TRY(compressRows(batch, compressor));
-            stored.batches.push_back({static_cast<std::uint32_t>(batch.rowEnds.size()), block.offset, block.length});
-        }
-        return success;
-    };
-    stored.rows =
-        TRY(pool.writeRange(isDatabase ? u"SavedRecordsStream" : u"FormulaRecordsStream", streamVersion, writeRows));
-    if (m_longValues.getLength() == 0)
-        return success;
-
-    auto writeLongValues = [&](SRStreamCompressor& compressor) {
-        for (std::size_t i = 0; i < m_batches.size(); ++i) {
-            if (auto [start, length] = *m_batches[i].longValues; length > 0) {
-                SRStoredBlock block = TRY(compressor.compress(m_longValues, start, length));
-                stored.batches[i].longValueOffset = block.offset;
-                stored.batches[i].longValueLength = block.length;
-            }
-        }
-        return success;
-    };
-    stored.longValues = TRY(
-        pool.writeRange(isDatabase ? u"MemoValuesStream" : u"FormulaSpilledFields", streamVersion, writeLongValues));
-    return success;
-}
-
-KTCode SRBatchManager::store(KTRecordArchive& archive, DSReportStreamPool& pool)
+KTResult<SRStoredBatches> SRBatchManager::store(
+    DSReportStreamPool& pool, const SRStoredPart& part, const SRBatchDivision& division, DSStatusSink* sink)
 {
     TRY(m_failure);
-    Stored stored {.columns = m_packer.getColumns(), .batches = m_descriptors};
-    if (m_storedRows)
-        stored.rows = TRY(pool.copyRange(m_storedRows));
-    else if (m_recordCount > 0)
-        TRY(writeBatches(stored, pool));
-    if (m_storedLongValues)
-        stored.longValues = TRY(pool.copyRange(m_storedLongValues));
-    return storeRecord(archive, stored);
+    if (isStoredAs(part, division))
+        return m_reader->copy(pool);
+    return SRBatchWriter(*this, m_part, part, m_storage).write(pool, division, sink);
 }
 
-KTCode SRBatchManager::load(KTRecordArchive& archive, DSReportStreamPool& pool)
+KTCode SRBatchManager::load(SRStoredBatches stored, DSReportStreamPool& pool, const SRStoredPart& part)
 {
-    Stored stored;
-    TRY(loadRecord(archive, stored));
-    if (stored.rows.version > streamVersion || stored.longValues.version > streamVersion)
-        return KTRStoreError(codes::versionMismatch);
-    if (stored.batches.empty())
-        return success;
+    SRBatchDivision division = TRY(getBatchDivision(stored.batches, SRBatchDivision::recordsPerBatch));
+    m_reader = TRY(SRBatchReader::open(std::move(stored), pool, m_part, part));
+    m_division = std::move(division);
+    m_batches.resize(m_division.getBatchCount());
+    m_blocks.assign(m_reader->getBlockCount(), std::nullopt);
 
-    // A row is found by dividing its number, so every batch but the last must be full.
-    std::uint32_t lastCount = stored.batches.back().recordCount;
-    auto fullBatches = std::span(stored.batches).first(stored.batches.size() - 1);
-    auto isFull = [](const SRBatchDescriptor& batch) { return batch.recordCount == recordsPerBatch; };
-    if (!std::ranges::all_of(fullBatches, isFull) || lastCount == 0 || lastCount > recordsPerBatch
-        || stored.batches.size() > UINT32_MAX / recordsPerBatch)
-        return KTRStoreError(codes::invalidTaggedRecord);
-
-    m_storedRows = TRY(pool.openRange(stored.rows));
-    if (stored.longValues.number != 0)
-        m_storedLongValues = TRY(pool.openRange(stored.longValues));
-    m_recordCount = static_cast<std::uint32_t>(fullBatches.size()) * recordsPerBatch + lastCount;
-    m_packer.setColumns(std::move(stored.columns));
-    m_batches.resize(stored.batches.size());
-    m_descriptors = std::move(stored.batches);
+    std::vector<SRFieldDescriptor> columns;
+    columns.reserve(part.columns.size());
+    for (const auto& [field, level, slot] : part.columns)
+        columns.push_back({.field = field, .originalOrderLevel = level, .valueType = slot.type, .part = m_part});
+    m_packer.setColumns(std::move(columns));
     return success;
 }

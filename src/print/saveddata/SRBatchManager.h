@@ -4,53 +4,67 @@
 #include "print/saveddata/SRBatch.h"
 #include "print/saveddata/SRRowPacker.h"
 
+class DSStatusSink;
+class SRBatchReader;
+
 // Keeps one stored part of all saved records, as batches of packed rows. It is filled either by adding rows or by
 // loading. In memory it needs four bytes for each row; the rest is in the temporary storage or in the report file.
 class SRBatchManager final : public SRLongValueStore {
 public:
     SRBatchManager(SRPart, const std::shared_ptr<SRTempStorage>&);
+    ~SRBatchManager();
 
-    std::uint32_t getRecordCount() const { return m_recordCount; }
-    std::uint64_t getRowsSize() const { return m_storedRows ? m_storedRows->getInfo().length : m_rows.getLength(); }
-    std::uint64_t getLongValuesSize() const
-    {
-        return m_storedLongValues ? m_storedLongValues->getInfo().length : m_longValues.getLength();
-    }
+    std::uint32_t getRecordCount() const { return m_division.getRowCount(); }
+    const SRBatchDivision& getDivision() const { return m_division; }
+    std::uint64_t getRowsSize() const;
+    std::uint64_t getLongValuesSize() const;
     KTCode getFailure() const { return m_failure; }
+    bool isDamaged() const { return m_isDamaged; } // something in the report file couldn't be expanded
     SRRowPacker& getPacker() { return m_packer; }
 
     KTCode addRecord(SRRecord&); // after a failure all further calls fail
     KTCode readRecord(SRRow, SRRecord&); // the record's part must be clear
+    KTCode readCells(SRRow, std::span<SRCell>); // one for each column; they are valid until the next row is read
     KTCode readLongValue(const SRLongValueReference&, RDValueBytes&) override;
 
-    KTCode store(KTRecordArchive&, DSReportStreamPool&);
-    KTCode load(KTRecordArchive&, DSReportStreamPool&);
+    // Loaded batches are copied as they are when they have that layout and division, and converted otherwise.
+    KTResult<SRStoredBatches> store(DSReportStreamPool&, const SRStoredPart&, const SRBatchDivision&, DSStatusSink*);
+    KTCode load(SRStoredBatches, DSReportStreamPool&, const SRStoredPart&);
+    void loadEmptyRows(const SRBatchDivision& division) { m_division = division; } // of a part without columns
 
 private:
-    struct Stored;
+    struct Rows {
+        std::uint64_t start = 0; // in m_rows
+        std::vector<std::uint32_t> ends; // from the start; empty while the rows are in the report file only
+    };
+    struct Extent {
+        std::uint64_t start = 0;
+        std::uint64_t length = 0;
+    };
     struct LongValue {
         RDValueBytes bytes;
         std::optional<SRLongValueReference> reference;
     };
 
-    KTCode appendRow(SRRecord&);
+    KTCode appendRecord(SRRecord&);
+    KTCode appendRow(Rows&, std::span<const std::byte>);
     KTResult<SRLongValueReference> writeLongValue(std::size_t column, std::span<const std::byte>);
-    KTCode expandRows(std::size_t batch);
-    KTCode expandLongValues(std::size_t batch);
-    KTCode writeBatches(Stored&, DSReportStreamPool&);
-    KTResult<SRStoredBlock> compressRows(const SRBatch&, SRStreamCompressor&);
+    KTResult<const std::byte*> findRow(SRRow);
+    KTCode expandRows(std::uint32_t batch);
+    KTCode noteDamage(KTCode);
+    bool isStoredAs(const SRStoredPart&, const SRBatchDivision&) const;
 
     SRPart m_part;
+    std::shared_ptr<SRTempStorage> m_storage;
     SRRowPacker m_packer;
     SRTempStream m_rows;
     SRTempStream m_longValues;
-    std::vector<SRBatch> m_batches;
-    std::uint32_t m_recordCount = 0;
+    SRBatchDivision m_division;
+    std::vector<Rows> m_batches;
+    // Where the blocks of long values lie in their stream, once they are expanded. Rows that were added have one block.
+    std::vector<std::optional<Extent>> m_blocks;
     std::vector<LongValue> m_lastLongValues; // by column, to recognise a value that repeats
+    std::unique_ptr<SRBatchReader> m_reader; // of a loaded manager
     KTCode m_failure;
-
-    // Of a loaded manager
-    std::vector<SRBatchDescriptor> m_descriptors;
-    std::shared_ptr<SRStoredRange> m_storedRows;
-    std::shared_ptr<SRStoredRange> m_storedLongValues;
+    bool m_isDamaged = false;
 };

@@ -4,9 +4,11 @@
 
 namespace {
 
-SRRow getRow(std::string_view key)
+KTCode handOver(std::string_view key, const SRKeySorter::Visitor& visit)
 {
-    return {__builtin_bswap32(readValue<std::uint32_t>(std::as_bytes(std::span(key)).last(sizeof(std::uint32_t))))};
+    auto number = readValue<std::uint32_t>(std::as_bytes(std::span(key)).last(sizeof(std::uint32_t)));
+    key.remove_suffix(sizeof number);
+    return visit(key, {__builtin_bswap32(number)});
 }
 
 struct RunReader {
@@ -59,7 +61,7 @@ KTCode SRKeySorter::writeRun()
     return success;
 }
 
-KTCode SRKeySorter::mergeRuns(std::vector<SRRow>& rows)
+KTCode SRKeySorter::mergeRuns(const Visitor& visit)
 {
     auto comesLater = [](const RunReader& a, const RunReader& b) { return a.key > b.key; };
     std::priority_queue<RunReader, std::vector<RunReader>, decltype(comesLater)> readers;
@@ -72,7 +74,10 @@ KTCode SRKeySorter::mergeRuns(std::vector<SRRow>& rows)
         RunReader reader = readers.top();
         readers.pop();
         // Neighbours in one run are often neighbours in the result, which spares the queue.
-        for (rows.push_back(getRow(reader.key)); !reader.isAtEnd(); rows.push_back(getRow(reader.key))) {
+        while (true) {
+            TRY(handOver(reader.key, visit));
+            if (reader.isAtEnd())
+                break;
             TRY(reader.readKey());
             if (!readers.empty() && comesLater(reader, readers.top())) {
                 readers.push(reader);
@@ -83,17 +88,25 @@ KTCode SRKeySorter::mergeRuns(std::vector<SRRow>& rows)
     return success;
 }
 
+KTCode SRKeySorter::finish(const Visitor& visit)
+{
+    if (!m_runs.empty()) {
+        TRY(writeRun());
+        return mergeRuns(visit);
+    }
+    sortEntries();
+    for (Entry entry : m_entries)
+        TRY(handOver(getKey(entry), visit));
+    return success;
+}
+
 KTResult<std::vector<SRRow>> SRKeySorter::finish()
 {
     std::vector<SRRow> rows;
     rows.reserve(m_count);
-    if (m_runs.empty()) {
-        sortEntries();
-        for (Entry entry : m_entries)
-            rows.push_back(getRow(getKey(entry)));
-    } else {
-        TRY(writeRun());
-        TRY(mergeRuns(rows));
-    }
+    TRY(finish([&](std::string_view, SRRow row) {
+        rows.push_back(row);
+        return success;
+    }));
     return rows;
 }

@@ -3,6 +3,8 @@
 #include "print/records/SRRecord.h"
 #include "print/records/SRTempStorage.h"
 
+#include <functional>
+
 // Sorts rows by keys of bytes in bounded memory: whenever its buffer is full, the keys are sorted and written to a
 // temporary stream as one run, and the runs are merged at the end. Rows with equal keys keep the order of their
 // numbers.
@@ -17,6 +19,8 @@ public:
     }
 
     KTCode add(std::string_view key, SRRow); // no key may be the beginning of another
+    using Visitor = std::function<KTCode(std::string_view key, SRRow)>;
+    KTCode finish(const Visitor&); // hands over all rows in order
     KTResult<std::vector<SRRow>> finish();
 
 private:
@@ -28,7 +32,7 @@ private:
     std::string_view getKey(Entry entry) const { return {m_keys.data() + entry.offset, entry.length}; }
     void sortEntries();
     KTCode writeRun();
-    KTCode mergeRuns(std::vector<SRRow>&);
+    KTCode mergeRuns(const Visitor&);
 
     std::shared_ptr<SRTempStorage> m_storage;
     std::size_t m_runSize;

@@ -1,7 +1,5 @@
 #include "print/saveddata/SRRowPacker.h"
 
-#include "ktlib/base/KTError.h"
-#include "messages/ktlib.h"
 #include "reportdef/fieldmgr/RDValueTypes.h"
 
 namespace {
@@ -17,17 +15,16 @@ void put(std::byte*& out, T value)
 }
 
 template <typename T>
-bool take(std::span<const std::byte>& row, T& value)
+T take(const std::byte*& row)
 {
-    if (row.size() < sizeof value)
-        return false;
-    std::memcpy(&value, row.data(), sizeof value);
-    row = row.subspan(sizeof value);
-    return true;
+    T value;
+    std::memcpy(&value, row, sizeof value);
+    row += sizeof value;
+    return value;
 }
 
 // The common sizes are copied without a call.
-void copyFixed(std::byte* to, const std::byte* from, std::uint32_t size)
+void copyFixed(std::byte* to, const std::byte* from, std::size_t size)
 {
     if (size == sizeof(double))
         std::memcpy(to, from, sizeof(double));
@@ -37,28 +34,39 @@ void copyFixed(std::byte* to, const std::byte* from, std::uint32_t size)
         std::memcpy(to, from, size);
 }
 
-void putText(std::byte*& out, std::span<const std::byte> bytes)
+void putText(std::byte*& out, std::span<const std::byte> text)
 {
-    std::u16string_view text(reinterpret_cast<const char16_t*>(bytes.data()), bytes.size() / sizeof(char16_t));
-    std::size_t length = std::min(text.find(u'\0'), text.empty() ? 0 : text.size() - 1) * sizeof(char16_t);
-    put(out, static_cast<TextLength>(length + sizeof(char16_t)));
-    std::memcpy(out, bytes.data(), length);
-    out += length;
+    put(out, static_cast<TextLength>(text.size() + sizeof(char16_t)));
+    std::memcpy(out, text.data(), text.size());
+    out += text.size();
     put(out, u'\0');
 }
 
-bool isText(std::span<const std::byte> bytes)
+void putReference(std::byte*& out, const SRLongValueReference& reference)
 {
-    return !bytes.empty() && bytes.size() % sizeof(char16_t) == 0 && readValue<char16_t>(bytes.last(2)) == u'\0';
+    put(out, longValueMark);
+    put(out, reference);
 }
 
 } // namespace
+
+std::span<const std::byte> getTextInSlot(std::span<const std::byte> slot)
+{
+    const std::byte* next = slot.data();
+    std::size_t length = 0;
+    while (length + 2 * sizeof(char16_t) <= slot.size() && take<char16_t>(next) != u'\0')
+        length += sizeof(char16_t);
+    return slot.first(length);
+}
 
 // --- Columns
 
 void SRRowPacker::setColumns(std::vector<SRFieldDescriptor> columns)
 {
     m_columns = std::move(columns);
+    m_bindings.clear();
+    for (const SRFieldDescriptor& column : m_columns)
+        m_bindings.push_back({nullptr, getFixedValueSize(column.valueType)});
     m_boundLayout = 0;
 }
 
@@ -80,27 +88,41 @@ void SRRowPacker::releaseColumnsMissingFrom(const DSRecordLayout& layout)
     }
 }
 
+std::optional<std::size_t> SRRowPacker::findColumn(
+    const RDFieldDefinition* field, std::uint16_t originalOrderLevel, RDValueType type) const
+{
+    auto found = std::ranges::find_if(m_columns, [&](const SRFieldDescriptor& column) {
+        return column.field.get() == field && column.originalOrderLevel == originalOrderLevel
+            && column.valueType == type;
+    });
+    return found == m_columns.end() ? std::nullopt : std::optional<std::size_t>(found - m_columns.begin());
+}
+
 void SRRowPacker::bind(const DSRecordLayout& layout)
 {
     if (m_boundLayout == layout.getSerialNumber())
         return;
-    m_bindings.clear();
-    for (const SRFieldDescriptor& column : m_columns) {
-        const DSFieldPlace* place = column.findPlace(layout);
-        bool fits = place && place->part == m_part && place->type == column.valueType;
-        m_bindings.push_back({fits ? place : nullptr, getFixedValueSize(column.valueType)});
+    for (std::size_t i = 0; i < m_columns.size(); ++i) {
+        const DSFieldPlace* place = m_columns[i].findPlace(layout);
+        m_bindings[i].place = place && place->part == m_part && place->type == m_columns[i].valueType ? place : nullptr;
     }
     m_boundLayout = layout.getSerialNumber();
 }
 
 // --- Rows
 
+// Returns where the first value goes.
+std::byte* SRRowPacker::beginRow()
+{
+    m_row.resize(getPresenceLength() + m_columns.size() * (sizeof(TextLength) + DSFieldPlace::maxSlotSize));
+    std::fill_n(m_row.begin(), getPresenceLength(), std::byte {});
+    return m_row.data() + getPresenceLength();
+}
+
 KTResult<std::span<const std::byte>> SRRowPacker::pack(SRRecord& record, const LongValueWriter& writeLongValue)
 {
     bind(record.getLayout());
-    m_row.resize(getPresenceLength() + m_columns.size() * (sizeof(TextLength) + DSFieldPlace::maxSlotSize));
-    std::fill_n(m_row.begin(), getPresenceLength(), std::byte {});
-    std::byte* out = m_row.data() + getPresenceLength();
+    std::byte* out = beginRow();
     const std::byte* part = record.getPart(m_part).data();
     for (std::size_t column = 0; column < m_bindings.size(); ++column) {
         auto [place, fixedSize] = m_bindings[column];
@@ -114,52 +136,74 @@ KTResult<std::span<const std::byte>> SRRowPacker::pack(SRRecord& record, const L
         }
         SRMemoValue* holder = record.findLongValue(*place);
         std::span<const std::byte> bytes = holder ? TRY(holder->load()) : std::span(part + place->offset, place->size);
-        if (isTextType(place->type) && bytes.size() <= DSFieldPlace::maxSlotSize) {
-            putText(out, bytes);
-        } else {
-            SRLongValueReference reference = TRY(writeLongValue(column, bytes));
-            put(out, longValueMark);
-            put(out, reference.offset);
-            put(out, reference.length);
-        }
+        if (isTextType(place->type) && bytes.size() <= DSFieldPlace::maxSlotSize)
+            putText(out, getTextInSlot(bytes));
+        else
+            putReference(out, TRY(writeLongValue(column, bytes)));
     }
     return std::span<const std::byte>(m_row.data(), out);
 }
 
-KTCode SRRowPacker::unpack(
-    std::span<const std::byte> row, SRRecord& record, SRLongValueStore& store, std::uint32_t batch)
+std::span<const std::byte> SRRowPacker::pack(std::span<const SRCell> cells)
 {
-    auto damaged = [] { return KTRStoreError(codes::invalidTaggedRecord); };
+    std::byte* out = beginRow();
+    for (std::size_t column = 0; column < cells.size(); ++column) {
+        const SRCell& cell = cells[column];
+        if (!cell.isPresent())
+            continue;
+        setBit(m_row.data(), column);
+        if (cell.longValue) {
+            putReference(out, *cell.longValue);
+        } else if (m_bindings[column].fixedSize == 0) {
+            putText(out, cell.bytes);
+        } else {
+            copyFixed(out, cell.bytes.data(), cell.bytes.size());
+            out += cell.bytes.size();
+        }
+    }
+    return {m_row.data(), out};
+}
+
+void SRRowPacker::unpack(const std::byte* presence, SRRecord& record, SRLongValueStore& store)
+{
     bind(record.getLayout());
-    if (row.size() < getPresenceLength())
-        return damaged();
-    const std::byte* presence = row.data();
-    row = row.subspan(getPresenceLength());
+    const std::byte* row = presence + getPresenceLength();
     std::byte* part = record.getPart(m_part).data();
     for (std::size_t column = 0; column < m_bindings.size(); ++column) {
         if (!isBitSet(presence, column))
             continue;
         auto [place, fixedSize] = m_bindings[column];
-        auto length = static_cast<TextLength>(fixedSize);
-        if (fixedSize == 0 && !take(row, length))
-            return damaged();
+        std::uint32_t length = fixedSize > 0 ? fixedSize : take<TextLength>(row);
         if (length == longValueMark) {
-            SRLongValueReference reference {.batch = batch};
-            if (!take(row, reference.offset) || !take(row, reference.length))
-                return damaged();
+            auto reference = take<SRLongValueReference>(row);
             if (place)
                 record.setLongValue(*place).setSource(store, reference);
             continue;
         }
-        if (length > row.size() || (fixedSize == 0 && !isText(row.first(length))))
-            return damaged();
         if (place && length <= place->size) {
-            copyFixed(part + place->offset, row.data(), length);
+            copyFixed(part + place->offset, row, length);
             setBit(part, place->number);
         } else if (place) {
-            record.setBytes(*place, row.first(length));
+            record.setBytes(*place, {row, length});
         }
-        row = row.subspan(length);
+        row += length;
     }
-    return success;
+}
+
+void SRRowPacker::unpack(const std::byte* presence, std::span<SRCell> cells) const
+{
+    const std::byte* row = presence + getPresenceLength();
+    for (std::size_t column = 0; column < cells.size(); ++column) {
+        SRCell& cell = cells[column] = {};
+        if (!isBitSet(presence, column))
+            continue;
+        std::uint32_t fixedSize = m_bindings[column].fixedSize;
+        std::uint32_t length = fixedSize > 0 ? fixedSize : take<TextLength>(row);
+        if (length == longValueMark) {
+            cell.longValue = take<SRLongValueReference>(row);
+        } else {
+            cell.bytes = {row, fixedSize > 0 ? length : length - sizeof(char16_t)};
+            row += length;
+        }
+    }
 }

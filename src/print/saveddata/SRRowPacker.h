@@ -5,11 +5,19 @@
 
 #include <functional>
 
-// Converts one stored part of a record to a packed row and back.
+// One value of a packed row. It is null when it has neither bytes nor a reference.
+struct SRCell {
+    std::span<const std::byte> bytes; // a text's come without its terminating 0
+    std::optional<SRLongValueReference> longValue;
+
+    bool isPresent() const { return bytes.data() || longValue; }
+};
+
+// Converts one stored part of a record to a packed row and back. Packed rows exist only in memory and scratch files.
 //
 // A row begins with one presence bit for each column. The values that are present follow without gaps: those of a fixed
 // size as they are, texts as their length in bytes (u16) and the bytes with the terminating 0. In place of a long text
-// or a picture the row has the length 0xFFFF, its offset among the batch's long values (u64) and its length (u32).
+// or a picture the row has the length 0xFFFF and an SRLongValueReference.
 class SRRowPacker {
 public:
     using LongValueWriter =
@@ -24,11 +32,14 @@ public:
     void setColumns(std::vector<SRFieldDescriptor>);
     void takeColumnsFrom(const DSRecordLayout&);
     void releaseColumnsMissingFrom(const DSRecordLayout&);
+    std::optional<std::size_t> findColumn(
+        const RDFieldDefinition*, std::uint16_t originalOrderLevel, RDValueType) const;
 
-    // The row is valid until the next one is packed.
+    // A row is valid until the next one is packed.
     KTResult<std::span<const std::byte>> pack(SRRecord&, const LongValueWriter&);
-    // The record's part must be clear. Fails when the row is damaged.
-    KTCode unpack(std::span<const std::byte> row, SRRecord&, SRLongValueStore&, std::uint32_t batch);
+    std::span<const std::byte> pack(std::span<const SRCell>); // one for each column
+    void unpack(const std::byte* row, SRRecord&, SRLongValueStore&); // the record's part must be clear
+    void unpack(const std::byte* row, std::span<SRCell>) const; // the cells point into the row
 
 private:
     struct Binding {
@@ -37,6 +48,7 @@ private:
     };
 
     void bind(const DSRecordLayout&);
+    std::byte* beginRow();
     std::size_t getPresenceLength() const { return (m_columns.size() + 7) / 8; }
 
     SRPart m_part;
@@ -45,3 +57,6 @@ private:
     std::vector<Binding> m_bindings; // by column
     std::vector<std::byte> m_row; // as long as a row can be
 };
+
+// Returns the bytes of a text before its terminating 0, or before the last place of its slot if it has none.
+std::span<const std::byte> getTextInSlot(std::span<const std::byte> slot);

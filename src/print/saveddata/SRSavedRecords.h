@@ -1,7 +1,8 @@
 #pragma once
 
-#include "print/records/DSFieldLayout.h"
-#include "print/records/SRRecord.h"
+#include "ktlib/base/KTError.h"
+#include "print/records/SRStoredLayout.h"
+#include "print/saveddata/SRBatchDivision.h"
 
 #include <functional>
 
@@ -9,7 +10,9 @@ class DSReportStreamPool;
 class DSStatusSink;
 class SRBatchManager;
 class SRBurstingIndex;
+class SRBurstingIndexSet;
 class SRTempStorage;
+struct SRStoredBatches;
 
 // The records that a run has read, so that the report can be printed, sorted, filtered and saved without reading the
 // database again. The database parts and the formula parts are kept apart, since formulas may be computed anew.
@@ -18,7 +21,6 @@ class SRTempStorage;
 // layout lacks is skipped, and a field that wasn't saved, or had another type, is null.
 class SRSavedRecords {
 public:
-    static constexpr std::uint32_t recordsPerBatch = 1000;
     enum class Parts { database, both };
 
     explicit SRSavedRecords(std::shared_ptr<SRTempStorage>);
@@ -40,6 +42,8 @@ public:
     // Releases the saved fields that the layout lacks. Their values can't be read afterwards.
     void setRecordLayout(const DSRecordLayout&);
     bool holds(const RDFieldDefinition&) const; // in the field's present type
+    bool holdsAllOf(const DSRecordLayout&, SRPart) const;
+    bool isDamaged() const; // something in the report file has turned out to be unreadable
 
     // --- Reading. A row beyond the last sets isEndOfData once reading is complete, and is an error before.
     KTCode readRecord(SRRow, SRRecord&, Parts = Parts::both);
@@ -50,22 +54,51 @@ public:
         const DSFieldLayout&, SRRecordSource&, const std::function<bool(std::uint32_t)>& goOn = {});
 
     // --- Bursting indexes. They are stored with the rows, and those of formulas are dropped with the formula parts.
-    // Makes the indexes that are missing for these fields, and drops all others. After a failure none is added.
+    // Makes the indexes that are missing for these fields, and drops all others.
     KTCode updateBurstingIndexes(std::span<RDFieldDefinition* const>, SRRecordSource&);
     SRBurstingIndex* findBurstingIndex(const RDFieldDefinition&) const; // null unless one covers all rows
+    void setLetterCase(KTCase); // call it before indexes are made or used
 
     // --- Storage. Loading reads the description alone, and a batch is expanded when one of its rows is first read.
-    // Storing changes nothing in this object.
-    KTCode store(KTRecordArchive&, DSReportStreamPool&, DSStatusSink* = nullptr);
-    // Fails with versionMismatch for saved data of a newer version.
-    static KTResult<std::unique_ptr<SRSavedRecords>> load(
-        KTRecordArchive&, DSReportStreamPool&, std::shared_ptr<SRTempStorage>);
+    // Storing changes nothing that can be read from this object.
+
+    // The batches of the report file. Once made or loaded they stay the same, since views and indexes refer to them.
+    const SRBatchDivision& getBatchDivision(const DSRecordLayout&);
+
+    struct Description {
+        const DSRecordLayout& layout;
+        const DSFieldLayout& keys;
+        bool isSorted = false; // the data view has an order
+        DSStatusSink* sink = nullptr;
+    };
+    KTCode store(KTRecordArchive&, DSReportStreamPool&, const Description&);
+
+    struct Loaded {
+        std::unique_ptr<SRSavedRecords> records;
+        bool isSorted = false; // the report doesn't read the rows in the order in which they are stored
+        std::vector<SRRow> order = {}; // if the records have one of their own
+    };
+    // The layout is the one that the report state has loaded. Fails with versionMismatch for data of a newer version.
+    static KTResult<Loaded> load(
+        KTRecordArchive&, DSReportStreamPool&, const SRStoredLayout&, std::shared_ptr<SRTempStorage>);
 
 private:
+    // Records what was being done when a step failed, and returns the step's own result.
+    template <typename Result>
+    static Result inContext(KTCode context, Result result, std::source_location at = std::source_location::current())
+    {
+        if (result.failed())
+            (void)KTRStoreError(context, result.code(), {}, at);
+        return result;
+    }
+
+    void loadFormulas(SRStoredBatches, DSReportStreamPool&, const SRStoredPart&);
+
     std::shared_ptr<SRTempStorage> m_storage;
     // Records share these while they have long values that aren't read yet.
     std::shared_ptr<SRBatchManager> m_database;
     std::shared_ptr<SRBatchManager> m_formulas;
-    std::vector<std::unique_ptr<SRBurstingIndex>> m_burstingIndexes;
+    SRBatchDivision m_division; // out of date unless it covers all rows
+    std::unique_ptr<SRBurstingIndexSet> m_burstingIndexes;
     bool m_isReadingComplete = false;
 };

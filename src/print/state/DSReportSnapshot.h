@@ -24,6 +24,8 @@ struct DSFieldItem {
     DSFieldItem() = default;
     DSFieldItem(RDFieldDefinition&, FLFieldTime);
     bool matches(RDFieldDefinition&, FLFieldTime) const; // without making a copy
+    // Memos and pictures are read with each record, even when they are constant.
+    bool isConstantColumn() const { return time == FLFieldTime::constant && !isMemoType(type) && !isBinaryType(type); }
 };
 
 struct DSSummaryItem {

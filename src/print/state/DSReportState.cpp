@@ -85,6 +85,7 @@ KTResult<DSReportChanges> DSReportState::checkForChanges()
     DSReportChanges changes = comparison.run();
     changes.add(std::exchange(m_unreportedChanges, {}));
     bool wasLoaded = std::exchange(m_isFreshlyLoaded, false);
+    m_loadedLayout = {};
     if (wasLoaded)
         completeItems(*m_snapshot);
     if (changes.totalsAffected())
@@ -145,7 +146,7 @@ KTCode DSReportState::rebuildLayout()
 {
     DSLayoutFields fields;
     for (const DSFieldItem& item : m_snapshot->columns) {
-        if (item.field && item.time != FLFieldTime::constant)
+        if (item.field && !item.isConstantColumn())
             fields.database.push_back(item.field.get());
     }
     orderFormulas();
@@ -190,7 +191,7 @@ std::vector<RDFieldDefinition*> DSReportState::getConstantDatabaseFields() const
 {
     std::vector<RDFieldDefinition*> fields;
     for (const DSFieldItem& item : m_snapshot->columns) {
-        if (item.field && item.time == FLFieldTime::constant)
+        if (item.field && item.isConstantColumn())
             fields.push_back(item.field.get());
     }
     return fields;
@@ -347,40 +348,47 @@ static KTCode applyDirectionFormula(RDGroupOptions& options, const RDEvaluation&
     return success;
 }
 
-static KTCode applyNFormula(RDGroupOptions& options, const RDEvaluation& evaluation)
+// Returns the N that the formula gives, which may exceed what the options can hold, or 0.
+static KTResult<std::uint32_t> applyNFormula(RDGroupOptions& options, const RDEvaluation& evaluation)
 {
     RDFormulaFieldDefinition* formula = options.getNFormula();
     if (!formula || !formula->hasCode())
-        return success;
+        return 0u;
     double hundredths = 0;
     TRY(formula->evaluateNumber(evaluation, hundredths));
     double number = hundredths / 100;
     if (options.getNFormulaOption() != 0) {
         options.setTopPercent(number > 0 ? std::min(number, 100.0) : 0);
-    } else {
-        auto count = static_cast<std::int16_t>(number >= 1 && number <= INT16_MAX ? number : 0); // 0: no limit
-        KTString othersName = options.getGroupSortOthersName();
-        options.setGroupSortLimits(count, options.discardsOthers(), options.includesTies());
-        options.setGroupSortOthersName(othersName);
+        return 0u;
     }
-    return success;
+    auto count = static_cast<std::uint32_t>(number >= 1 && number <= UINT32_MAX ? number : 0); // 0: no limit
+    KTString othersName = options.getGroupSortOthersName();
+    options.setGroupSortLimits(static_cast<std::int16_t>(std::min<std::uint32_t>(count, INT16_MAX)),
+        options.discardsOthers(), options.includesTies());
+    options.setGroupSortOthersName(othersName);
+    return count;
 }
 
 KTResult<DSReportState::GroupSortChanges> DSReportState::refreshGroupSortValues(FLRecordContext& context)
 {
     RDEvaluation evaluation {KTRef<FLRecordContext>(&context)};
     GroupSortChanges changes;
+    std::vector<std::uint32_t> largeTopNs;
     for (RDGroupAreaPair* group : m_definition->getGroupAreaPairs()) {
         RDGroupOptions& options = *group->getGroupOptions();
         VXSortDirection direction = options.getSortDirection();
         bool keptArrivalOrder = keepsArrivalOrder(options);
         std::pair limits(options.getTopN(), options.getTopPercent());
         TRY(applyDirectionFormula(options, evaluation));
-        TRY(applyNFormula(options, evaluation));
+        if (std::uint32_t count = TRY(applyNFormula(options, evaluation)); count > INT16_MAX) {
+            largeTopNs.resize(group->getGroupLevel() + 1u);
+            largeTopNs.back() = count;
+        }
         changes.sortOrder |= direction != options.getSortDirection();
         changes.layout |= keptArrivalOrder != keepsArrivalOrder(options);
         changes.totals |= changes.sortOrder || limits != std::pair(options.getTopN(), options.getTopPercent());
     }
+    changes.totals |= std::exchange(m_largeTopNs, largeTopNs) != largeTopNs;
     if (changes.layout)
         TRY(rebuildLayout());
     if (changes.sortOrder)
@@ -405,6 +413,7 @@ KTResult<std::shared_ptr<const DSTotallerInfo>> DSReportState::getTotallerInfo()
     totals.letterCase = m_definition->getDefinition().getStringCompare();
     totals.recordsAreGroupSummaries = !m_definition->readsRecords();
     totals.firstTotalledLevel = firstTotalledLevel;
+    totals.largeTopNs = m_largeTopNs;
     m_totallerInfo = TRY(DSTotallerInfo::create(totals));
     return m_totallerInfo;
 }

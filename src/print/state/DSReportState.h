@@ -1,7 +1,7 @@
 #pragma once
 
 #include "ktlib/objects/KTRef.h"
-#include "print/records/DSFieldLayout.h"
+#include "print/records/SRDataSourceRecord.h"
 #include "print/selection/PFSelectionTree.h"
 #include "print/state/DSReportChanges.h"
 
@@ -90,8 +90,11 @@ public:
     const DSQueryPlan& getLastPlan() const { return m_lastPlan; }
 
     // --- Storage. The state must be up to date when it is stored.
-    KTCode store(KTRecordArchive&) const;
+    // The values are those of one of its data sources; they decide where the constant formulas lie.
+    KTCode store(KTRecordArchive&, const SRDataSourceRecord& constants = {}) const;
     KTCode load(KTRecordArchive&);
+    SRStoredLayout makeStoredLayout(const SRDataSourceRecord& constants) const;
+    const SRStoredLayout& getLoadedLayout() const { return m_loadedLayout; } // until the next check
 
 private:
     struct SectionFormulas {
@@ -116,6 +119,7 @@ private:
     std::unique_ptr<DSReportSnapshot> m_snapshot;
     DSReportChanges m_unreportedChanges; // of a check that failed after it had updated the snapshot
     DSQueryPlan m_lastPlan;
+    SRStoredLayout m_loadedLayout;
     bool m_isFreshlyLoaded = false; // formulas may have had no code yet
 
     // Derived from the snapshot, whose items hold the fields.
@@ -128,6 +132,7 @@ private:
     std::vector<SectionFormulas> m_sectionFormulas; // of the sections that have any
     std::shared_ptr<const DSTotallerInfo> m_totallerInfo;
     std::shared_ptr<const DSRunningTotalInfoList> m_runningTotals;
+    std::vector<std::uint32_t> m_largeTopNs; // see DSTotallerDefinition
     bool m_readsMemoFirst = false;
     bool m_needsTwoPasses = false;
     std::uint16_t m_lookAheadLevel = noLookAhead;

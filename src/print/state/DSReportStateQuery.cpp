@@ -85,7 +85,8 @@ KTCode addGroupSorts(DBDatabaseQuery& query, const DSReportDefinitionInterface& 
                 continue;
             sort.summaryField = summary;
             sort.isDescending = sortField->direction == vxDescendingOrder;
-            sort.groupCount = options.getTopN() > 0 ? options.getTopN() : -1;
+            // The largest count also stands for any larger one that a formula has given.
+            sort.groupCount = options.getTopN() > 0 && options.getTopN() < INT16_MAX ? options.getTopN() : -1;
             sort.includesTies = options.includesTies();
             sort.keepsOthers = !options.discardsOthers();
         }

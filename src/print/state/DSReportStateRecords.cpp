@@ -2,14 +2,16 @@
 
 #include "ktlib/base/KTError.h"
 #include "messages/ktlib.h"
+#include "print/records/SRRecordType.h"
 #include "print/state/DSReportSnapshot.h"
 #include "reportdef/containers/DSReportDefinitionInterface.h"
 #include "reportdef/containers/RDAreaPairs.h"
 #include "reportdef/fieldmgr/RDFieldReferences.h"
 #include "reportdef/fieldmgr/RDSpecialVarFieldDefinition.h"
+#include "reportdef/fieldmgr/RDValueTypes.h"
 
-// Counts, lengths and places describe the layout for other readers of the file. Loading takes only the fields and their
-// settings, and makes a new layout from them.
+// The items give the offsets that their values have in the report file; see SRStoredLayout. The layout of the records
+// in memory is made anew from the fields.
 
 namespace {
 
@@ -65,7 +67,7 @@ constexpr std::uint16_t noNumber = 0xFFFF;
 constexpr std::uint8_t hasRecordSelection = 1;
 constexpr std::uint8_t hasGroupSelection = 2;
 constexpr std::int32_t noOlderSavedData = 2;
-constexpr std::uint32_t specialFieldsLength = 3090; // of the thirteen below
+constexpr std::uint32_t specialTextSize = 510;
 
 constexpr std::int32_t storedSpecialFields[] = {RDSpecialVarFieldDefinition::printDate,
     RDSpecialVarFieldDefinition::printTime, RDSpecialVarFieldDefinition::dataDate,
@@ -105,10 +107,11 @@ constexpr const ItemList* leadingLists[] = {&columnList, &recurringList, &consta
 class StateWriter {
 public:
     StateWriter(KTRecordArchive& archive, const DSReportSnapshot& snapshot, const DSRecordLayout& layout,
-        const DSReportDefinitionInterface& run)
+        const SRStoredLayout& stored, const DSReportDefinitionInterface& run)
         : m_archive(archive)
         , m_snapshot(snapshot)
         , m_layout(layout)
+        , m_stored(stored)
         , m_run(run)
     {
     }
@@ -120,9 +123,7 @@ private:
     template <typename... Values>
     KTCode store(const Values&... values)
     {
-        KTCode code; // the archive repeats its first failure
-        ((code = storeValue<Values>(m_archive, values)), ...);
-        return code;
+        return storeValues(m_archive, values...);
     }
     template <typename... Values>
     KTCode storeRecordOf(StateRecord type, const Values&... values)
@@ -152,6 +153,7 @@ private:
     KTRecordArchive& m_archive;
     const DSReportSnapshot& m_snapshot;
     const DSRecordLayout& m_layout;
+    const SRStoredLayout& m_stored;
     const DSReportDefinitionInterface& m_run;
 };
 
@@ -162,6 +164,10 @@ std::vector<const DSFieldItem*> StateWriter::getItems(const ItemList& list) cons
         if (item.field && item.field->getFieldKindCode() == list.kind && item.time == list.time.value_or(item.time))
             items.push_back(&item);
     }
+    std::ranges::stable_sort(items, {}, [&](const DSFieldItem* item) {
+        const SRStoredPart::Column* column = list.holdsColumns() ? nullptr : m_stored.find(item->field.get());
+        return column ? column->slot.presenceBit : 0;
+    });
     return items;
 }
 
@@ -175,14 +181,15 @@ KTCode StateWriter::storeHeader(const DSQueryPlan& plan)
         bool isLong = isMemoType(item->type) || isBinaryType(item->type);
         ++(isLong ? memoCount : item->time == FLFieldTime::constant ? constantCount : perRecordCount);
     }
-    auto keyCount = static_cast<std::uint16_t>(m_run.getOriginalOrderGroups().size());
-    const std::uint32_t lengths[] = {
-        0, m_layout.getLength(SRPart::database), 0, m_layout.getLength(SRPart::formula), specialFieldsLength};
+    auto keyCount = static_cast<std::uint16_t>(
+        std::ranges::count(m_stored.formulas.columns, nullptr, &SRStoredPart::Column::field));
+    const std::uint32_t lengths[] = {m_stored.constantColumns.length, m_stored.database.length,
+        m_stored.constantFormulas.length, m_stored.formulas.length, m_stored.specialFields.length};
     bool isWide = std::ranges::max(lengths) > UINT16_MAX;
 
     TRY(m_archive.startRecord(header, isWide ? wideVersion : narrowVersion, 2));
     TRY(store(constantCount, perRecordCount, memoCount, countOf(constantList)));
-    TRY(store(static_cast<std::uint16_t>(countOf(recurringList) + keyCount), countOf(printTimeList)));
+    TRY(store(static_cast<std::uint16_t>(m_stored.formulas.columns.size()), countOf(printTimeList)));
     TRY(store(static_cast<std::uint16_t>(std::size(storedSpecialFields)), keyCount));
     for (std::uint32_t length : lengths)
         TRY(isWide ? store(length) : store(static_cast<std::uint16_t>(length)));
@@ -196,7 +203,13 @@ KTCode StateWriter::startItem(StateRecord type, const RDFieldDefinition* field)
 {
     const DSFieldPlace* place = field ? m_layout.find(*field) : nullptr;
     std::uint16_t number = place ? static_cast<std::uint16_t>(place->number) : noNumber;
+    std::uint16_t slot = place ? number : 0;
     std::uint32_t offset = place ? place->offset : 0;
+    if (const SRStoredPart::Column* column = m_stored.find(field)) {
+        slot = column->slot.presenceBit;
+        number = column->slot.isMemo() ? column->slot.memoIndex : slot;
+        offset = column->slot.offset;
+    }
     std::uint16_t index = RDFieldManager::noIndex;
     if (field)
         index = TRY(field->getFieldManager()->getFieldIndex(*field, RDFieldManager::Indexing::stored));
@@ -207,7 +220,7 @@ KTCode StateWriter::startItem(StateRecord type, const RDFieldDefinition* field)
     TRY(storeFieldRef(m_archive, field));
     TRY(store(number, false, index, field ? field->getFieldKindCode() : RDFieldKind::formula));
     TRY(m_archive.endRecord());
-    TRY(store(place ? number : std::uint16_t {0}));
+    TRY(store(slot));
     TRY(offset > UINT16_MAX ? store(offset) : store(static_cast<std::uint16_t>(offset)));
     TRY(store(place && place->stored && place->stored != place));
     return m_archive.endRecord();
@@ -267,8 +280,8 @@ KTCode StateWriter::storeLists(const DSFieldLayout& keyLayout)
     TRY(storeItem(formulaItem, nullptr, m_snapshot.groupSelection));
     TRY(storeList(
         links, endOfLinks, m_snapshot.links, [&](const KTString& text) { return storeRecordOf(link, text); }));
-    TRY(storeList(
-        keys, endOfKeys, keyLayout.descriptors, [&](const auto& key) { return storeRecord(m_archive, key); }));
+    TRY(storeList(keys, endOfKeys, keyLayout.descriptors,
+        [&](const auto& key) { return m_stored.storeDescriptor(m_archive, key); }));
     TRY(storeList(sortFields, endOfSortFields, m_snapshot.recordSort, [&](const DSSortItem& item) {
         TRY(m_archive.startRecord(sortField, narrowVersion, 1));
         TRY(storeFieldRef(m_archive, item.field.get()));
@@ -283,22 +296,22 @@ KTCode StateWriter::storeLists(const DSFieldLayout& keyLayout)
 
 class StateReader {
 public:
-    StateReader(KTRecordArchive& archive, DSReportSnapshot& snapshot)
+    StateReader(KTRecordArchive& archive, DSReportSnapshot& snapshot, SRStoredLayout& stored)
         : m_archive(archive)
         , m_snapshot(snapshot)
+        , m_stored(stored)
     {
     }
 
     KTCode loadHeader(DSQueryPlan&);
     KTCode loadLists();
+    void addOriginalOrderKeys(const DSRecordLayout&);
 
 private:
     template <typename... Values>
     KTCode load(Values&... values)
     {
-        KTCode code;
-        ((code = code.failed() ? code : loadValue<Values>(m_archive, values)), ...);
-        return code;
+        return loadValues(m_archive, values...);
     }
     template <typename... Values>
     KTCode loadIfThere(Values&... values) // older records end earlier
@@ -313,11 +326,17 @@ private:
     KTCode loadList(StateRecord type, StateRecord end, const std::function<KTCode()>& loadItem);
     KTResult<RDFieldDefinition*> openItem(StateRecord, RDFieldKind);
     KTCode loadItems(const ItemList&);
+    void addColumn(SRStoredPart&, RDFieldDefinition&) const; // where the last item has said
     KTCode loadSummary();
     KTCode loadGroup();
 
     KTRecordArchive& m_archive;
     DSReportSnapshot& m_snapshot;
+    SRStoredLayout& m_stored;
+    std::uint16_t m_formulaCount = 0; // with the keys of the groups in original order
+    std::uint16_t m_keyCount = 0;
+    SRFieldSlot m_slot; // of the last item
+    bool m_isStoredSummary = false; // likewise
 };
 
 KTCode StateReader::open(StateRecord type)
@@ -346,10 +365,11 @@ KTCode StateReader::loadList(StateRecord type, StateRecord end, const std::funct
 
 KTCode StateReader::loadHeader(DSQueryPlan& plan)
 {
-    constexpr std::size_t countsSize = 8 * sizeof(std::uint16_t);
-    constexpr std::size_t lengthCount = 5;
+    constexpr std::size_t lengthCount = 5; // the data sources have their own
+    std::uint16_t ignored = 0;
     TRY(open(header));
-    std::vector<std::byte> numbers(countsSize + lengthCount * (m_archive.getRecordVersion() < wideVersion ? 2 : 4));
+    TRY(load(ignored, ignored, ignored, ignored, m_formulaCount, ignored, ignored, m_keyCount));
+    std::vector<std::byte> numbers(lengthCount * (m_archive.getRecordVersion() < wideVersion ? 2 : 4));
     TRY(m_archive.loadBlock(numbers.data(), numbers.size()));
     std::uint8_t flags = 0;
     KTString text;
@@ -367,9 +387,36 @@ KTResult<RDFieldDefinition*> StateReader::openItem(StateRecord type, RDFieldKind
     for (StateRecord record : {type, valueOffset, fieldOffset})
         TRY(open(record));
     TRY(field.load(m_archive));
+    TRY(load(m_slot.memoIndex));
     TRY(m_archive.skipRestOfRecord());
+    TRY(load(m_slot.presenceBit));
+    SRWidth width = m_archive.getRecordVersion() < wideVersion ? SRWidth::bits16 : SRWidth::bits32;
+    m_slot.offset = static_cast<std::uint32_t>(TRY(loadNumber(m_archive, width)));
+    m_isStoredSummary = false;
+    TRY(loadIfThere(m_isStoredSummary));
     TRY(m_archive.skipRestOfRecord());
     return field && field->getFieldKindCode() == kind ? field.get() : nullptr;
+}
+
+void StateReader::addColumn(SRStoredPart& part, RDFieldDefinition& field) const
+{
+    SRFieldSlot slot {field.getValueType(), m_slot.offset, SRStoredPart::getSlotSize(field), m_slot.presenceBit};
+    slot.memoIndex = slot.isMemo() ? m_slot.memoIndex : 0;
+    part.columns.push_back({&field, 0, slot});
+}
+
+// The keys have no items. They come first in the formula part.
+void StateReader::addOriginalOrderKeys(const DSRecordLayout& layout)
+{
+    std::vector<SRStoredPart::Column> keys;
+    for (const DSFieldPlace& place : layout.getPlaces(SRPart::formula)) {
+        auto number = static_cast<std::uint16_t>(keys.size());
+        if (!place.field)
+            keys.push_back({nullptr, place.level,
+                {place.type, (m_formulaCount + 7u) / 8 + number * place.size, place.size, number}});
+    }
+    if (keys.size() == m_keyCount)
+        m_stored.formulas.columns.insert(m_stored.formulas.columns.begin(), keys.begin(), keys.end());
 }
 
 KTCode StateReader::loadItems(const ItemList& list)
@@ -382,6 +429,10 @@ KTCode StateReader::loadItems(const ItemList& list)
                 list.holdsColumns() ? field->getEvaluationTime() : list.time.value_or(FLFieldTime::constant);
             DSFieldItem& item =
                 (list.holdsColumns() ? m_snapshot.columns : m_snapshot.formulas).emplace_back(*field, time);
+            if (list.holdsColumns())
+                addColumn(item.isConstantColumn() ? m_stored.constantColumns : m_stored.database, *field);
+            else if (list.time && time != FLFieldTime::printTime)
+                addColumn(time == FLFieldTime::constant ? m_stored.constantFormulas : m_stored.formulas, *field);
             bool isConstant = false;
             if (list.item == sqlExpressionItem)
                 TRY(load(isConstant, item.text));
@@ -393,6 +444,8 @@ KTCode StateReader::loadItems(const ItemList& list)
 KTCode StateReader::loadSummary()
 {
     DSSummaryItem item {.field = TRY(openItem(summaryItem, RDFieldKind::summary))};
+    if (item.field && m_isStoredSummary)
+        addColumn(m_stored.database, *item.field.get());
     bool isInCrossTab = false;
     std::int32_t unusedOperation = 0;
     std::uint16_t unusedWord = 0;
@@ -459,11 +512,38 @@ void takeUnstoredItems(DSReportSnapshot& snapshot, const DSReportDefinitionInter
 
 } // namespace
 
-KTCode DSReportState::store(KTRecordArchive& archive) const
+SRStoredLayout DSReportState::makeStoredLayout(const SRDataSourceRecord& constants) const
+{
+    constexpr std::uint32_t gap = SRStoredLayout::specialFieldBitsSize;
+    SRStoredLayout layout {SRStoredPart::of(*m_layout, SRPart::database), SRStoredPart::of(*m_layout, SRPart::formula)};
+    layout.constantFormulas = constants.placeFormulas(m_constantFormulas);
+
+    std::vector<RDFieldDefinition*> fields = getConstantDatabaseFields();
+    SRStoredPart& columns = layout.constantColumns;
+    columns.length = static_cast<std::uint32_t>(fields.size() / 8 + 1);
+    for (RDFieldDefinition* field : fields) {
+        RDValueType type = field->getValueType();
+        columns.add(field, type, std::max(field->getValueSize(), SRStoredPart::getSlotSize(*field))).offset += gap;
+    }
+
+    layout.specialFields.length = gap;
+    for (std::int32_t kind : storedSpecialFields) {
+        RDFieldDefinition* field = m_definition->getDefinition().getFieldManager().findSpecialVarField(kind);
+        RDValueType type = field ? field->getValueType() : RDValueType::none;
+        SRFieldSlot& slot =
+            layout.specialFields.add(field, type, isTextType(type) ? specialTextSize : getFixedValueSize(type));
+        slot.offset += columns.length;
+        slot.presenceBit = static_cast<std::uint16_t>(slot.presenceBit + (fields.size() + 7) / 8 * 8);
+    }
+    return layout;
+}
+
+KTCode DSReportState::store(KTRecordArchive& archive, const SRDataSourceRecord& constants) const
 {
     if (!isValid())
         return KTRStoreError(codes::notSupported);
-    StateWriter writer(archive, *m_snapshot, *m_layout, *m_definition);
+    const SRStoredLayout stored = makeStoredLayout(constants);
+    StateWriter writer(archive, *m_snapshot, *m_layout, stored, *m_definition);
     TRY(writer.storeHeader(m_lastPlan));
     return writer.storeLists(m_keyLayout);
 }
@@ -471,7 +551,8 @@ KTCode DSReportState::store(KTRecordArchive& archive) const
 KTCode DSReportState::load(KTRecordArchive& archive)
 {
     auto snapshot = std::make_unique<DSReportSnapshot>();
-    StateReader reader(archive, *snapshot);
+    SRStoredLayout stored;
+    StateReader reader(archive, *snapshot, stored);
     TRY(reader.loadHeader(m_lastPlan));
     TRY(reader.loadLists());
     takeUnstoredItems(*snapshot, *m_definition);
@@ -481,6 +562,8 @@ KTCode DSReportState::load(KTRecordArchive& archive)
     m_totallerInfo.reset();
     m_runningTotals.reset();
     TRY(rebuildLayout());
+    reader.addOriginalOrderKeys(*m_layout);
+    m_loadedLayout = std::move(stored);
     buildKeyLayout();
     return success;
 }

@@ -8,11 +8,16 @@ using Kind = PFSelectionNode::Kind;
 
 static KTResult<std::vector<bool>> findCandidateRows(const PFSelectionNode& node, SRSavedRecords& records)
 {
-    if (SRBurstingIndex* index = node.condition ? records.findBurstingIndex(node.condition->getField()) : nullptr) {
+    // A pattern can tell texts apart that are one value of the index.
+    bool isIndexable = node.condition && node.condition->isValueComparison();
+    if (SRBurstingIndex* index = isIndexable ? records.findBurstingIndex(node.condition->getField()) : nullptr) {
         // What a null means depends on the report's options and on the order of the terms, so the formula decides.
-        return index->testRows([&](std::span<const std::byte> value) {
+        KTResult<std::vector<bool>> rows = index->testRows([&](std::span<const std::byte> value) {
             return value.empty() || node.condition->mayAccept(toFormulaValue(index->getColumn().valueType, value));
         });
+        if (rows.succeeded())
+            return rows;
+        KTRIgnoreError(); // the formula does without a damaged index
     }
     std::vector<bool> rows(records.getRecordCount(), node.kind != Kind::any && node.kind != Kind::alwaysFalse);
     for (const PFSelectionNode& child : node.children) {

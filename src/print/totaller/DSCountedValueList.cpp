@@ -90,6 +90,34 @@ private:
     std::size_t m_sortedCount = 0;
 };
 
+// Lists keep each character in groups of seven bits, which halves most texts. The highest bit says that more follow.
+constexpr unsigned bitsPerGroup = 7;
+constexpr unsigned moreFollows = 1u << bitsPerGroup;
+
+void narrowText(std::u16string_view text, std::string& narrow)
+{
+    narrow.clear();
+    for (unsigned character : text) {
+        for (; character >= moreFollows; character >>= bitsPerGroup)
+            narrow += static_cast<char>(character | moreFollows);
+        narrow += static_cast<char>(character);
+    }
+}
+
+std::u16string_view widenText(std::string_view narrow, std::u16string& text)
+{
+    text.clear();
+    unsigned character = 0;
+    unsigned shift = 0;
+    for (unsigned char group : narrow) {
+        character |= (group & ~moreFollows) << shift;
+        shift = group & moreFollows ? shift + bitsPerGroup : 0;
+        if (shift == 0)
+            text += static_cast<char16_t>(std::exchange(character, 0));
+    }
+    return text;
+}
+
 // Texts in a hash table. Of texts that differ only in a case that doesn't count, the first is kept.
 class TextList final : public DSCountedValueList {
 public:
@@ -100,7 +128,11 @@ public:
     }
     std::shared_ptr<DSCountedValueList> clone() const override { return std::make_shared<TextList>(*this); }
 
-    void add(const void* value) override { add(textOfValue(value), hash(textOfValue(value)), 1); }
+    void add(const void* value) override
+    {
+        narrowText(textOfValue(value), getBuffers().narrow);
+        add(getBuffers().narrow, hash(textOfValue(value)), 1);
+    }
     void merge(const DSCountedValueList& list) override
     {
         const auto& other = static_cast<const TextList&>(list);
@@ -117,15 +149,34 @@ private:
     };
     static constexpr std::uint32_t freeSlot = UINT32_MAX;
 
-    std::u16string_view view(const Text& text) const { return m_characters.data() + text.start; }
+    // There may be a list for each of very many groups, so they share these.
+    struct Buffers {
+        std::string narrow;
+        std::string key;
+        std::u16string wide[2];
+    };
+    static Buffers& getBuffers()
+    {
+        thread_local Buffers buffers;
+        return buffers;
+    }
 
-    std::uint32_t hash(std::u16string_view text)
+    std::string_view view(const Text& text) const { return m_characters.data() + text.start; }
+
+    int compare(std::string_view a, std::string_view b) const
+    {
+        auto& [first, second] = getBuffers().wide;
+        return (m_letterCase == KTCase::exact ? StrCmp : StrCmpI)(widenText(a, first), widenText(b, second), 0);
+    }
+
+    std::uint32_t hash(std::u16string_view text) const
     {
         if (m_letterCase == KTCase::exact)
             return static_cast<std::uint32_t>(std::hash<std::u16string_view>()(text));
-        m_key.clear();
-        AppendSortKey(m_key, text, m_letterCase);
-        return static_cast<std::uint32_t>(std::hash<std::string>()(m_key));
+        std::string& key = getBuffers().key;
+        key.clear();
+        AppendSortKey(key, text, m_letterCase);
+        return static_cast<std::uint32_t>(std::hash<std::string>()(key));
     }
 
     template <typename IsWanted>
@@ -138,7 +189,7 @@ private:
         }
     }
 
-    void add(std::u16string_view text, std::uint32_t hash, std::uint32_t count)
+    void add(std::string_view text, std::uint32_t hash, std::uint32_t count)
     {
         if (m_texts.size() >= m_slots.size() / 2) {
             m_slots.assign(std::max<std::size_t>(8, 2 * m_slots.size()), freeSlot);
@@ -147,7 +198,7 @@ private:
         }
         std::uint32_t& index = findSlot(hash, [&](const Text& known) {
             return known.hash == hash
-                && (view(known) == text || (m_letterCase == KTCase::ignore && StrCmpI(view(known), text) == 0));
+                && (view(known) == text || (m_letterCase == KTCase::ignore && compare(view(known), text) == 0));
         });
         if (index != freeSlot) {
             m_texts[index].count += count;
@@ -155,7 +206,7 @@ private:
         }
         index = static_cast<std::uint32_t>(m_texts.size());
         m_texts.push_back({m_characters.size(), hash, count});
-        m_characters.append(text).push_back(u'\0');
+        m_characters.append(text).push_back('\0');
         if (isWorthTrimming(m_texts.size()))
             trim();
     }
@@ -165,7 +216,7 @@ private:
         std::span<const Entry> within = getEntriesWithinRank();
         std::vector<Entry> kept(within.begin(), within.end());
         std::vector<Text> texts = std::exchange(m_texts, {});
-        std::u16string characters = std::exchange(m_characters, {});
+        std::string characters = std::exchange(m_characters, {});
         m_slots.clear();
         m_sorted.clear();
         for (Entry entry : kept) {
@@ -181,16 +232,15 @@ private:
         std::vector<std::pair<std::string, std::size_t>> keys(m_texts.size() - oldCount);
         for (std::size_t i = 0; i < keys.size(); ++i) {
             keys[i].second = oldCount + i;
-            AppendSortKey(keys[i].first, view(m_texts[oldCount + i]), m_letterCase);
+            AppendSortKey(keys[i].first, widenText(view(m_texts[oldCount + i]), getBuffers().wide[0]), m_letterCase);
         }
         std::ranges::sort(keys);
         for (const auto& [key, index] : keys)
             m_sorted.push_back({static_cast<double>(index), 0});
 
         auto textOf = [&](const Entry& entry) -> const Text& { return m_texts[static_cast<std::size_t>(entry.value)]; };
-        auto compare = m_letterCase == KTCase::exact ? StrCmp : StrCmpI;
         std::inplace_merge(m_sorted.begin(), m_sorted.begin() + static_cast<std::ptrdiff_t>(oldCount), m_sorted.end(),
-            [&](const Entry& a, const Entry& b) { return compare(view(textOf(a)), view(textOf(b)), 0) < 0; });
+            [&](const Entry& a, const Entry& b) { return compare(view(textOf(a)), view(textOf(b))) < 0; });
         for (Entry& entry : m_sorted)
             entry.count = textOf(entry).count;
         return m_sorted;
@@ -198,15 +248,14 @@ private:
 
     void getValue(const Entry& entry, DSSummaryValue& result) const override
     {
-        result.text = view(m_texts[static_cast<std::size_t>(entry.value)]);
+        widenText(view(m_texts[static_cast<std::size_t>(entry.value)]), result.text);
     }
 
     KTCase m_letterCase;
-    std::u16string m_characters;
+    std::string m_characters; // narrowed
     std::vector<Text> m_texts;
     std::vector<std::uint32_t> m_slots; // indexes of texts; its size is a power of two
     std::vector<Entry> m_sorted; // as of the last time that the order was needed
-    std::string m_key;
 };
 
 } // namespace

@@ -65,6 +65,8 @@ const RDGroupOptions* DSGroupNodeRef::getOptions() const
 
 KTResult<KTString> DSGroupNodeRef::getGroupName() const
 {
+    if (const KTString* stored = getSpillLevel().findStoredName(m_index))
+        return *stored;
     KTString name;
     if (const RDGroupOptions* options = getOptions())
         TRY(m_totaller->moveOwnRecordTo(getFirstRecordNumber()).getGroupNameText(*options, name));

@@ -2,6 +2,7 @@
 
 #include "ktlib/base/KTError.h"
 #include "messages/totals.h"
+#include "print/totaller/DSPackedValues.h"
 
 #include <numeric>
 
@@ -45,92 +46,9 @@ void DSSpillLevel::linkHierarchy()
     }
 }
 
-// --- Packed totals: two bits for each summary that say what follows for it, then what they announce.
-
-namespace {
-
-enum class Packing : unsigned { full = 0, noValue = 1, zero = 2, compact = 3 }; // compact: a float that loses nothing
-
-constexpr std::size_t packingsPerByte = 4;
-
-Packing choosePacking(const DSSummaryValue& value, bool isText)
-{
-    if (!value.hasValue)
-        return Packing::noValue;
-    if (isText)
-        return Packing::full;
-    if (value.number == 0)
-        return Packing::zero;
-    bool fitsFloat =
-        std::abs(value.number) <= std::numeric_limits<float>::max() && static_cast<float>(value.number) == value.number;
-    return fitsFloat ? Packing::compact : Packing::full;
-}
-
-template <typename T>
-void append(std::vector<std::byte>& bytes, std::span<const T> values)
-{
-    bytes.insert(bytes.end(), std::as_bytes(values).begin(), std::as_bytes(values).end());
-}
-
-template <typename T>
-void appendOne(std::vector<std::byte>& bytes, const T& value)
-{
-    append(bytes, std::span(&value, 1));
-}
-
-template <typename T>
-bool take(std::span<const std::byte>& bytes, T& value)
-{
-    if (bytes.size() < sizeof value)
-        return false;
-    value = readValue<T>(bytes);
-    bytes = bytes.subspan(sizeof value);
-    return true;
-}
-
-bool unpack(std::span<const std::byte>& bytes, Packing packing, bool isText, DSSummaryValue& value)
-{
-    value.hasValue = packing != Packing::noValue;
-    value.number = 0;
-    value.text.clear();
-    if (packing == Packing::compact) {
-        float number = 0;
-        bool isThere = take(bytes, number);
-        value.number = number;
-        return isThere;
-    }
-    if (packing != Packing::full)
-        return true;
-    if (!isText)
-        return take(bytes, value.number);
-    std::uint32_t length = 0;
-    if (!take(bytes, length) || length > bytes.size() / sizeof(char16_t))
-        return false;
-    value.text.resize(length);
-    std::memcpy(value.text.data(), bytes.data(), length * sizeof(char16_t));
-    bytes = bytes.subspan(length * sizeof(char16_t));
-    return true;
-}
-
-} // namespace
-
 KTCode DSSpillLevel::writeValues(std::span<const DSSummaryValue> values)
 {
-    m_packed.assign((values.size() + packingsPerByte - 1) / packingsPerByte, std::byte {});
-    for (std::size_t i = 0; i < values.size(); ++i) {
-        const DSSummaryValue& value = values[i];
-        bool isText = isTextType(m_info.summaries[i].resultType);
-        Packing packing = choosePacking(value, isText);
-        m_packed[i / packingsPerByte] |= static_cast<std::byte>(packing) << (i % packingsPerByte * 2);
-        if (packing == Packing::compact) {
-            appendOne(m_packed, static_cast<float>(value.number));
-        } else if (packing == Packing::full && !isText) {
-            appendOne(m_packed, value.number);
-        } else if (packing == Packing::full) {
-            appendOne(m_packed, static_cast<std::uint32_t>(value.text.size()));
-            append<char16_t>(m_packed, value.text);
-        }
-    }
+    writePackedValues(m_info.summaries, values, m_packed);
     return m_values.append(m_packed);
 }
 
@@ -141,16 +59,8 @@ KTResult<std::span<const DSSummaryValue>> DSSpillLevel::readValues(std::uint32_t
         return m_unpacked;
     m_unpackedNode.reset();
     std::uint64_t start = index > 0 ? m_nodes[index - 1].valuesEnd : 0;
-    std::span<const std::byte> packings = TRY(m_values.view(start, m_nodes[index].valuesEnd - start));
-    std::size_t packingsLength = (m_unpacked.size() + packingsPerByte - 1) / packingsPerByte;
-    if (packings.size() < packingsLength)
-        return KTRStoreError(codes::readingSummaryValues);
-    std::span<const std::byte> bytes = packings.subspan(packingsLength);
-    for (std::size_t i = 0; i < m_unpacked.size(); ++i) {
-        Packing packing {std::to_integer<unsigned>(packings[i / packingsPerByte]) >> (i % packingsPerByte * 2) & 3};
-        if (!unpack(bytes, packing, isTextType(m_info.summaries[i].resultType), m_unpacked[i]))
-            return KTRStoreError(codes::readingSummaryValues);
-    }
+    std::span<const std::byte> packed = TRY(m_values.view(start, m_nodes[index].valuesEnd - start));
+    TRY(readPackedValues(m_info.summaries, packed, DSTextForm::counted, m_unpacked));
     m_unpackedNode = index;
     return m_unpacked;
 }

@@ -4,6 +4,8 @@
 #include "print/totaller/DSGroupNodeRef.h"
 #include "print/totaller/DSTotallerInfo.h"
 
+#include <functional>
+
 // The groups of one level, in the order of the report. Each begins where the one before it ends. A group takes 16 bytes
 // of memory; its totals are packed into a temporary stream when it is complete.
 class DSSpillLevel {
@@ -34,18 +36,24 @@ public:
     }
     std::uint32_t findNode(std::uint32_t recordNumber); // which must exist; the next one in order is found at once
     KTResult<std::span<const DSSummaryValue>> readValues(std::uint32_t index); // valid until another node is read
+    const KTString* findStoredName(std::uint32_t index) const
+    {
+        return index < m_storedNames.size() && m_storedNames[index] ? &*m_storedNames[index] : nullptr;
+    }
+    void addFlags(std::uint32_t index, std::uint32_t flags) { m_nodes[index].flags |= flags; }
 
 private:
     friend class DSSpilledTotaller;
+    friend class DSSpillReader;
+    friend class DSSpillWriter;
 
     KTCode writeValues(std::span<const DSSummaryValue>);
     void linkHierarchy();
-    KTCode store(KTFileBase&);
-    KTCode load(KTFileBase&, std::uint32_t recordCount);
 
     const DSSubtotalInfo& m_info;
     std::vector<Node> m_nodes;
     std::vector<HierarchyNode> m_hierarchy; // by node; empty unless the level is hierarchical
+    std::vector<std::optional<KTString>> m_storedNames; // by node; the short ones of a loaded level 1
     std::uint32_t m_completeCount = 0;
     std::uint32_t m_lastFound = 0;
     SRTempStream m_values;
@@ -54,7 +62,7 @@ private:
     std::optional<std::uint32_t> m_unpackedNode;
 };
 
-// The groups of a totaller in the form that all queries read, and which is stored in the report.
+// The groups of a totaller in the form that all queries read.
 // It is built depth first in the order of the report.
 class DSSpilledTotaller {
 public:
@@ -76,10 +84,15 @@ public:
     std::vector<DSRecordRun> getRuns(std::uint32_t firstRecord, std::uint32_t endRecord);
 
     // --- Storage
-    KTCode store(KTFileBase&);
-    KTCode load(KTFileBase&); // everything is checked here, except the packed totals
+    using NameSource = std::function<std::optional<KTString>(std::uint32_t index)>; // of the groups of level 1
+    // Returns false, and writes nothing, when the groups exceed what the stored form can say.
+    KTResult<bool> store(KTFileBase&, const NameSource&, const std::shared_ptr<SRTempStorage>&);
+    KTCode load(SRTempStream&);
 
 private:
+    friend class DSSpillReader;
+    friend class DSSpillWriter;
+
     struct Run {
         std::uint32_t firstRecord;
         std::uint32_t viewPosition;

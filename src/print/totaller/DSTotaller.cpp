@@ -7,6 +7,7 @@
 #include "print/status/DSStatusSink.h"
 #include "print/totaller/DSGroupCollector.h"
 #include "print/totaller/DSSpilledTotaller.h"
+#include "reportdef/fieldmgr/RDGroupOptions.h"
 
 #include <atomic>
 
@@ -156,15 +157,39 @@ KTResult<SRStreamInfo> DSTotaller::storeTotaller(DSReportStreamPool& pool, DSSta
         return KTRStoreError(codes::notSupported);
     if (sink)
         sink->showSavingSummaries();
-    KTResult<SRStreamInfo> stored =
-        pool.writeRange(u"TotallerStream", storedVersion, [&](SRStreamCompressor& compressor) {
-            SRTempStream image(m_storage);
-            TRY(m_groups->store(image));
-            return compressor.compress(image, 0, image.getLength()).code();
-        });
+    auto getName = [this](std::uint32_t index) -> std::optional<KTString> {
+        if (KTResult<KTString> name = DSGroupNodeRef(*this, 1, index).getGroupName(); name.succeeded())
+            return name.take();
+        KTRIgnoreError(); // a name formula that fails must not fail the save
+        return std::nullopt;
+    };
+    auto store = [&]() -> KTResult<SRStreamInfo> {
+        SRTempStream spill(m_storage);
+        if (!TRY(m_groups->store(spill, getName, m_storage)))
+            return SRStreamInfo {};
+        return pool.writeRange(u"TotallerStream", storedVersion,
+            [&](SRStreamCompressor& compressor) { return compressor.compress(spill, 0, spill.getLength()).code(); });
+    };
+    KTResult<SRStreamInfo> stored = store();
     if (stored.failed())
         return KTRStoreError(codes::storingTotaller, stored.code());
     return stored;
+}
+
+// The stored form doesn't say which groups hold the other values of a specified order.
+KTCode DSTotaller::markSpecifiedOthers()
+{
+    for (std::uint16_t number = 1; number < m_info->getNLevels(); ++number) {
+        const DSSubtotalInfo& info = m_info->getSubtotalInfo(number);
+        DSSpillLevel& level = m_groups->getLevel(number);
+        for (std::uint32_t index = 0; info.marksOthers && index < level.getNodes().size(); ++index) {
+            SRRecord& record = moveOwnRecordTo(level.getNodes()[index].firstRecord);
+            const void* code = TRY(record.getStoredValue(info.groupingField));
+            if (code && toGroupCode(valueToDouble(RDValueType::number, code)) == RDGroupOptions::othersOfSpecifiedOrder)
+                level.addFlags(index, DSSpillLevel::markedByOrderFormula);
+        }
+    }
+    return success;
 }
 
 KTResult<std::unique_ptr<DSTotaller>> DSTotaller::reloadTotaller(const SRStoredRange& range,
@@ -177,8 +202,8 @@ KTResult<std::unique_ptr<DSTotaller>> DSTotaller::reloadTotaller(const SRStoredR
     std::unique_ptr<DSTotaller> totaller(new DSTotaller(std::move(info), source, std::move(storage)));
     auto load = [&] {
         TRY(range.expand({.length = range.getInfo().length}, image));
-        TRY(image.seek(0));
-        return totaller->m_groups->load(image);
+        TRY(totaller->m_groups->load(image));
+        return totaller->markSpecifiedOthers();
     };
     if (KTCode code = load(); code.failed())
         return KTRStoreError(codes::reloadingTotaller, code);

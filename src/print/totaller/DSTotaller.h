@@ -58,8 +58,9 @@ public:
 
     // --- Storage of a finished totaller, in "TotallerStream". Storing changes nothing in this object.
     static constexpr std::uint16_t storedVersion = 0x0900;
+    // The stream number is 0 when the totals exceed what the stored form can say; they are then computed on opening.
     KTResult<SRStreamInfo> storeTotaller(DSReportStreamPool&, DSStatusSink* = nullptr);
-    // Fails when the data is damaged, or was made for other levels or summaries.
+    // Fails when the data is damaged, or was made for other levels.
     static KTResult<std::unique_ptr<DSTotaller>> reloadTotaller(const SRStoredRange&,
         std::shared_ptr<const DSTotallerInfo>, SRRecordSource&, std::shared_ptr<SRTempStorage>,
         DSStatusSink* = nullptr);
@@ -69,6 +70,7 @@ private:
 
     DSTotaller(std::shared_ptr<const DSTotallerInfo>, SRRecordSource&, std::shared_ptr<SRTempStorage>);
     SRRecord& moveOwnRecordTo(std::uint32_t recordNumber);
+    KTCode markSpecifiedOthers();
 
     std::shared_ptr<const DSTotallerInfo> m_info;
     SRRecordSource& m_source;

@@ -85,6 +85,8 @@ KTResult<std::shared_ptr<const DSTotallerInfo>> DSTotallerInfo::create(const DST
         level.accumulatesFromRecords = number >= definition.firstTotalledLevel;
         if (number > 0)
             deriveGroupSettings(level, *definition.groups[number - 1], definition.letterCase);
+        if (number < definition.largeTopNs.size())
+            level.topN = std::max(level.topN, definition.largeTopNs[number]);
         for (RDSummaryFieldDefinition* summary : definition.summaries) {
             if (belongsToLevel(*summary, number))
                 TRY(info->addSummary(*summary, definition));

@@ -12,6 +12,7 @@ struct DSTotallerDefinition {
     // The server has grouped the records, which carry the summaries of the deepest level in place of details.
     bool recordsAreGroupSummaries = false;
     std::uint16_t firstTotalledLevel = 0; // the totals of outer levels come from another data source
+    std::vector<std::uint32_t> largeTopNs = {}; // by level: an N from a formula that the options can't hold, else 0
 };
 
 // One level of a totaller: the report (0) or a group.

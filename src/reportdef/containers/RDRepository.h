@@ -9,7 +9,7 @@
 
 // A repository is an outside component that stores objects which many reports share. None is shipped with the engine.
 
-// A folder or a custom function. A query leaves out the members that only a fetch needs.
+// A folder, a custom function or a stored query. A listing leaves out the members that only a fetch needs.
 struct RDRepositoryObject {
     struct Argument {
         KTString description;
@@ -28,6 +28,7 @@ struct RDRepositoryObject {
     std::vector<Argument> arguments;
     std::int32_t syntaxCode = 0; // 1 or 2, one above the engine's numbers
     KTString formulaText;
+    KTString queryText; // of a stored query, in the text form of QEQueryDefinition
 };
 
 // A failing operation may describe its error in the thread's error information.

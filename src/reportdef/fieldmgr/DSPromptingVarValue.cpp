@@ -16,6 +16,7 @@ DSPromptingVarValue::DSPromptingVarValue(const DSPromptingVarValue& other)
 DSPromptingVarValue& DSPromptingVarValue::operator=(const DSPromptingVarValue& other)
 {
     m_field.set(other.m_field.get());
+    m_lostUnusedField = other.m_lostUnusedField;
     m_pendingId = other.m_pendingId;
     m_pendingType = other.m_pendingType;
     copyValuesFrom(other);
@@ -49,6 +50,7 @@ void DSPromptingVarValue::dependeeChanged(KTObject& sender, const KTChange& chan
     bool invalidates = change.code == KTChange::goingAway || change.code == KTChange::valueTypeChanged
         || change.code == KTChange::promptingChanged;
     if (invalidates && &sender == m_field.get()) {
+        m_lostUnusedField = !m_field->isUsed();
         clearValues();
         m_field.set(nullptr);
     }

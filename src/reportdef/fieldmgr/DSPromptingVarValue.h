@@ -27,6 +27,7 @@ public:
     RDPromptingVarFieldDefinition* getPromptingVarField() const;
     void setPromptingVarField(RDPromptingVarFieldDefinition*); // takes over the field's range mode
     bool matches(std::uint16_t parameterId) const;
+    bool lostUnusedField() const { return m_lostUnusedField; } // so the loss affects no results
     bool isRangeMode() const { return m_isRangeMode; }
 
     // --- Reading. Indexes past the end return empty bytes.
@@ -68,6 +69,7 @@ private:
     std::vector<std::uint8_t> m_bounds; // one for each range
     bool m_isRangeMode = false;
     bool m_hasValue = false;
+    bool m_lostUnusedField = false;
     std::vector<std::byte> m_promptEngineValues; // the prompting component's stored collection, kept as it is
     mutable FLFieldValues m_fieldValues;
     mutable std::unordered_multimap<std::size_t, std::size_t> m_indexesByHash; // contains() extends it on demand

@@ -125,7 +125,12 @@ KTCode RDGraphicObject::storeComponents(KTRecordArchive& archive) const
 KTCode RDGraphicObject::loadComponents(KTRecordArchive& archive)
 {
     TRY(RDReportObject::loadComponents(archive));
-    return m_pictureFormat.load(archive);
+    TRY(m_pictureFormat.load(archive));
+    for (std::int32_t* scale : {&m_pictureFormat.scaleX, &m_pictureFormat.scaleY}) {
+        if (*scale == 0)
+            *scale = KTPictureFormat::naturalScale;
+    }
+    return success;
 }
 
 void RDGraphicObject::dumpComponents(KTString& out) const

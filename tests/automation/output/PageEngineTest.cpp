@@ -70,6 +70,14 @@ TEST_F(PageEngine, checksItsOptions)
     EXPECT_EQ(engine(u"ValueFormatOptions").number(), 0);
     render(view(), 1);
     EXPECT_EQ(engine(u"ValueFormatOptions").number(), vxAllowComplexFieldFormatting);
+
+    // The page format has no JPEG pictures.
+    engine.put(u"ImageOptions", std::int32_t {vxJPEGImageType});
+    EXPECT_EQ(report(u"PageEngine")(u"ImageOptions").number(), vxJPEGImageType);
+    EXPECT_THAT(view()(u"Pages")[1].invoke(u"RenderEPF", CallKind::method, {std::int32_t {vxUISafeArrayType}}).error,
+        testing::HasSubstr("Not supported"));
+    engine.put(u"ImageOptions", std::int32_t {vxDIBImageType});
+    EXPECT_EQ(render(view(), 1).number, 1U);
 }
 
 TEST_F(PageEngine, findsTexts)

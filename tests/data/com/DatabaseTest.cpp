@@ -1,5 +1,8 @@
 #include "lumo/Host.h"
 #include "platform/com/SafeArray.h"
+#include "reportdef/containers/RDReportDefinition.h"
+#include "reportdef/containers/RDReportDocument.h"
+#include "reportdef/reportobj/RDSection.h"
 
 using namespace plat;
 
@@ -134,8 +137,7 @@ TEST_F(Database, letsTheHostMapARenamedColumn)
     EXPECT_EQ(countRecords(), 4);
 }
 
-// Fails; the cause is not yet found.
-TEST_F(Database, DISABLED_keepsTheSavedDataWhenATableCannotBeDeleted)
+TEST_F(Database, keepsTheSavedDataWhenATableCannotBeDeleted)
 {
     const std::function<void()> uses[] = {
         [&] { report(u"SummaryFields")(u"Add", 0, u"{customers.id}", +vxSTSum); },
@@ -155,4 +157,52 @@ TEST_F(Database, DISABLED_keepsTheSavedDataWhenATableCannotBeDeleted)
             EXPECT_TRUE(report(u"HasSavedData").isTrue());
         }
     }
+}
+
+TEST_F(Database, tellsANullTextFromAnEmptyOne)
+{
+    const Ref<IDatabaseTable> table = addTable(u"orders").as<IDatabaseTable>();
+    EXPECT_EQ(table->put_Name({}), E_POINTER);
+    EXPECT_EQ(table->put_Location({}), E_POINTER);
+    EXPECT_EQ(table->SetTableLocation(u"orders", {}, u""), E_POINTER);
+    EXPECT_EQ(database().as<IDatabase>()->put_DictionaryLocation({}), E_POINTER);
+    EXPECT_EQ(database().tryPut(u"DictionaryLocation", u""), S_OK);
+}
+
+TEST_F(Database, verifiesTheTablesOfSubreportsToo)
+{
+    addOrders();
+    const Late subreport = details()(u"AddSubreportObject", u"Customers", 3000, 0)(u"OpenSubreport");
+    const Late inner = subreport(u"Database")(u"Tables");
+    inner(u"Add", text(data.getPath()), u"customers");
+    const Late shownIn = subreport(u"Sections")[u"D"];
+    for (const char16_t* name : {u"{customers.name}", u"{customers.country}"})
+        shownIn(u"AddFieldObject", name, 0, 0);
+    countPages();
+
+    data.run("alter table customers drop column country; alter table customers add column city varchar(9);");
+    database()(u"Verify");
+    EXPECT_EQ(inner[1](u"Fields")[3](u"Name").string(), "{customers.city}");
+    EXPECT_EQ(shownIn(u"ReportObjects")(u"Count").number(), 1);
+    EXPECT_FALSE(report(u"HasSavedData").isTrue());
+    EXPECT_EQ(countPages(), 1);
+}
+
+TEST_F(Database, isVerifiedBeforeTheFirstRunOfAReportThatAnOldExpertMade)
+{
+    addOrders();
+    report.put(u"VerifyOnEveryPrint", false);
+    report(u"FormulaFields")(u"Add", u"Region, Level 1", u"1");
+    data.run("alter table orders add column day date;");
+    RDReportDocument& document =
+        RDReportDocument::of(*KTProxy::RealObjectFromInterface<RDSection>(details().object())->getDocument());
+    document.setVersion({.major = 7});
+    document.getDefinition().settings.creationKind = RDCreationKind::levelled;
+    EXPECT_EQ(countRecords(), 4);
+    EXPECT_EQ(tables()[1](u"Fields")(u"Count").number(), 4);
+
+    data.run("alter table orders add column note text;");
+    report(u"DiscardSavedData");
+    EXPECT_EQ(countRecords(), 4);
+    EXPECT_EQ(tables()[1](u"Fields")(u"Count").number(), 4);
 }

@@ -3,6 +3,7 @@
 #include "data/ServerShop.h"
 #include "lumo/Host.h"
 #include "platform/com/Components.h"
+#include "platform/com/ModuleServices.h"
 #include "platform/threads/TaskQueue.h"
 
 using namespace plat;
@@ -157,19 +158,52 @@ TEST_F(Sources, aCommandInTheMiddleOfALinkPathGetsItsValue)
     EXPECT_EQ(print(), "Ames Ames Bode Bode");
 }
 
-TEST_F(Sources, aNewDataObjectReplacesTheRecordsThatWereRead)
+// Returns a data object of one row, with the column "name".
+static Variant makeCursor(std::u16string_view name)
 {
     using Arguments = const DispatchArguments&;
-    const auto makeCursor = [](std::u16string_view name) {
-        const Variant field = objectOf({{u"Name", [](Arguments) { return u"name"; }},
-            {u"Type", [](Arguments) { return std::int32_t {vt::bstr}; }}, {u"Value", [=](Arguments) { return name; }}});
-        const Variant list =
-            objectOf({{u"Count", [](Arguments) { return 1; }}, {u"Item", [=](Arguments) { return field; }}});
-        const auto isAtEnd = std::make_shared<bool>();
-        return objectOf({{u"Fields", [=](Arguments) { return list; }}, {u"EOF", [=](Arguments) { return *isAtEnd; }},
-            {u"MoveNext", [=](Arguments) { return *isAtEnd = true; }},
-            {u"MoveFirst", [=](Arguments) { return *isAtEnd = false; }}});
-    };
+    const Variant field = objectOf({{u"Name", [](Arguments) { return u"name"; }},
+        {u"Type", [](Arguments) { return std::int32_t {vt::bstr}; }}, {u"Value", [=](Arguments) { return name; }}});
+    const Variant list =
+        objectOf({{u"Count", [](Arguments) { return 1; }}, {u"Item", [=](Arguments) { return field; }}});
+    const auto isAtEnd = std::make_shared<bool>();
+    return objectOf({{u"Fields", [=](Arguments) { return list; }}, {u"EOF", [=](Arguments) { return *isAtEnd; }},
+        {u"MoveNext", [=](Arguments) { return *isAtEnd = true; }},
+        {u"MoveFirst", [=](Arguments) { return *isAtEnd = false; }}});
+}
+
+TEST_F(Sources, aHandleOfTheHostServesTablesWithoutADataObject)
+{
+    addTable(u"customers");
+    show({u"{customers.name}"});
+    database()(u"SetDataSource", makeCursor(u"Dee"));
+    reopen();
+    EXPECT_TRUE(failed(report.tryCall(u"ReadRecords")));
+
+    Ref<IModuleServices> services;
+    ASSERT_EQ(getEngineClassObject(IModuleServices::classId, IModuleServices::iid, services.outUntyped()), S_OK);
+    for (const char16_t* name : {u"Eve", u"Fay"}) {
+        const Ref<IUnknown> cursor = Late(makeCursor(name)).as<IUnknown>();
+        const auto handle = static_cast<std::int32_t>(services->tokenOf(cursor.get(), tokens::Kind::dataObject));
+        EXPECT_TRUE(failed(application.tryCall(u"LogOnServerWithPrivateInfo", u"odbc", handle)));
+        application(u"LogOnServerWithPrivateInfo", u"ado", handle);
+        services->forgetToken(cursor.get(), tokens::Kind::dataObject);
+        EXPECT_TRUE(failed(application.tryCall(u"LogOnServerWithPrivateInfo", u"ado", handle)));
+        report(u"DiscardSavedData");
+        EXPECT_EQ(print(), KTString(name).toUtf8());
+    }
+    database()(u"SetDataSource", makeCursor(u"Own"));
+    EXPECT_EQ(print(), "Own");
+
+    reopen();
+    report(u"DiscardSavedData");
+    for (int logon = 0; logon < 2; ++logon)
+        application(u"LogOffServer", u"ado", u"");
+    EXPECT_TRUE(failed(report.tryCall(u"ReadRecords")));
+}
+
+TEST_F(Sources, aNewDataObjectReplacesTheRecordsThatWereRead)
+{
     addTable(u"customers");
     show({u"{customers.name}"});
     EXPECT_EQ(print(), "Ames Bode Cruz");

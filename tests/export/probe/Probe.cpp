@@ -96,8 +96,7 @@ QPStatus QPFEncodeFormatOptionsW(QPFJob*, const void** encoded, std::uint16_t* l
 
 const QPFFormatList* QPFGetExportFormatsW()
 {
-    static const QPFFormatEntry entry {.name = u"Probe", .sortsObjects = 1};
-    static const auto* const first = &entry;
+    static const QPFFormatEntry* const first = &probe.format;
     static const QPFFormatList list {.formats = {1, &first}, .identifier = "PROBE"};
     return &list;
 }
@@ -127,6 +126,12 @@ QPStatus QPFProcessRecordW(QPFJob*, std::uint16_t areaPosition, std::uint16_t is
     std::uint16_t written = 0;
     engine->writeOutputFile(engine->context, 0, 1, &written, "r");
     return note((isLast ? "last" : "record") + std::to_string(areaPosition));
+}
+
+QPStatus QPFProcessPageW(QPFJob*, std::uint32_t page, std::uint16_t isLast, const char16_t* path)
+{
+    probe.onPage(*engine, path);
+    return note((isLast ? "lastPage" : "page") + std::to_string(page));
 }
 
 // --- The destination

@@ -16,8 +16,10 @@ struct Probe {
     QPStatus failure = QPStatus::failed;
 
     std::uint16_t version = qpVersion::current;
+    QPFFormatEntry format {.name = u"Probe", .sortsObjects = 1};
     const QPFReportRecord* report = nullptr;
     std::function<void(const QPFEngineCallbacks&)> onRecord;
+    std::function<void(const QPFEngineCallbacks&, const char16_t* path)> onPage;
 
     bool usesStreams = false;
     std::u16string fileName; // that the destination chooses

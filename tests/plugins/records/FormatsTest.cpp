@@ -154,6 +154,15 @@ TEST_F(Formats, textKeepsNeighboursApartAndFillsPages)
     EXPECT_EQ(std::ranges::count(pages, '\n'), 60);
 }
 
+TEST_F(Formats, everyRecordSeesThePageThatItIsOn)
+{
+    for (const Late& field : {name, price, day})
+        field.put(u"Suppress", true);
+    sized(details()(u"AddSpecialVarFieldObject", std::int32_t {vxSVTPageNofM}, 0, 0));
+    options.put(u"NumberOfLinesPerPage", 2);
+    EXPECT_EQ(exportAs(vxEFTPaginatedText), "Page 1\nPage 1\n\fPage 2\n\n");
+}
+
 TEST_F(Formats, xmlIsWellFormedAndMatchesItsSchema)
 {
     groupByKind();

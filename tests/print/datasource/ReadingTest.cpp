@@ -106,6 +106,22 @@ TEST(Reading, takesConstantColumnsFromTheFirstRow)
     EXPECT_EQ(run.text(*run.start(run.check()), region), "null");
 }
 
+TEST(Reading, cutsToAnNFromAFormulaThatExceedsSixteenBits)
+{
+    NumbersRun run(33000);
+    TestReport& report = run.report;
+    RDGroupAreaPair& group = report.addGroup(run.n);
+    report.definition.addGroupSortField(report.summary(run.n, &group), vxDescendingOrder);
+    auto& n = report.fields().createFormulaField({}, {.kind = FLFormulaKind::topNValue});
+    group.getGroupOptions()->setGroupSortLimits(1, true, false);
+    group.getGroupOptions()->setNFormula(&n, 0);
+    n.setFormulaText(u"32900", FLSyntax::vortane);
+    require(n.check());
+    DSDataSourceBase& source = run.check();
+    require(source.startBackgroundProcessing());
+    EXPECT_EQ(require(source.getReader().getTotaller())->getNodeCount(1), 32900u);
+}
+
 TEST(Reading, continuesInPortionsAndTellsItsDate)
 {
     NumbersRun run(30);

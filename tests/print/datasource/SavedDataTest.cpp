@@ -1,5 +1,6 @@
 #include "ktlib/documents/KTOleStreamFile.h"
 #include "platform/files/Access.h"
+#include "print/Bytes.h"
 #include "print/FullDisk.h"
 #include "print/datasource/Sales.h"
 #include "print/datasource/Subreport.h"
@@ -98,6 +99,116 @@ TEST_F(SavedData, isFilteredAndSortedAgain)
     EXPECT_EQ(reopened.list(), "5|2|6|3");
     require(reopened.report.select(u""));
     EXPECT_EQ(reopened.list(), "5|4|2|6|3");
+}
+
+TEST_F(SavedData, keepsEachMemoWithItsFieldWhenAnotherLeaves)
+{
+    DataFile data("create table t (id integer, a text, b text, wide varchar(400));"
+                  "insert into t values (1, 'a1', 'b1', printf('%.300c', 'x')), (2, 'a2', null, 'short')");
+    TestRun first(data, u"t");
+    first.report.document.setSaveDataWithReport(true);
+    for (const char16_t* name : {u"t.a", u"t.id", u"t.b", u"t.wide"})
+        first.show(first.report.databaseField(name));
+    first.show(u"{t.wide} + '!'");
+    first.list();
+    require(first.report.document.saveAs(path("first.rpt")));
+    data.run("drop table t");
+
+    TestRun opened(path("first.rpt"));
+    opened.report.definition.deleteObjectsUsingField(*opened.shown.front());
+    opened.shown.erase(opened.shown.begin());
+    const std::string wide(300, 'x');
+    const std::string expected = "1 b1 " + wide + " " + wide + "!|2 null short short!";
+    EXPECT_EQ(opened.list(), expected);
+    require(opened.report.document.saveAs(path("second.rpt")));
+    EXPECT_EQ(TestRun(path("second.rpt")).list(), expected);
+}
+
+TEST_F(SavedData, hasItsConstantFormulasAsAPlainImage)
+{
+    run.show(u"'ab' + 'c'");
+    run.list();
+    require(run.report.document.saveAs(path("first.rpt")));
+    std::unique_ptr<KTOleStreamFile> stream;
+    TestRun opened(path("first.rpt"));
+    for (std::uint32_t number = 1; !stream && number < 100; ++number)
+        stream = opened.report.document.openStream(number, plat::access::exclusive, u"ConstantRecordsStream");
+    ASSERT_TRUE(stream);
+    RDValueBytes image(stream->getLength());
+    require(stream->read(image.data(), image.size()));
+    EXPECT_EQ(image, Bytes().u8(0b111).f64(4200, 4200).text(u"abc"));
+}
+
+TEST_F(SavedData, ofSeveralBatchesIsSelectedByItsIndexAndSortedAgain)
+{
+    NumbersRun numbers(2500);
+    TestReport& report = numbers.report;
+    report.document.setSaveDataWithReport(true);
+    report.definition.options.useIndexForSpeed = false;
+    RDFieldDefinition& rest = report.databaseField(u"numbers.rest");
+    RDGroupOptions options(&rest);
+    options.setSortDirection(vxDescendingOrder);
+    require(report.definition.addGroup(options));
+    report.definition.setBurstingField(0, std::make_unique<RDBurstingField>(&numbers.n));
+    numbers.list();
+    require(report.document.saveAs(path("first.rpt")));
+    numbers.DataFile::run("drop table numbers");
+
+    TestRun opened(path("first.rpt"));
+    DSTotaller& totaller = *require(opened.check().getReader().getTotaller());
+    EXPECT_EQ(require(require(require(totaller.getNodeForPath({}))->getChild(0)).getGroupName()), u"6.00");
+    require(opened.report.select(u"{numbers.n} in [3, 1000, 1001, 2500]"));
+    EXPECT_EQ(opened.list(), "1000|3|2500|1001");
+    require(opened.report.document.saveAs(path("second.rpt")));
+
+    TestRun reopened(path("second.rpt"));
+    require(reopened.report.document.saveCopyAs(path("copy.rpt")));
+    EXPECT_EQ(TestRun(path("copy.rpt")).list(), "1000|3|2500|1001");
+    require(reopened.report.select(u"{numbers.n} > 2497"));
+    EXPECT_EQ(reopened.list(), "2498|2500|2499");
+}
+
+TEST_F(SavedData, keepsConstantColumns)
+{
+    SalesRun sales;
+    for (const auto& field :
+        DBDatabaseDefinition::of(sales.report.definition).getTable(0)->getEngineTable().getFields())
+        field->setConstant(field->getName() == u"region" || field->getName() == u"amount");
+    sales.report.document.setSaveDataWithReport(true);
+    for (const char16_t* name : {u"id", u"region", u"amount"})
+        sales.show(sales.column(name));
+    require(sales.report.select(u"{sales.id} in 2 to 3"));
+    ASSERT_EQ(sales.list(), "2 East 5|3 East 5");
+
+    // The values begin two bytes behind their presence bits, and the special fields follow them.
+    DSDataSource& source = sales.check().getReader();
+    const SRDataSourceRecord& constants = source.getConstantRecord();
+    Bytes expected = Bytes().u8(0b11, 0, 0).text(u"East").zeros(sales.shown[1]->getValueSize() - 10).f64(500);
+    EXPECT_EQ(constants.makeColumnImage(source.getReportState()->makeStoredLayout(constants)), expected.zeros(3088));
+
+    require(sales.report.document.saveAs(path("first.rpt")));
+    sales.DataFile::run("drop table sales");
+    EXPECT_EQ(TestRun(path("first.rpt")).list(), "2 East 5|3 East 5");
+}
+
+TEST_F(SavedData, isKeptWhenTheDiskHasNoRoomToExpandIt)
+{
+    DataFile data(("create table t (a varchar(200));" + numbersData(15000)
+        + "insert into t select printf('%.190c', 'x') from numbers")
+                      .c_str());
+    TestRun first(data, u"t");
+    first.report.document.setSaveDataWithReport(true);
+    first.show(first.report.databaseField(u"t.a"));
+    const std::string expected = first.list();
+    require(first.report.document.saveAs(path("first.rpt")));
+    data.run("drop table t");
+
+    TestRun opened(path("first.rpt"));
+    {
+        FullDisk disk(0);
+        EXPECT_THROW(opened.list(), std::runtime_error);
+    }
+    EXPECT_TRUE(opened.list() == expected);
 }
 
 TEST_F(SavedData, includesSubreportsAndDrillDowns)

@@ -1,3 +1,4 @@
+#include "print/Bytes.h"
 #include "print/TestRecords.h"
 #include "print/records/DSFieldLayout.h"
 #include "print/records/DSGroupPath.h"
@@ -123,26 +124,30 @@ TEST(SortKeys, agreeWithTheComparisonOfValues)
     }
 }
 
-TEST(ConstantRecord, comesBackAndForgetsRemovedFields)
+TEST(ConstantRecord, packsFormulasInTheirRealLength)
 {
     TestRecords source;
-    RDFieldDefinition& text = source.column(u"s", Type::string);
-    RDFieldDefinition& empty = source.column(u"n", Type::number);
-    RDFieldDefinition& formula = source.use(source.report.formula(u"f", u"1"));
+    std::vector<RDFormulaFieldDefinition*> formulas;
+    for (const char16_t* text : {u"'abc'", u"2", u"1"})
+        source.use(*formulas.emplace_back(
+            &source.report.formula(KTString(u"f") + std::u16string(formulas.size(), u'f'), text)));
     const double one = 100;
     SRDataSourceRecord stored;
-    stored.setValue(text, u"abc");
-    stored.setValue(empty, nullptr);
-    stored.setValue(formula, &one);
-    source.report.fields().removeField(formula);
+    stored.setValue(*formulas[0], u"ab");
+    stored.setValue(*formulas[2], &one);
+    const RDValueBytes image = Bytes().u8(0b101).text(u"ab").f64(100);
+    EXPECT_EQ(stored.makeImage(stored.placeFormulas(formulas)), image);
 
+    // The offsets are those of another data source.
+    const SRStoredPart part = SRDataSourceRecord().placeFormulas(formulas);
     SRDataSourceRecord loaded;
-    TestArchive archive(source.report);
-    ASSERT_OK(stored.store(archive.toWrite()));
-    ASSERT_OK(loaded.load(archive.toRead()));
-    EXPECT_EQ(toCell(Type::string, loaded.getValue(text)), Cell(u"abc"s));
-    EXPECT_TRUE(loaded.has(empty));
-    EXPECT_EQ(loaded.getValue(empty), nullptr);
+    ASSERT_OK(loaded.loadFormulaImage(image, part));
+    EXPECT_EQ(toCell(Type::string, loaded.getValue(*formulas[0])), Cell(u"ab"s));
+    EXPECT_TRUE(loaded.has(*formulas[1]));
+    EXPECT_EQ(loaded.getValue(*formulas[1]), nullptr);
+    EXPECT_EQ(toCell(Type::number, loaded.getValue(*formulas[2])), Cell(1.0));
+    for (std::size_t length = 0; length < image.size(); ++length)
+        EXPECT_TRUE(loaded.loadFormulaImage(std::span(image).first(length), part).failed()) << length;
 }
 
 TEST(GroupPath, countsOnlyItsLevels)

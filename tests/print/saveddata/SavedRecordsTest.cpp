@@ -58,14 +58,20 @@ protected:
     {
         KTString file = KTString::fromUtf8(path);
         TestArchive archive(source.report);
-        document.writeContents = [&] { return saved.store(archive.toWrite(), pool); };
+        document.writeContents = [&] { return saved.store(archive.toWrite(), pool, {*source.getRecordLayout(), {}}); };
         TRY(isCopy ? document.doSaveCopyAs(file) : document.onSaveDocument(file));
         return archive.getContent();
     }
     KTResult<std::unique_ptr<SRSavedRecords>> load(std::span<const std::byte> description)
     {
         TestArchive archive(source.report, description);
-        return SRSavedRecords::load(archive.archive, pool, storage);
+        return load(archive.archive);
+    }
+    KTResult<std::unique_ptr<SRSavedRecords>> load(KTRecordArchive& archive)
+    {
+        const DSRecordLayout& layout = *source.getRecordLayout();
+        SRStoredLayout stored {SRStoredPart::of(layout, SRPart::database), SRStoredPart::of(layout, SRPart::formula)};
+        return TRY(SRSavedRecords::load(archive, pool, stored, storage)).records;
     }
 
     ScratchFolder folder;
@@ -111,6 +117,7 @@ TEST_F(SavedRecords, keepPicturesAndKeepARepeatedOneOnce)
 TEST_F(SavedRecords, areReadByFieldWhenTheLayoutChanges)
 {
     ASSERT_OK(addRows(30));
+    records = load(*save(*records, folder / "first.rpt")).take();
     RDFieldDefinition& added = source.column(u"added", Type::number);
     source.fields.database = {&added, &note, &amount};
     source.fields.recurringFormulas = {};
@@ -199,7 +206,7 @@ TEST_F(SavedRecords, withADamagedDescriptionGiveErrorsOrRows)
     int refused = 0;
     KTRef<SRRecord> record = SRRecord::create(source);
     loadDamaged(source.report, description, [&](KTRecordArchive& archive) {
-        auto loaded = SRSavedRecords::load(archive, pool, storage);
+        auto loaded = load(archive);
         refused += loaded.failed();
         for (std::uint32_t i = 0; loaded.succeeded() && i < (*loaded)->getRecordCount(); ++i) {
             if ((*loaded)->readRecord({i}, *record).failed())
@@ -231,4 +238,20 @@ TEST_F(SavedRecords, keepBurstingIndexesWithTheirRows)
     loaded->resetFormulaRecords();
     EXPECT_EQ(loaded->findBurstingIndex(doubled), nullptr);
     EXPECT_NE(loaded->findBurstingIndex(name), nullptr);
+}
+
+TEST_F(SavedRecords, indexEqualTextsAsOneValueUntilTheComparisonChanges)
+{
+    KTRef<SRRecord> record = SRRecord::create(source);
+    for (const char16_t* text : {u"b", u"a", u"A  ", u"a "}) {
+        source.fill(*record, {null, text, null, null});
+        ASSERT_OK(records->addRecord(*record));
+    }
+    RDFieldDefinition* indexed[] = {&name};
+    records->setLetterCase(KTCase::ignore);
+    ASSERT_OK(records->updateBurstingIndexes(indexed, source));
+    EXPECT_EQ(*records->findBurstingIndex(name)->testRows([](auto value) { return readText(value) == u"a"; }),
+        (std::vector {false, true, true, true}));
+    records->setLetterCase(KTCase::exact);
+    EXPECT_EQ(records->findBurstingIndex(name), nullptr);
 }

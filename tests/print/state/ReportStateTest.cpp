@@ -169,6 +169,15 @@ TEST(ReportState, loadedStateKnowsWhatTheRecordsWereReadFor)
     KTRef<DSReportState> loaded = DSReportState::create(*s.view);
     require(loaded->load(stored.toRead()));
     EXPECT_EQ(loaded->getKeyLayout(), s.state->getKeyLayout());
+    const SRStoredLayout layout = s.state->makeStoredLayout({});
+    EXPECT_EQ(layout.specialFields.length, 3090u);
+    for (const SRStoredPart* part : {&layout.database, &layout.formulas}) {
+        std::uint32_t offset = 1; // the values follow the presence bits without gaps
+        for (const SRStoredPart::Column& column : part->columns) {
+            EXPECT_EQ(loaded->getLoadedLayout().find(column.field)->slot, column.slot);
+            EXPECT_EQ(column.slot.offset, std::exchange(offset, offset + column.slot.size));
+        }
+    }
     EXPECT_EQ(listOf(s.compare(*loaded)), std::vector {printTimeFormulas}); // its layout is a new one
     loadDamaged(s.report, stored.getContent(), [&](KTRecordArchive& archive) {
         KTRef<DSReportState> damaged = DSReportState::create(*s.view);

@@ -1,5 +1,6 @@
 #include "messages/ktlib.h"
 #include "messages/totals.h"
+#include "print/Bytes.h"
 #include "print/records/DSReportStreamPool.h"
 #include "print/totaller/DSGroupTree.h"
 #include "print/totaller/TestTotals.h"
@@ -302,6 +303,63 @@ TEST_F(Totaller, comesBackFromItsStreamUnlessTheSummariesDiffer)
     sumAt(0);
     EXPECT_EQ(DSTotaller::reloadTotaller(*range, *DSTotallerInfo::create(definition), *this, storage).code(),
         codes::reloadingTotaller);
+}
+
+TEST_F(Totaller, hasTheSpillOfTheFileFormat)
+{
+    addGroup(first, [](RDGroupOptions& options) {
+        options.setGroupSortLimits(1, false, false);
+        options.setGroupSortOthersName(u"Rest");
+    });
+    auto& sum = sumAt(1);
+    auto& count = addSummary(0, {.field = &amount, .operation = Operation::count});
+    auto& last = addSummary(0, {.field = &first, .operation = Operation::maximum});
+    sortGroupsBy(sum, vxDescendingOrder);
+    ASSERT_OK(run(parse("a-1 b-0.001 b-5 c--1")));
+    const std::string expected = print(amount, {&last, &sum});
+    ASSERT_EQ(expected, "b[0.001 5]=5.001 Rest[1 -1]=0 total c");
+
+    constexpr std::uint32_t none = UINT32_MAX;
+    auto makeSpill = [&](std::uint16_t version, const char16_t* firstName) {
+        Bytes spill;
+        spill.u16(version, 38, 2, 0).u32(0, 0, 0, 0, none, none).u16(0x0B00).u32(0);
+        spill.u32(44).u16(16, 16).u32(1, 149, 0, none, 136, 13, none, none, none);
+        spill.u32(44).u16(16, 16).u32(2, 165, 2, 197, 126, 10, none, none, 229);
+        spill.u8(0b00).f64(0.1 + 500).u8(0b10); // level 1: a full number, a zero
+        spill.u8(0b0000).u32(4).u32(4).text(u"c"); // level 0: a count, a text
+        spill.u32(0, 0, 4, 0);
+        spill.u32(1, 0, 2, 0).u32(0xC0000000, 2, 2, 1); // the second node is merged from two runs
+        spill.u32(0, 2, 1, 9).u32(3, 3, 1, 9);
+        spill.u32(26, 4, 16, 10).text(u"Rest").text(firstName);
+        return spill;
+    };
+    TestStreamDocument document;
+    DSReportStreamPool pool(document);
+    EXPECT_EQ(*pool.openRange(*totaller->storeTotaller(pool)).take()->expand(), makeSpill(0x0901, u"b"));
+
+    auto reload = [&](const Bytes& spill) {
+        return DSTotaller::reloadTotaller(**pool.openRange(*pool.writeRange(u"Other", 0, spill)), info, *this, storage);
+    };
+    for (std::uint16_t version : {1359, 0x0900, 0x0903})
+        EXPECT_TRUE(reload(makeSpill(version, u"b")).failed()) << version;
+    totaller = reload(makeSpill(1362, u"x")).take();
+    EXPECT_EQ(print(amount, {&last, &sum}), expected);
+    EXPECT_EQ(readCell(at(0), count), Cell(4.0));
+    EXPECT_EQ(*node({0}).getGroupName(), u"x");
+    EXPECT_TRUE(node({1}).isOthersGroup());
+}
+
+TEST_F(Totaller, keepsPercentagesInItsStream)
+{
+    addGroup(first);
+    addGroup(second);
+    auto& share = addSummary(2, {.field = &amount, .isPercentage = true});
+    ASSERT_OK(run(parse("ax10 ay30 bx160")));
+    TestStreamDocument document;
+    DSReportStreamPool pool(document);
+    totaller =
+        DSTotaller::reloadTotaller(**pool.openRange(*totaller->storeTotaller(pool)), info, *this, storage).take();
+    EXPECT_EQ(print(amount, {nullptr, nullptr, &share}), "a[x[10]=5 y[30]=15] b[x[160]=80]");
 }
 
 TEST_F(Totaller, writesThePartOfTheGroupTreeThatIsAskedFor)

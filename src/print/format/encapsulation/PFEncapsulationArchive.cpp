@@ -176,13 +176,19 @@ static PagePrinterRecord describePrinter(const Printer& printer)
     return record;
 }
 
+// The report's picture mode tells a viewer how to zoom at first: to a part of the page, or to a percentage.
+static std::int16_t getFirstZoom(std::int16_t pictureMode)
+{
+    enum PictureMode : std::int16_t { fitsWidth = 0, fitsPage = 1 };
+    constexpr std::int16_t zoomToWidth = -1, zoomToPage = -2, fullSize = 100;
+    return pictureMode == fitsWidth ? zoomToWidth : pictureMode == fitsPage ? zoomToPage : fullSize;
+}
+
 KTCode PFEncapsulationArchive::writeOptionsAndTexts(const RDReportDefinition& main)
 {
-    constexpr std::int16_t zoomToWidth = -1, zoomToPage = -2, fullSize = 100;
-    const std::int16_t mode = main.options.chartPictureMode;
     TRY(startRecord(PageRecordType::reportOptions, pageFormatVersion, 1));
     TRY(store(std::uint8_t {main.options.includesGroupTree}));
-    TRY(store(mode == 0 ? zoomToWidth : mode == 1 ? zoomToPage : fullSize));
+    TRY(store(getFirstZoom(main.options.chartPictureMode)));
     TRY(endRecord());
     TRY(storeRecord(*this, describePrinter(*main.getMainReportPrinter())));
 

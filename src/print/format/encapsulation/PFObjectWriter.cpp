@@ -203,7 +203,10 @@ KTCode ObjectWriter::storeStringField(const PFFormattedStringFieldObject& field)
     }
     describeFieldPart();
     m_record.lineCount = toLineNumber(field.getLineCount());
-    m_record.text = getShownText(field);
+    // A format that asks for the formats of values wants the values whole, also where their frame cuts them.
+    const bool isWhole = m_archive.properties.includesTypedFormats && field.getLayout()
+        && !field.continuedFromPreviousPage && !field.continuesOnNextPage;
+    m_record.text = isWhole ? field.getLayout()->getPlainText(u"\n") : getShownText(field);
     return m_record.storeAs(m_archive, PageRecordType::formattedValue);
 }
 

@@ -1,0 +1,59 @@
+#pragma once
+
+#include "plugins/workbook/Records.h"
+
+#include <span>
+#include <unordered_map>
+#include <vector>
+
+namespace xls {
+
+struct Range { // both ends belong to it
+    std::size_t firstRow = 0;
+    std::size_t lastRow = 0;
+    std::size_t firstColumn = 0;
+    std::size_t lastColumn = 0;
+};
+
+// A place across or down the sheet.
+struct Position {
+    std::size_t index = 0; // of a column or a row
+    double fraction = 0; // how far into it
+};
+
+struct PlacedPicture {
+    std::size_t picture = 0; // from Pictures::add
+    Position left;
+    Position top;
+    Position right;
+    Position bottom;
+};
+
+// The pictures of a workbook, each stored once, and the drawings that place them on its sheets.
+class Pictures {
+public:
+    enum class Format { png, jpeg };
+    static constexpr std::size_t maxPerSheet = 65000;
+
+    std::size_t add(Format, std::span<const std::byte> file);
+
+    // Call the first one for each sheet, and then the second one.
+    Bytes writeDrawing(std::span<const PlacedPicture>);
+    Bytes writeStore() const;
+
+private:
+    struct Stored {
+        Format format;
+        const std::string* file;
+        std::size_t useCount = 0;
+    };
+
+    std::unordered_map<std::string, std::size_t> m_numbers;
+    std::vector<Stored> m_stored;
+    std::size_t m_drawingCount = 0;
+    std::size_t m_shapeCount = 0;
+    std::size_t m_clusterCount = 0; // shapes get their ids in clusters, each of which belongs to one drawing
+    Bytes m_clusters;
+};
+
+} // namespace xls

@@ -1,0 +1,326 @@
+#include "plugins/workbook/Workbook.h"
+
+#include "platform/files/Text.h"
+#include "platform/storage/CompoundFile.h"
+#include "platform/storage/Storage.h"
+#include "plugins/common/PluginJob.h"
+
+#include <cmath>
+
+namespace xls {
+
+namespace {
+
+constexpr std::size_t bufferSize = 1 << 16;
+constexpr std::size_t maxListLength = 1026; // of page breaks in a sheet, and of merged ranges in a record
+
+enum class Substream : std::uint16_t { globals = 0x05, sheet = 0x10 };
+
+void require(bool hasSucceeded)
+{
+    if (!hasSucceeded)
+        throw PluginError {u"The workbook could not be written.", QPStatus::fileError};
+}
+
+void forEachPiece(const plat::File& file, std::uint64_t start, std::uint64_t length,
+    const std::function<void(std::span<const std::byte>)>& use)
+{
+    std::vector<std::byte> buffer(bufferSize);
+    for (std::size_t count = 0; length > 0; start += count, length -= count) {
+        require(!file.readAt(start, buffer.data(), std::min(length, buffer.size()), count).failed() && count > 0);
+        use(std::span(buffer).first(count));
+    }
+}
+
+Bytes beginSubstream(Substream kind)
+{
+    constexpr std::uint16_t version = 0x0600, build = 0x0DBB, year = 1996, lowestVersion = 6;
+    Bytes body;
+    body.u16(version).u16(static_cast<std::uint16_t>(kind)).u16(build).u16(year).u32(0).u32(lowestVersion);
+    return Bytes().record(RecordType::begin, body);
+}
+
+Bytes writeBookOptions()
+{
+    constexpr std::uint16_t utf16 = 1200, from1900 = 0;
+    constexpr std::uint16_t width = 18000, height = 12000, scrollBarsAndTabs = 0x38, tabsShare = 600;
+    Bytes window;
+    window.zeros(4).u16(width).u16(height).u16(scrollBarsAndTabs).zeros(4).u16(1).u16(tabsShare);
+    Bytes out;
+    out.record(RecordType::codePage, Bytes().u16(utf16)).record(RecordType::bookWindow, window);
+    return out.record(RecordType::dateSystem, Bytes().u16(from1900));
+}
+
+Bytes writeFormula(const Subtotal& subtotal)
+{
+    constexpr std::uint8_t integerToken = 0x1E, rangeToken = 0x25, callToken = 0x42;
+    constexpr std::uint16_t relative = 0xC000, subtotalFunction = 344;
+    Bytes tokens;
+    tokens.u8(integerToken).u16(static_cast<std::uint16_t>(subtotal.function));
+    tokens.u8(rangeToken).u16(subtotal.firstRow).u16(subtotal.lastRow);
+    tokens.u16(subtotal.column | relative).u16(subtotal.column | relative);
+    tokens.u8(callToken).u8(2).u16(subtotalFunction);
+    return Bytes().real(subtotal.result).zeros(6).u16(tokens.size()).raw(tokens.data);
+}
+
+// Returns 0, the reader's default, for a size that has no number here.
+std::uint16_t findPaper(const Setup& setup)
+{
+    struct Paper {
+        std::uint16_t number;
+        std::int32_t shortSide;
+        std::int32_t longSide;
+    };
+    constexpr Paper letter {1, 12240, 15840}, tabloid {3, 15840, 24480}, legal {5, 12240, 20160};
+    constexpr Paper a3 {8, 16838, 23811}, a4 {9, 11906, 16838}, a5 {11, 8391, 11906};
+    constexpr std::int32_t tolerance = 60;
+    const auto [shortSide, longSide] = std::minmax(setup.paperWidth, setup.paperHeight);
+    for (const Paper& paper : {letter, tabloid, legal, a3, a4, a5}) {
+        if (std::abs(paper.shortSide - shortSide) < tolerance && std::abs(paper.longSide - longSide) < tolerance)
+            return paper.number;
+    }
+    return 0;
+}
+
+// A sheet is printed one page wide.
+Bytes writePageSetup(const Setup& setup)
+{
+    using enum RecordType;
+    constexpr double twipsPerInch = 1440;
+    constexpr std::uint16_t portrait = 0x02, fullScale = 100, dotsPerInch = 600;
+    Bytes out;
+    auto margin = setup.margins.begin();
+    for (RecordType type : {leftMargin, rightMargin, topMargin, bottomMargin})
+        out.record(type, Bytes().real(*margin++ / twipsPerInch));
+    Bytes body;
+    body.u16(findPaper(setup)).u16(fullScale).u16(1).u16(1).u16(0);
+    body.u16(setup.paperWidth > setup.paperHeight ? 0 : portrait).u16(dotsPerInch).u16(dotsPerInch);
+    return out.record(pageSetup, body.real(0).real(0).u16(1));
+}
+
+bool isHighSurrogate(char16_t unit) { return (unit & 0xFC00) == 0xD800; }
+
+// Returns as much of the text as fits, without half a character.
+std::u16string_view cut(std::u16string_view text, std::size_t length)
+{
+    return text.size() <= length ? text : text.substr(0, length - isHighSurrogate(text[length - 1]));
+}
+
+} // namespace
+
+Workbook::Workbook() { require(!m_cellFile.openScratch().failed()); }
+
+// --- Cells
+
+std::size_t Workbook::makeRoomFor(const Block& block)
+{
+    const Sheet& last = m_sheets.back();
+    if (last.rowCount + block.rows.size() > maxRows
+        || last.pictures.size() + block.pictures.size() > Pictures::maxPerSheet) {
+        flushCells();
+        m_sheets.push_back({.start = last.start + last.length});
+    }
+    return m_sheets.back().rowCount;
+}
+
+void Workbook::add(const Block& block)
+{
+    const std::size_t first = makeRoomFor(block);
+    Sheet& sheet = m_sheets.back();
+    for (const Row& row : block.rows) {
+        if (row.cells.size() > maxColumns)
+            throw PluginError {u"The report needs more than the 256 columns of a worksheet."};
+        sheet.columnCount = std::max(sheet.columnCount, row.cells.size());
+        writeRow(sheet.rowCount++, row);
+    }
+    for (const Range& range : block.mergedRanges)
+        sheet.mergedRanges.push_back(
+            {first + range.firstRow, first + range.lastRow, range.firstColumn, range.lastColumn});
+    for (PlacedPicture picture : block.pictures) {
+        picture.top.index += first;
+        picture.bottom.index += first;
+        sheet.pictures.push_back(picture);
+    }
+    if (block.beginsPage && first > 0 && !block.rows.empty() && sheet.pageBreaks.size() < maxListLength)
+        sheet.pageBreaks.push_back(first);
+    if (m_cells.size() >= bufferSize)
+        flushCells();
+}
+
+void Workbook::writeRow(std::size_t number, const Row& row)
+{
+    constexpr std::uint16_t usualHeight = 255, alwaysSet = 0x0100, hasOwnHeight = 0x0040;
+    Bytes body;
+    body.u16(number).u16(0).u16(row.cells.size());
+    body.u16(row.height > 0 ? std::min(row.height, maxRowHeight) : usualHeight).zeros(4);
+    m_cells.record(RecordType::row, body.u16(alwaysSet | (row.height > 0 ? hasOwnHeight : 0)).u16(defaultStyleNumber));
+    for (std::size_t column = 0; column < row.cells.size(); ++column)
+        writeCell(number, column, row.cells[column]);
+}
+
+void Workbook::writeCell(std::size_t row, std::size_t column, const Cell& cell)
+{
+    constexpr std::uint8_t numberError = 0x24;
+    Bytes body;
+    const std::uint16_t style = styles.addStyle(cell.style);
+    body.u16(row).u16(column).u16(style);
+    if (const auto* number = std::get_if<double>(&cell.value); number && std::isfinite(*number))
+        m_cells.record(RecordType::numberCell, body.real(*number));
+    else if (number)
+        m_cells.record(RecordType::booleanCell, body.u8(numberError).u8(true));
+    else if (const auto* text = std::get_if<std::u16string>(&cell.value))
+        m_cells.record(RecordType::textCell, body.u32(findText(*text)));
+    else if (const auto* open = std::get_if<OpenText>(&cell.value))
+        m_cells.record(RecordType::textCell, body.u32(open->number));
+    else if (const auto* boolean = std::get_if<bool>(&cell.value))
+        m_cells.record(RecordType::booleanCell, body.u8(*boolean).u8(false));
+    else if (const auto* subtotal = std::get_if<Subtotal>(&cell.value))
+        m_cells.record(RecordType::formula, body.raw(writeFormula(*subtotal).data));
+    else if (style != defaultStyleNumber)
+        m_cells.record(RecordType::blankCell, body);
+}
+
+OpenText Workbook::addOpenText(std::u16string text)
+{
+    ++m_textCellCount;
+    m_texts.push_back(&m_openTexts.emplace_back(std::move(text)));
+    return {m_texts.size() - 1, &m_openTexts.back()};
+}
+
+std::size_t Workbook::findText(const std::u16string& text)
+{
+    ++m_textCellCount;
+    auto [entry, isNew] = m_textNumbers.try_emplace(text, m_texts.size());
+    if (isNew)
+        m_texts.push_back(&entry->first);
+    return entry->second;
+}
+
+void Workbook::flushCells()
+{
+    require(!m_cellFile.write(m_cells.data.data(), m_cells.size()).failed());
+    m_sheets.back().length += m_cells.size();
+    m_cells.data.clear();
+}
+
+// --- The file
+
+// A text may go on in the next record, where it says again that it is wide. Its head is never split.
+Bytes Workbook::writeTexts() const
+{
+    constexpr std::size_t headAndOneCharacter = 7, longestText = 32767;
+    Bytes out;
+    Bytes body;
+    RecordType type = RecordType::sharedTexts;
+    auto endRecord = [&] { out.record(std::exchange(type, RecordType::continuation), std::exchange(body, {})); };
+    body.u32(m_textCellCount).u32(m_texts.size());
+    for (const std::u16string* text : m_texts) {
+        if (body.size() + headAndOneCharacter > maxRecordLength)
+            endRecord();
+        std::u16string_view rest = cut(*text, longestText);
+        for (body.u16(rest.size());; endRecord()) {
+            const std::u16string_view piece = cut(rest, (maxRecordLength - body.size() - 1) / sizeof(char16_t));
+            body.characters(piece);
+            rest.remove_prefix(piece.size());
+            if (rest.empty())
+                break;
+        }
+    }
+    endRecord();
+    return out;
+}
+
+Bytes Workbook::writeSheetList(std::span<const std::uint64_t> positions) const
+{
+    Bytes out;
+    for (std::size_t i = 0; i < positions.size(); ++i) {
+        const std::u16string name = plat::fromUtf8("Sheet" + std::to_string(i + 1));
+        out.record(RecordType::sheetName, Bytes().u32(positions[i]).zeros(2).u8(name.size()).characters(name));
+    }
+    return out;
+}
+
+Bytes Workbook::writeSheetHead(const Sheet& sheet, const Setup& setup)
+{
+    constexpr std::uint16_t fitsToPages = 0x05C1;
+    constexpr std::int64_t digitWidth = 105, unitsPerDigit = 256, widest = 255 * unitsPerDigit; // of the default font
+    Bytes out = beginSubstream(Substream::sheet);
+    out.record(RecordType::sheetOptions, Bytes().u16(fitsToPages));
+    if (!sheet.pageBreaks.empty()) {
+        Bytes breaks;
+        breaks.u16(sheet.pageBreaks.size());
+        for (std::size_t row : sheet.pageBreaks)
+            breaks.u16(row).u16(0).u16(maxColumns - 1);
+        out.record(RecordType::pageBreaks, breaks);
+    }
+    out.raw(writePageSetup(setup).data);
+    for (std::size_t column = 0; column < std::min(setup.columnWidths.size(), maxColumns); ++column) {
+        const std::int64_t width = std::min(setup.columnWidths[column] * unitsPerDigit / digitWidth, widest);
+        out.record(RecordType::column, Bytes().u16(column).u16(column).u16(width).u16(defaultStyleNumber).zeros(4));
+    }
+    return out.record(RecordType::dimensions, Bytes().u32(0).u32(sheet.rowCount).u16(0).u16(sheet.columnCount).u16(0));
+}
+
+Bytes Workbook::writeSheetTail(const Sheet& sheet, const Setup& setup)
+{
+    constexpr std::uint16_t usualView = 0x00B4, gridlines = 0x0002, selected = 0x0600, gridColour = 64;
+    Bytes out = pictures.writeDrawing(sheet.pictures);
+    const int view = usualView | (setup.showsGridlines ? gridlines : 0) | (&sheet == &m_sheets[0] ? selected : 0);
+    out.record(RecordType::sheetWindow, Bytes().u16(view).zeros(4).u16(gridColour).zeros(10));
+    for (std::span<const Range> rest = sheet.mergedRanges; !rest.empty();) {
+        const std::size_t count = std::min(rest.size(), maxListLength);
+        Bytes body;
+        body.u16(count);
+        for (const Range& range : rest.first(count))
+            body.u16(range.firstRow).u16(range.lastRow).u16(range.firstColumn).u16(range.lastColumn);
+        out.record(RecordType::mergedRanges, body);
+        rest = rest.subspan(count);
+    }
+    return out.record(RecordType::end);
+}
+
+void Workbook::save(const Setup& setup, const std::function<void(std::span<const std::byte>)>& write)
+{
+    flushCells();
+    std::vector<Bytes> heads;
+    std::vector<Bytes> tails;
+    for (const Sheet& sheet : m_sheets) {
+        heads.push_back(writeSheetHead(sheet, setup));
+        tails.push_back(writeSheetTail(sheet, setup));
+    }
+
+    // The list of sheets lies among the global records, and says where each sheet begins behind them.
+    const Bytes beforeList = beginSubstream(Substream::globals).raw(writeBookOptions().data).raw(styles.write().data);
+    const Bytes behindList = pictures.writeStore().raw(writeTexts().data).record(RecordType::end);
+    std::vector<std::uint64_t> positions(m_sheets.size());
+    std::uint64_t length = beforeList.size() + writeSheetList(positions).size() + behindList.size();
+    for (std::size_t i = 0; i < m_sheets.size(); ++i)
+        positions[i] = std::exchange(length, length + heads[i].size() + m_sheets[i].length + tails[i].size());
+    if (length > INT32_MAX)
+        throw PluginError {u"The report is too large for a workbook."};
+
+    constexpr std::uint32_t mode = plat::access::create | plat::access::readWrite | plat::access::exclusive;
+    plat::Ref<plat::IStorage> storage;
+    plat::Ref<plat::IStream> stream;
+    require(
+        !failed(plat::createStorage({}, mode, storage)) && !failed(storage->createStream(u"Workbook", mode, stream)));
+    auto append = [&](std::span<const std::byte> bytes) {
+        require(!failed(stream->write(bytes.data(), bytes.size())));
+    };
+    auto appendRecords = [&](const Bytes& records) { append(std::as_bytes(std::span(records.data))); };
+    appendRecords(beforeList);
+    appendRecords(writeSheetList(positions));
+    appendRecords(behindList);
+    for (std::size_t i = 0; i < m_sheets.size(); ++i) {
+        appendRecords(heads[i]);
+        forEachPiece(m_cellFile, m_sheets[i].start, m_sheets[i].length, append);
+        appendRecords(tails[i]);
+    }
+
+    require(!failed(plat::writeCompoundFile(*storage, [&](const void* bytes, std::size_t count) {
+        write({static_cast<const std::byte*>(bytes), count});
+        return plat::S_OK;
+    })));
+}
+
+} // namespace xls

@@ -1,0 +1,116 @@
+#pragma once
+
+#include "platform/files/File.h"
+#include "plugins/workbook/Pictures.h"
+#include "plugins/workbook/Styles.h"
+
+#include <functional>
+#include <list>
+#include <variant>
+
+// Writes .xls files in the form of 1997. It knows nothing of reports. Lengths are twips, rows and columns count from 0,
+// and failures are thrown as PluginError.
+namespace xls {
+
+inline constexpr std::size_t maxRows = 65536; // of a sheet
+inline constexpr std::size_t maxColumns = 256;
+inline constexpr std::int32_t maxRowHeight = 8180;
+
+// A call of SUBTOTAL over a piece of a column. That function ignores the other subtotals in its range.
+struct Subtotal {
+    enum class Function : std::uint16_t {
+        average = 1,
+        count = 2,
+        maximum = 4,
+        minimum = 5,
+        sampleDeviation = 7,
+        populationDeviation = 8,
+        sum = 9,
+        sampleVariance = 10,
+        populationVariance = 11,
+    };
+    Function function = Function::sum;
+    std::size_t column = 0;
+    std::size_t firstRow = 0; // in the sheet
+    std::size_t lastRow = 0;
+    double result = 0;
+};
+
+// A text that may still grow after its cell was added.
+struct OpenText {
+    std::size_t number = 0;
+    std::u16string* text = nullptr; // belongs to the workbook
+};
+
+struct Cell {
+    // A date is the number of days since 30 December 1899, and a time is a fraction of a day.
+    std::variant<std::monostate, double, bool, std::u16string, OpenText, Subtotal> value;
+    Style style;
+};
+
+struct Row {
+    std::int32_t height = 0; // 0: as high as its content
+    std::vector<Cell> cells;
+};
+
+// Rows that stay together on one sheet. Its ranges and pictures count rows from its first one.
+struct Block {
+    std::vector<Row> rows;
+    std::vector<Range> mergedRanges;
+    std::vector<PlacedPicture> pictures;
+    bool beginsPage = false;
+};
+
+// What all sheets have in common.
+struct Setup {
+    std::vector<std::int32_t> columnWidths;
+    bool showsGridlines = true;
+    std::int32_t paperWidth = 0;
+    std::int32_t paperHeight = 0;
+    std::array<std::int32_t, 4> margins = {}; // left, right, top, bottom
+};
+
+// Cells wait in a scratch file, so only the distinct texts and pictures take memory.
+class Workbook {
+public:
+    Workbook();
+
+    Styles styles;
+    Pictures pictures;
+
+    // Begins a further sheet unless the block fits into this one. Returns the row at which it will begin.
+    std::size_t makeRoomFor(const Block&);
+    void add(const Block&);
+    OpenText addOpenText(std::u16string);
+    void save(const Setup&, const std::function<void(std::span<const std::byte>)>& write);
+
+private:
+    struct Sheet {
+        std::uint64_t start = 0; // of its cells in the scratch file
+        std::uint64_t length = 0;
+        std::size_t rowCount = 0;
+        std::size_t columnCount = 0;
+        std::vector<Range> mergedRanges;
+        std::vector<std::size_t> pageBreaks;
+        std::vector<PlacedPicture> pictures;
+    };
+
+    void writeRow(std::size_t number, const Row&);
+    void writeCell(std::size_t row, std::size_t column, const Cell&);
+    std::size_t findText(const std::u16string&);
+    void flushCells();
+    Bytes writeTexts() const;
+    Bytes writeSheetList(std::span<const std::uint64_t> positions) const;
+    static Bytes writeSheetHead(const Sheet&, const Setup&);
+    Bytes writeSheetTail(const Sheet&, const Setup&);
+
+    plat::File m_cellFile;
+    Bytes m_cells; // those that are not in the file yet
+    std::vector<Sheet> m_sheets {1};
+    std::unordered_map<std::u16string, std::size_t> m_textNumbers;
+    std::list<std::u16string> m_openTexts;
+    std::vector<const std::u16string*> m_texts;
+    std::size_t m_textCellCount = 0;
+};
+
+} // namespace xls

@@ -1,0 +1,27 @@
+#pragma once
+
+#include "ktlib/base/Geometry.h"
+#include "plugins/workbook/Pictures.h"
+
+namespace worksheet {
+
+// Divides the width or the height of a page into columns or rows, which are called slots here. Behind its last edge,
+// slots of one size follow without end.
+class Axis {
+public:
+    explicit Axis(Twips usualSize);
+
+    void addEdge(Twips, Twips tolerance); // unless one is that near
+    std::size_t getCount() const { return m_edges.size() - 1; } // of the slots between its edges
+    Twips getStart(std::size_t slot) const;
+    Twips getSize(std::size_t slot) const { return getStart(slot + 1) - getStart(slot); }
+
+    xls::Position locate(Twips) const;
+    std::size_t findNearestEdge(Twips) const; // returns the slot that begins there
+
+private:
+    std::vector<Twips> m_edges {0};
+    Twips m_usualSize;
+};
+
+} // namespace worksheet

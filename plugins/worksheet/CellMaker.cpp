@@ -1,0 +1,227 @@
+#include "plugins/worksheet/CellMaker.h"
+
+#include "plugins/documents/PageParts.h"
+#include "plugins/worksheet/NumberFormats.h"
+
+#include <cmath>
+
+using namespace pages;
+
+namespace worksheet {
+
+namespace {
+
+using Overflow = xls::Style::Overflow;
+
+const NumberFormat& getNumberFormat(const Field& field)
+{
+    return field.type == ValueType::currency ? field.format->currency : field.format->number;
+}
+
+std::u16string getFormatCode(const Field& field)
+{
+    if (field.type == ValueType::date)
+        return toFormatCode(field.format->date);
+    if (field.type == ValueType::time)
+        return toFormatCode(field.format->time);
+    return field.type == ValueType::dateTime ? toDateTimeFormatCode(*field.format)
+                                             : toFormatCode(getNumberFormat(field));
+}
+
+std::u16string getPlainFormatCode(ValueType type)
+{
+    return type == ValueType::date ? u"yyyy\\-mm\\-dd"
+        : type == ValueType::time  ? u"hh:mm:ss"
+                                   : u"yyyy\\-mm\\-dd\\ hh:mm:ss";
+}
+
+std::u16string getShownText(const Object& object)
+{
+    std::u16string text(object.text.getText().view());
+    if (object.field && object.field->type < ValueType::string)
+        std::ranges::replace(text, u'\u00A0', u' ');
+    // A string that a page break cuts comes line by line. A line that was wrapped ends with a space.
+    if (object.field && (object.isContinued || object.continues)) {
+        for (std::size_t at = 0; (at = text.find(u" \n", at)) != text.npos;)
+            text.erase(++at, 1);
+    }
+    return text;
+}
+
+xls::Style::Alignment toAlignment(VXAlignment alignment)
+{
+    using enum xls::Style::Alignment;
+    return alignment == vxRightAlign    ? right
+        : alignment == vxHorCenterAlign ? centre
+        : alignment == vxJustified      ? justified
+                                        : left;
+}
+
+} // namespace
+
+CellMaker::CellMaker(xls::Workbook& book, Options given)
+    : options(given)
+    , m_book(book)
+{
+}
+
+void CellMaker::beginPage()
+{
+    m_fonts.clear();
+    m_formats.clear();
+    m_pictures.clear();
+}
+
+xls::Cell CellMaker::makeCell(const Object& object)
+{
+    xls::Cell cell;
+    std::u16string shown = getShownText(object);
+    if (object.field && putValue(cell, *object.field, shown))
+        cell.style.overflow = Overflow::shrinks; // a number that doesn't fit would show as ###
+    else if (!shown.empty())
+        cell.value = std::move(shown);
+    if (options.keepsFormats)
+        putLook(cell, object);
+    return cell;
+}
+
+// Returns false for a value that is written as its text.
+bool CellMaker::putValue(xls::Cell& cell, const Field& field, std::u16string_view shown)
+{
+    if (!field.format)
+        return false;
+    if (const auto* number = std::get_if<double>(&field.value)) {
+        // A formula may have put a word in the number's place. Hash marks only say that it didn't fit.
+        const bool isReplaced = *number != 0 && shown.find_first_of(u"0123456789#") == shown.npos;
+        if (isReplaced && options.keepsFormats)
+            return false;
+        putNumber(cell, *number, field);
+        return true;
+    }
+    if (shown.empty())
+        return false;
+    if (const auto* boolean = std::get_if<bool>(&field.value)) {
+        cell.value = *boolean;
+        return !options.keepsFormats || field.format->booleanType == vxTrueOrFalse;
+    }
+    if (const auto* date = std::get_if<Date>(&field.value))
+        return putMoment(cell, *date, {}, field);
+    if (const auto* time = std::get_if<Time>(&field.value))
+        return putMoment(cell, {}, *time, field);
+    const auto* both = std::get_if<DateTime>(&field.value);
+    return both && putMoment(cell, both->date, both->time, field);
+}
+
+// A format code can neither reverse a sign nor round to fewer places than it shows, so the value does.
+void CellMaker::putNumber(xls::Cell& cell, double number, const Field& field)
+{
+    if (options.keepsFormats) {
+        const NumberFormat& format = getNumberFormat(field);
+        if (const int places = vxRoundToUnit - format.roundingType; places < format.decimalPlaces)
+            number = std::round(number * std::pow(10, places)) / std::pow(10, places);
+        if (format.reversesSign && number != 0)
+            number = -number;
+        cell.style.numberFormat = findFormat(field);
+    }
+    cell.value = number;
+}
+
+bool CellMaker::putMoment(xls::Cell& cell, std::optional<Date> date, std::optional<Time> time, const Field& field)
+{
+    // Worksheets know the days from 1 March 1900 to the end of 9999.
+    constexpr double firstDay = 61, lastDay = 2958465, secondsPerDay = 86400;
+    const double day = date ? static_cast<double>(date->day) - Date::dayOf30December1899 : 0;
+    if (options.convertsDatesToTexts || (date && (day < firstDay || day > lastDay)))
+        return false;
+    cell.value = day + (time ? std::max(time->seconds, 0) / secondsPerDay : 0);
+    cell.style.numberFormat = findFormat(field);
+    return true;
+}
+
+std::uint16_t CellMaker::findFormat(const Field& field)
+{
+    auto [entry, isNew] = m_formats.try_emplace({field.format.get(), field.type});
+    if (isNew) {
+        entry->second =
+            m_book.styles.addNumberFormat(options.keepsFormats ? getFormatCode(field) : getPlainFormatCode(field.type));
+    }
+    return entry->second;
+}
+
+// A cell has the font and the alignment with which its text begins.
+void CellMaker::putLook(xls::Cell& cell, const Object& object)
+{
+    const std::vector<Paragraph>& paragraphs = object.text.paragraphs;
+    if (paragraphs.empty() || paragraphs[0].lines.empty() || paragraphs[0].lines[0].runs.empty())
+        return;
+    const Font& font = *paragraphs[0].lines[0].runs[0].font;
+    auto [entry, isNew] = m_fonts.try_emplace(&font);
+    if (isNew) {
+        entry->second = m_book.styles.addFont({std::u16string(font.face.view()), font.size, font.isBold, font.isItalic,
+            font.isUnderlined, font.isStruckOut, font.colour});
+    }
+    cell.style.font = entry->second;
+    cell.style.alignment = toAlignment(paragraphs[0].alignment);
+    if (isTurned(object))
+        cell.style.rotation = object.rotation == 90 ? xls::Style::Rotation::upwards : xls::Style::Rotation::downwards;
+    const Twips room = isTurned(object) ? object.contentRect.width() : object.contentRect.height();
+    if (std::holds_alternative<std::u16string>(cell.value) && room >= 2 * font.size)
+        cell.style.overflow = Overflow::wraps;
+}
+
+std::optional<std::size_t> CellMaker::addPicture(const Object& object)
+{
+    if (!object.picture)
+        return {};
+    auto [entry, isNew] = m_pictures.try_emplace(object.picture.get());
+    if (!isNew)
+        return entry->second;
+    using Format = xls::Pictures::Format;
+    if (const PictureFile file = makePictureFile(*object.picture); !file.bytes.empty())
+        entry->second =
+            m_book.pictures.add(file.format == PictureFile::Format::png ? Format::png : Format::jpeg, file.bytes);
+    return entry->second;
+}
+
+xls::Edge toEdge(VXLineStyle style, const Border& border)
+{
+    using enum xls::Edge::Line;
+    constexpr Twips widestThin = 25, widestMedium = 45;
+    switch (style) {
+    case vxLSSingleLine:
+        return {border.lineWidth <= widestThin     ? thin
+                : border.lineWidth <= widestMedium ? medium
+                                                   : thick,
+            border.colour};
+    case vxLSDoubleLine:
+        return {doubled, border.colour};
+    case vxLSDashLine:
+        return {dashed, border.colour};
+    case vxLSDotLine:
+        return {dotted, border.colour};
+    case vxLSNoLine:
+        break;
+    }
+    return {};
+}
+
+void paint(std::span<xls::Row> rows, const xls::Range& range, const Border& border)
+{
+    auto draw = [&](bool isAtEdge, xls::Edge& edge, VXLineStyle style) {
+        if (isAtEdge && style != vxLSNoLine)
+            edge = toEdge(style, border);
+    };
+    for (std::size_t row = range.firstRow; row <= range.lastRow; ++row) {
+        for (std::size_t column = range.firstColumn; column <= range.lastColumn; ++column) {
+            xls::Style& style = rows[row].cells[column].style;
+            if (border.background != noColour)
+                style.background = border.background;
+            draw(column == range.firstColumn, style.left, border.left);
+            draw(column == range.lastColumn, style.right, border.right);
+            draw(row == range.firstRow, style.top, border.top);
+            draw(row == range.lastRow, style.bottom, border.bottom);
+        }
+    }
+}
+
+} // namespace worksheet

@@ -1,0 +1,41 @@
+#pragma once
+
+#include "plugins/pagereader/Page.h"
+#include "plugins/workbook/Workbook.h"
+
+namespace worksheet {
+
+// Turns the objects of a page into cells and pictures of a workbook.
+class CellMaker {
+public:
+    struct Options {
+        bool keepsFormats = true; // otherwise only dates and times have one, since they can't be read without it
+        bool convertsDatesToTexts = false;
+    };
+
+    CellMaker(xls::Workbook&, Options);
+
+    const Options options;
+
+    xls::Cell makeCell(const pages::Object&); // without its border and background
+    std::optional<std::size_t> addPicture(const pages::Object&); // nothing when it has no usable picture
+    void beginPage(); // forgets what it knows by the addresses of the last page
+
+private:
+    bool putValue(xls::Cell&, const pages::Field&, std::u16string_view shown);
+    void putNumber(xls::Cell&, double, const pages::Field&);
+    bool putMoment(xls::Cell&, std::optional<pages::Date>, std::optional<pages::Time>, const pages::Field&);
+    void putLook(xls::Cell&, const pages::Object&);
+    std::uint16_t findFormat(const pages::Field&);
+
+    xls::Workbook& m_book;
+    std::map<const pages::Font*, std::uint16_t> m_fonts;
+    std::map<std::pair<const pages::FieldFormat*, pages::ValueType>, std::uint16_t> m_formats;
+    std::map<const plat::Picture*, std::optional<std::size_t>> m_pictures;
+};
+
+// Gives the cells of a range a background, and lines along its edges. The rows must have these cells.
+void paint(std::span<xls::Row>, const xls::Range&, const pages::Border&);
+xls::Edge toEdge(VXLineStyle, const pages::Border&);
+
+} // namespace worksheet

@@ -1,0 +1,122 @@
+#include "plugins/worksheet/Layout.h"
+
+namespace worksheet {
+
+namespace {
+
+bool isChosen(const QPFAreaRecord& area, const QPFWorksheetOptions& options)
+{
+    constexpr std::pair<VXAreaKind, QPFAreaKind> kinds[] = {{vxReportHeader, QPFAreaKind::reportHeader},
+        {vxPageHeader, QPFAreaKind::pageHeader}, {vxGroupHeader, QPFAreaKind::groupHeader},
+        {vxDetail, QPFAreaKind::details}, {vxGroupFooter, QPFAreaKind::groupFooter},
+        {vxPageFooter, QPFAreaKind::pageFooter}, {vxReportFooter, QPFAreaKind::reportFooter}};
+    const bool isGroup = area.kind == QPFAreaKind::groupHeader || area.kind == QPFAreaKind::groupFooter;
+    return std::ranges::count(kinds, std::pair(static_cast<VXAreaKind>(options.areaType), area.kind)) > 0
+        && (!isGroup || area.group->number == std::max<int>(options.areaGroupNumber, 1));
+}
+
+// Appends the objects that may be shown, line by line and from left to right.
+void appendObjects(const QPFAreaRecord& area, std::vector<const QPFObjectRecord*>& objects)
+{
+    for (const QPFSectionRecord* section : area.sections) {
+        if (!section->format->isShown && !section->format->suppressFormula)
+            continue;
+        const auto first = std::ssize(objects);
+        std::ranges::copy_if(section->objects, std::back_inserter(objects), [](const QPFObjectRecord* object) {
+            return object->kind != QPFObjectKind::line && object->kind != QPFObjectKind::box
+                && (object->format->isShown.value || object->format->isShown.formula);
+        });
+        sortIntoLines(std::span(objects).subspan(first), [](const QPFObjectRecord* object) {
+            return TwipPoint {object->left, object->top};
+        });
+    }
+}
+
+} // namespace
+
+Layout::Layout(const QPFReportRecord& report, const QPFWorksheetOptions& options, CellMaker::Options cellOptions)
+    : m_report(report)
+    , m_options(options)
+    , m_cells(m_book, cellOptions)
+    , m_columns(makeColumnsByPosition())
+{
+    if (options.useWorksheetFunctions)
+        m_totals.emplace(report);
+}
+
+// --- Columns
+
+std::vector<const QPFObjectRecord*> Layout::findColumnObjects(OtherAreas otherAreas) const
+{
+    std::vector<const QPFObjectRecord*> chosen;
+    std::vector<const QPFObjectRecord*> others;
+    for (const QPFAreaRecord* area : m_report.areas)
+        appendObjects(*area, isChosen(*area, m_options) ? chosen : others);
+    return chosen.empty() && otherAreas == OtherAreas::standIn ? others : chosen;
+}
+
+std::optional<Twips> Layout::getConstantWidth() const
+{
+    constexpr double narrowest = 120, widest = 25000;
+    if (!m_options.useConstantColumnWidth)
+        return {};
+    const double width = m_options.constantColumnWidth;
+    return static_cast<Twips>(width >= narrowest ? std::min(width, widest) : narrowest);
+}
+
+// A gap between objects gets a column only if it is wide.
+Axis Layout::makeColumnsByPosition() const
+{
+    constexpr Twips tolerance = 90, narrowestGap = 360;
+    if (const std::optional width = getConstantWidth())
+        return Axis(*width);
+    Axis columns(usualColumnWidth);
+    const std::vector<const QPFObjectRecord*> objects = findColumnObjects(OtherAreas::standIn);
+    for (const QPFObjectRecord* object : objects)
+        columns.addEdge(object->left, tolerance);
+    for (const QPFObjectRecord* object : objects)
+        columns.addEdge(object->left + object->width, narrowestGap);
+    return columns;
+}
+
+// --- Rows
+
+void Layout::addPage(const pages::Page& page, Sections sections)
+{
+    const TwipRect& margins = page.margins;
+    m_setup.paperWidth = margins.left + page.printableSize.width + margins.right;
+    m_setup.paperHeight = margins.top + page.printableSize.height + margins.bottom;
+    m_setup.margins = {margins.left, margins.right, margins.top, margins.bottom};
+    m_beginsPage = m_options.pageBreaks && m_columnCount > 0;
+    m_cells.beginPage();
+    arrange(page, sections);
+}
+
+void Layout::add(xls::Block block, std::span<const CellSource> sources)
+{
+    block.beginsPage = std::exchange(m_beginsPage, false);
+    const bool beginsSheet = m_book.makeRoomFor(block) == 0;
+    if (beginsSheet) {
+        block.beginsPage = false;
+        beginSheet();
+    }
+    if (m_totals && beginsSheet)
+        m_totals->beginSheet();
+    if (m_totals)
+        m_totals->insertFunctions(block, m_book.makeRoomFor(block), sources);
+    for (const xls::Row& row : block.rows)
+        m_columnCount = std::max(m_columnCount, row.cells.size());
+    m_book.add(block);
+}
+
+void Layout::save(const std::function<void(std::span<const std::byte>)>& write)
+{
+    if (m_book.makeRoomFor({}) == 0) // the report shows nothing
+        beginSheet();
+    m_setup.showsGridlines = m_options.showGridlines != 0;
+    for (std::size_t column = 0; column < m_columnCount; ++column)
+        m_setup.columnWidths.push_back(m_columns.getSize(column));
+    m_book.save(m_setup, write);
+}
+
+} // namespace worksheet

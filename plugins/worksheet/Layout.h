@@ -1,0 +1,72 @@
+#pragma once
+
+#include "export/interface/QPOptions.h"
+#include "plugins/worksheet/Axis.h"
+#include "plugins/worksheet/CellMaker.h"
+#include "plugins/worksheet/Totals.h"
+
+namespace worksheet {
+
+using Sections = std::span<const pages::Section* const>;
+
+// Arranges the objects of pages in the rows and columns of a workbook.
+class Layout {
+public:
+    virtual ~Layout() = default;
+
+    // The sections are those of the page that are wanted.
+    void addPage(const pages::Page&, Sections);
+    void save(const std::function<void(std::span<const std::byte>)>& write);
+
+protected:
+    Layout(const QPFReportRecord&, const QPFWorksheetOptions&, CellMaker::Options);
+
+    virtual void arrange(const pages::Page&, Sections) = 0;
+    virtual void beginSheet() { } // adds what each sheet begins with
+    void add(xls::Block, std::span<const CellSource>);
+
+    // Returns the objects that decide the columns: those of the chosen area. If it has none, those of the others may.
+    enum class OtherAreas { ignored, standIn };
+    std::vector<const QPFObjectRecord*> findColumnObjects(OtherAreas) const;
+    std::optional<Twips> getConstantWidth() const;
+    Axis makeColumnsByPosition() const;
+
+    const QPFReportRecord& m_report;
+    const QPFWorksheetOptions m_options;
+    xls::Workbook m_book;
+    CellMaker m_cells;
+    Axis m_columns;
+
+private:
+    std::optional<Totals> m_totals;
+    xls::Setup m_setup;
+    std::size_t m_columnCount = 0;
+    bool m_beginsPage = false;
+};
+
+// Cells lie where the objects do on the page, and are merged to their size. Lines and boxes become their borders.
+std::unique_ptr<Layout> createPageLayout(const QPFReportRecord&, const QPFWorksheetOptions&);
+// Each section is a row, and each object a cell. The objects of the chosen area have a column each.
+std::unique_ptr<Layout> createTabularLayout(const QPFReportRecord&, const QPFWorksheetOptions&);
+// The same without formats and pictures, unless the options ask for them.
+std::unique_ptr<Layout> createDataLayout(const QPFReportRecord&, const QPFWorksheetOptions&);
+
+inline constexpr Twips usualColumnWidth = 1440;
+inline constexpr Twips usualRowHeight = 240;
+
+// Sorts things line by line and from left to right, and returns the lines. `locate` returns a top left corner.
+template <typename Thing, typename Locate>
+std::vector<std::span<Thing>> sortIntoLines(std::span<Thing> things, Locate locate)
+{
+    std::vector<std::span<Thing>> lines;
+    std::ranges::stable_sort(things, {}, [&](const Thing& thing) { return locate(thing).y; });
+    for (auto first = things.begin(); first != things.end(); first = lines.back().end()) {
+        const Twips nextTop = locate(*first).y + usualRowHeight / 2;
+        lines.emplace_back(
+            first, std::find_if(first, things.end(), [&](auto& thing) { return locate(thing).y >= nextTop; }));
+        std::ranges::stable_sort(lines.back(), {}, [&](const Thing& thing) { return locate(thing).x; });
+    }
+    return lines;
+}
+
+} // namespace worksheet

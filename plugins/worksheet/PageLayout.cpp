@@ -1,0 +1,301 @@
+// The form that looks like the pages. Each page gets its own rows, from the edges of the things on it.
+
+#include "plugins/documents/PageParts.h"
+#include "plugins/worksheet/Layout.h"
+
+#include <numeric>
+
+using namespace pages;
+
+namespace worksheet {
+
+namespace {
+
+// The cells of one page.
+class Grid {
+public:
+    Grid(const Axis& columns, CellMaker&, const Page&, Sections);
+
+    xls::Block block;
+    std::vector<CellSource> sources;
+
+private:
+    struct Item {
+        const Object* object;
+        const Section* section; // null inside a subreport
+        xls::Range range = {};
+    };
+
+    void collect(const Section&, const Section* mainSection);
+    void makeRows(Sections);
+    xls::Range findRange(const TwipRect&);
+    void widen(std::size_t row, std::size_t lastColumn);
+    void drawBox(const Box&);
+    void drawLine(const Box&);
+    void claimFirstCell(Item&);
+    void claimOtherCells(Item&);
+    void fill(const Item&);
+    void addPicture(const Object&);
+    void dropUnusedRows(Sections);
+
+    const Axis& m_columns;
+    CellMaker& m_cells;
+    const Page& m_page;
+    Axis m_rows {usualRowHeight};
+    std::vector<Box> m_boxes; // backgrounds and frames, in drawing order
+    std::vector<Box> m_lines;
+    std::vector<Item> m_items;
+    std::vector<const Object*> m_pictures;
+    std::vector<std::vector<bool>> m_isTaken;
+};
+
+Grid::Grid(const Axis& columns, CellMaker& cells, const Page& page, Sections sections)
+    : m_columns(columns)
+    , m_cells(cells)
+    , m_page(page)
+{
+    for (const Section* section : sections)
+        m_boxes.push_back({section->rect, {.background = section->background}});
+    for (const Drawing& drawing : page.drawings) {
+        auto meets = [&](const Section* section) {
+            return drawing.rect.top <= section->rect.bottom && drawing.rect.bottom >= section->rect.top;
+        };
+        if (std::ranges::any_of(sections, meets))
+            (drawing.kind == Drawing::Kind::box ? m_boxes : m_lines).push_back(getBox(drawing));
+    }
+    for (const Section* section : sections)
+        collect(*section, section);
+    makeRows(sections);
+
+    for (const Box& box : m_boxes)
+        drawBox(box);
+    for (const Box& line : m_lines)
+        drawLine(line);
+    // Every object gets a cell before any grows over further ones.
+    for (Item& item : m_items)
+        claimFirstCell(item);
+    for (Item& item : m_items) {
+        claimOtherCells(item);
+        fill(item);
+    }
+    for (const Object* picture : m_pictures)
+        addPicture(*picture);
+    dropUnusedRows(sections);
+}
+
+void Grid::collect(const Section& section, const Section* mainSection)
+{
+    const auto first = std::ssize(m_items);
+    std::vector<const Content*> subreports;
+    for (const Object& object : section.objects) {
+        if (object.picture || object.text.paragraphs.empty())
+            m_boxes.push_back({object.rect, object.border});
+        else
+            m_items.push_back({&object, mainSection});
+        if (object.picture)
+            m_pictures.push_back(&object);
+        if (object.subreport)
+            subreports.push_back(object.subreport.get());
+    }
+    std::ranges::stable_sort(
+        std::span(m_items).subspan(first), {}, [](const Item& item) { return item.object->rect.left; });
+
+    for (const Content* subreport : subreports) {
+        for (const Section& inner : subreport->sections)
+            m_boxes.push_back({inner.rect, {.background = inner.background}});
+        for (const Drawing& drawing : subreport->drawings)
+            (drawing.kind == Drawing::Kind::box ? m_boxes : m_lines).push_back(getBox(drawing));
+        for (const Section& inner : subreport->sections)
+            collect(inner, nullptr);
+    }
+}
+
+// Earlier edges win over later ones that are near them.
+void Grid::makeRows(Sections sections)
+{
+    constexpr Twips closely = 15, roughly = 90, veryRoughly = 150;
+    for (const Section* section : sections) {
+        m_rows.addEdge(section->rect.top, closely);
+        m_rows.addEdge(section->rect.bottom, closely);
+    }
+    for (const Item& item : m_items)
+        m_rows.addEdge(item.object->rect.top, roughly);
+    for (const Box& line : m_lines)
+        m_rows.addEdge(line.rect.top, roughly);
+    for (const Box& box : m_boxes) {
+        for (Twips edge : {box.rect.top, box.rect.bottom})
+            m_rows.addEdge(box.isVisible() ? edge : 0, roughly);
+    }
+    for (const Item& item : m_items)
+        m_rows.addEdge(item.object->rect.bottom, veryRoughly);
+
+    // The last row lies below everything.
+    for (std::size_t row = 0; row <= m_rows.getCount(); ++row) {
+        if (m_rows.getSize(row) > xls::maxRowHeight)
+            m_rows.addEdge(m_rows.getStart(row) + xls::maxRowHeight, 0);
+        block.rows.push_back({.height = m_rows.getSize(row)});
+    }
+    m_isTaken.resize(block.rows.size());
+}
+
+void Grid::widen(std::size_t row, std::size_t lastColumn)
+{
+    block.rows[row].cells.resize(std::max(block.rows[row].cells.size(), lastColumn + 1));
+    m_isTaken[row].resize(block.rows[row].cells.size());
+}
+
+// Returns at least one cell, and creates the cells.
+xls::Range Grid::findRange(const TwipRect& rect)
+{
+    auto find = [](const Axis& axis, Twips start, Twips end, std::size_t count) {
+        std::size_t first = std::min(axis.findNearestEdge(start), count - 1);
+        const std::size_t behind = std::min(axis.findNearestEdge(end), count);
+        if (behind <= first) // it lies within a slot
+            first = std::min(axis.locate(std::midpoint(start, end)).index, count - 1);
+        return std::pair(first, std::max(behind, first + 1) - 1);
+    };
+    const auto [firstRow, lastRow] = find(m_rows, rect.top, rect.bottom, block.rows.size());
+    const auto [firstColumn, lastColumn] = find(m_columns, rect.left, rect.right, xls::maxColumns);
+    for (std::size_t row = firstRow; row <= lastRow; ++row)
+        widen(row, lastColumn);
+    return {firstRow, lastRow, firstColumn, lastColumn};
+}
+
+void Grid::drawBox(const Box& box)
+{
+    if (box.isVisible() && !box.rect.isEmpty())
+        paint(block.rows, findRange(box.rect), box.border);
+}
+
+// A line becomes the nearest edge of the cells that it lies in. One between two sections belongs to the upper one.
+void Grid::drawLine(const Box& line)
+{
+    TwipRect rect = line.rect;
+    Border border = line.border;
+    if (border.top != vxLSNoLine) {
+        auto endsHere = [&](const Section& section) { return section.rect.bottom == rect.top; };
+        const std::size_t row = m_rows.locate(rect.top - std::ranges::any_of(m_page.sections, endsHere)).index;
+        if (m_rows.findNearestEdge(rect.top) > row)
+            std::swap(border.top, border.bottom);
+        rect = {rect.left, m_rows.getStart(row), rect.right, m_rows.getStart(row + 1)};
+    } else {
+        const std::size_t column = m_columns.locate(rect.left).index;
+        if (m_columns.findNearestEdge(rect.left) > column)
+            std::swap(border.left, border.right);
+        rect = {m_columns.getStart(column), rect.top, m_columns.getStart(column + 1), rect.bottom};
+    }
+    drawBox({rect, border});
+}
+
+// An object whose cell is taken moves to the right, so that none is lost.
+void Grid::claimFirstCell(Item& item)
+{
+    xls::Range& range = item.range = findRange(item.object->rect);
+    std::vector<bool>& isTaken = m_isTaken[range.firstRow];
+    while (range.firstColumn < isTaken.size() && isTaken[range.firstColumn])
+        ++range.firstColumn;
+    range.lastColumn = std::max(range.lastColumn, range.firstColumn);
+    for (std::size_t row = range.firstRow; row <= range.lastRow; ++row)
+        widen(row, range.lastColumn);
+    isTaken[range.firstColumn] = true;
+}
+
+void Grid::claimOtherCells(Item& item)
+{
+    xls::Range& range = item.range;
+    auto findTaken = [&](std::size_t row, std::size_t column) {
+        while (column <= range.lastColumn && !m_isTaken[row][column])
+            ++column;
+        return column;
+    };
+    range.lastColumn = findTaken(range.firstRow, range.firstColumn + 1) - 1;
+    for (std::size_t row = range.firstRow; row <= range.lastRow; ++row) {
+        if (row > range.firstRow && findTaken(row, range.firstColumn) <= range.lastColumn) {
+            range.lastRow = row - 1;
+            break;
+        }
+        for (std::size_t column = range.firstColumn; column <= range.lastColumn; ++column)
+            m_isTaken[row][column] = true;
+    }
+}
+
+void Grid::fill(const Item& item)
+{
+    const xls::Range& range = item.range;
+    paint(block.rows, range, item.object->border);
+    xls::Cell& cell = block.rows[range.firstRow].cells[range.firstColumn];
+    const xls::Style painted = cell.style;
+    const xls::Style lastPainted = block.rows[range.lastRow].cells[range.lastColumn].style;
+
+    // Some programs take all edges of merged cells from the first one.
+    cell = m_cells.makeCell(*item.object);
+    cell.style.background = painted.background;
+    cell.style.left = painted.left;
+    cell.style.top = painted.top;
+    cell.style.right = lastPainted.right;
+    cell.style.bottom = lastPainted.bottom;
+    if (range.lastRow > range.firstRow || range.lastColumn > range.firstColumn)
+        block.mergedRanges.push_back(range);
+    sources.push_back({range.firstRow, range.firstColumn, item.object, item.section});
+}
+
+void Grid::addPicture(const Object& object)
+{
+    const TwipRect& rect = object.contentRect;
+    auto across = [&](Twips x) { return m_columns.locate(std::min(x, m_columns.getStart(xls::maxColumns) - 1)); };
+    auto down = [&](Twips y) { return m_rows.locate(std::min(y, m_rows.getStart(block.rows.size()) - 1)); };
+    if (const std::optional picture = m_cells.addPicture(object)) {
+        block.pictures.push_back(
+            {*picture, across(rect.left), down(rect.top), across(rect.right), down(rect.bottom - 1)});
+        widen(block.pictures.back().top.index, block.pictures.back().right.index);
+    }
+}
+
+// These lie where a section was left out, or in the empty part of the page.
+void Grid::dropUnusedRows(Sections sections)
+{
+    std::vector<xls::Row> kept;
+    std::vector<std::size_t> newNumbers;
+    for (std::size_t row = 0; row < block.rows.size(); ++row) {
+        const Twips middle = std::midpoint(m_rows.getStart(row), m_rows.getStart(row + 1));
+        auto covers = [&](const Section* section) {
+            return section->rect.top <= middle && middle < section->rect.bottom;
+        };
+        const bool isUsed = std::ranges::any_of(sections, covers) || std::ranges::count(m_isTaken[row], true) > 0;
+        newNumbers.push_back(kept.size());
+        if (isUsed)
+            kept.push_back(std::move(block.rows[row]));
+    }
+    block.rows = std::move(kept);
+    auto renumber = [&](auto&... rows) { ((rows = newNumbers[rows]), ...); };
+    for (xls::Range& range : block.mergedRanges)
+        renumber(range.firstRow, range.lastRow);
+    for (xls::PlacedPicture& picture : block.pictures)
+        renumber(picture.top.index, picture.bottom.index);
+    for (CellSource& source : sources)
+        renumber(source.row);
+}
+
+class PageLayout final : public Layout {
+public:
+    PageLayout(const QPFReportRecord& report, const QPFWorksheetOptions& options)
+        : Layout(report, options, {.convertsDatesToTexts = options.convertDateToString != 0})
+    {
+    }
+
+private:
+    void arrange(const Page& page, Sections sections) override
+    {
+        Grid grid(m_columns, m_cells, page, sections);
+        add(std::move(grid.block), grid.sources);
+    }
+};
+
+} // namespace
+
+std::unique_ptr<Layout> createPageLayout(const QPFReportRecord& report, const QPFWorksheetOptions& options)
+{
+    return std::make_unique<PageLayout>(report, options);
+}
+
+} // namespace worksheet

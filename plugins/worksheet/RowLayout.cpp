@@ -1,0 +1,237 @@
+// The tabular and the data-only form, in which every object is one cell and nothing is merged.
+
+#include "plugins/common/ColumnName.h"
+#include "plugins/worksheet/Layout.h"
+
+using namespace pages;
+
+namespace worksheet {
+
+namespace {
+
+struct RowOptions {
+    bool keepsFormats = true;
+    bool keepsPictures = true;
+    bool hasHeadings = false;
+    bool keepsPositions = false; // each line of a section is a row, and gaps become empty rows and columns
+    bool keepsAlignment = true; // an object goes under the object of the chosen area that it overlaps most
+    bool chopsPageHeader = false; // to its last line
+};
+
+class RowLayout final : public Layout {
+public:
+    RowLayout(const QPFReportRecord&, const QPFWorksheetOptions&, RowOptions);
+
+private:
+    using Objects = std::span<const Object*>;
+
+    void arrange(const Page&, Sections) override;
+    void beginSheet() override;
+    void addSection(const Section&, const Section* mainSection);
+    bool continueText(const Object&, const Section* mainSection);
+    void addEmptyRows(Twips gap);
+    void addRow(Objects, const Section&, const Section* mainSection);
+    std::size_t findColumn(const Object&, const Section* mainSection) const;
+    std::optional<std::size_t> findOverlapped(const Object&) const;
+    void addPicture(xls::Block&, const Object&, std::size_t column);
+
+    const RowOptions m_wanted;
+    std::vector<const QPFObjectRecord*> m_columnObjects;
+    std::map<std::u16string_view, std::size_t> m_columnsByName;
+    // The texts that a page break has cut, by the name of their object and whether that is in the main report.
+    std::map<std::pair<std::u16string, bool>, xls::OpenText> m_openTexts;
+};
+
+RowLayout::RowLayout(const QPFReportRecord& report, const QPFWorksheetOptions& options, RowOptions wanted)
+    : Layout(report, options, {wanted.keepsFormats, options.convertDateToString != 0})
+    , m_wanted(wanted)
+    , m_columnObjects(findColumnObjects(OtherAreas::ignored))
+{
+    using enum QPFObjectKind;
+    std::erase_if(m_columnObjects, [&](const QPFObjectRecord* object) {
+        const bool isPicture = object->kind == ole || object->kind == blobField;
+        return object->kind != field && object->kind != text && !(isPicture && wanted.keepsPictures);
+    });
+    if (wanted.keepsPositions)
+        return;
+    constexpr Twips narrowest = 120;
+    m_columns = Axis(getConstantWidth().value_or(usualColumnWidth));
+    for (std::size_t column = 0; const QPFObjectRecord* object : m_columnObjects) {
+        if (!getConstantWidth())
+            m_columns.addEdge(m_columns.getStart(column) + std::max(object->width, narrowest), 0);
+        m_columnsByName[object->name] = column++;
+    }
+}
+
+void RowLayout::beginSheet()
+{
+    if (!m_wanted.hasHeadings || m_columnObjects.empty())
+        return;
+    xls::Row row;
+    const xls::Style bold {.font = m_book.styles.addFont({.isBold = true})};
+    for (const QPFObjectRecord* object : m_columnObjects) {
+        const bool isField = object->kind == QPFObjectKind::field;
+        row.cells.push_back({isField ? getColumnName(*object->field->field) : object->name, bold});
+    }
+    m_book.add({.rows = {row}});
+}
+
+void RowLayout::arrange(const Page&, Sections sections)
+{
+    auto isPageHeader = [](const Section* section) { return section->kind == Section::Kind::pageHeader; };
+    auto showsText = [](const Object& object) { return !object.text.paragraphs.empty(); };
+    const auto lastHeader = std::find_if(sections.rbegin(), sections.rend(), [&](const Section* section) {
+        return isPageHeader(section) && std::ranges::any_of(section->objects, showsText);
+    });
+    for (const Section* section : sections) {
+        if (!m_wanted.chopsPageHeader || !isPageHeader(section)
+            || (lastHeader != sections.rend() && section == *lastHeader))
+            addSection(*section, section);
+    }
+}
+
+// The rows of a section's subreports follow its own.
+void RowLayout::addSection(const Section& section, const Section* mainSection)
+{
+    std::vector<const Object*> objects;
+    for (const Object& object : section.objects) {
+        const bool showsText = object.kind == Object::Kind::field || !object.text.paragraphs.empty();
+        if ((showsText || (object.picture && m_wanted.keepsPictures)) && !continueText(object, mainSection))
+            objects.push_back(&object);
+    }
+    std::vector<Objects> lines = sortIntoLines(std::span(objects), [](const Object* object) {
+        return TwipPoint {object->rect.left, object->rect.top};
+    });
+    Twips reached = section.rect.top;
+    if (m_wanted.chopsPageHeader && section.kind == Section::Kind::pageHeader && !lines.empty()) {
+        lines = {lines.back()};
+        reached = section.rect.bottom;
+    } else if (!m_wanted.keepsPositions && !lines.empty()) {
+        lines = {objects};
+    }
+
+    for (Objects line : lines) {
+        if (m_wanted.keepsPositions)
+            addEmptyRows(line.front()->rect.top - reached);
+        addRow(line, section, mainSection);
+        for (const Object* object : line)
+            reached = std::max(reached, object->rect.bottom);
+    }
+    for (const Object& object : section.objects) {
+        for (const Section& inner :
+            object.subreport ? std::span(object.subreport->sections) : std::span<const Section>())
+            addSection(inner, nullptr);
+    }
+}
+
+// Returns true for the rest of a text from the page before, and appends it to that text's cell.
+bool RowLayout::continueText(const Object& object, const Section* mainSection)
+{
+    if (!object.isContinued)
+        return false;
+    const auto open = m_openTexts.find({std::u16string(object.name.view()), mainSection != nullptr});
+    if (open == m_openTexts.end())
+        return false;
+    std::u16string& text = *open->second.text;
+    const xls::Cell cell = m_cells.makeCell(object);
+    if (const auto* rest = std::get_if<std::u16string>(&cell.value))
+        text += (text.ends_with(u' ') ? u"" : u"\n") + *rest;
+    if (!object.continues)
+        m_openTexts.erase(open);
+    return true;
+}
+
+void RowLayout::addEmptyRows(Twips gap)
+{
+    for (; gap >= usualRowHeight; gap -= usualRowHeight)
+        add({.rows = {{}}}, {});
+}
+
+// An object whose cell is taken moves to the right, so that none is lost.
+void RowLayout::addRow(Objects objects, const Section& section, const Section* mainSection)
+{
+    xls::Block block {.rows = {{}}};
+    std::vector<xls::Cell>& cells = block.rows[0].cells;
+    std::vector<CellSource> sources;
+    for (const Object* object : objects) {
+        std::size_t column = findColumn(*object, mainSection);
+        while (std::ranges::count(sources, column, &CellSource::column) > 0)
+            ++column;
+        sources.push_back({0, column, object, mainSection});
+        cells.resize(std::max(cells.size(), column + 1));
+        cells[column] = m_cells.makeCell(*object);
+        if (const auto* text = std::get_if<std::u16string>(&cells[column].value); text && object->continues) {
+            const xls::OpenText open = m_book.addOpenText(*text);
+            cells[column].value = m_openTexts[{std::u16string(object->name.view()), mainSection != nullptr}] = open;
+        }
+        addPicture(block, *object, column);
+    }
+    if (m_wanted.keepsFormats) {
+        paint(block.rows, {.lastColumn = cells.size() - 1}, {.background = section.background});
+        for (const CellSource& source : sources)
+            paint(block.rows, {0, 0, source.column, source.column}, source.object->border);
+    }
+    add(std::move(block), sources);
+}
+
+std::size_t RowLayout::findColumn(const Object& object, const Section* mainSection) const
+{
+    if (auto own = m_columnsByName.find(object.name.view()); mainSection && own != m_columnsByName.end())
+        return own->second;
+    const std::optional overlapped = m_wanted.keepsAlignment ? findOverlapped(object) : std::nullopt;
+    if (m_wanted.keepsPositions)
+        return m_columns.findNearestEdge(overlapped ? m_columnObjects[*overlapped]->left : object.rect.left);
+    return overlapped.value_or(0);
+}
+
+// Among objects that it covers alike, a right-aligned one takes the last. Without an overlap it takes the nearest.
+std::optional<std::size_t> RowLayout::findOverlapped(const Object& object) const
+{
+    const bool isAtRight = !object.text.paragraphs.empty() && object.text.paragraphs[0].alignment == vxRightAlign;
+    auto rate = [&](const QPFObjectRecord* other) {
+        const Twips right = other->left + other->width;
+        const Twips overlap = std::min(object.rect.right, right) - std::max(object.rect.left, other->left);
+        const bool isMostlyCovered = 2 * overlap > std::min(other->width, object.rect.width());
+        const Twips offset = std::abs(isAtRight ? object.rect.right - right : object.rect.left - other->left);
+        return std::pair(isMostlyCovered, isMostlyCovered ? -offset : overlap);
+    };
+    const auto best = std::ranges::max_element(m_columnObjects, {}, rate);
+    return best == m_columnObjects.end() ? std::nullopt : std::optional<std::size_t>(best - m_columnObjects.begin());
+}
+
+// A picture lies in its cell, whose row grows to its height. It shrinks to the width of the column.
+void RowLayout::addPicture(xls::Block& block, const Object& object, std::size_t column)
+{
+    const std::optional picture = object.contentRect.isEmpty() ? std::nullopt : m_cells.addPicture(object);
+    if (!picture)
+        return;
+    const double width = object.contentRect.width();
+    const double height = object.contentRect.height();
+    const double scale = std::min({1.0, m_columns.getSize(column) / width, xls::maxRowHeight / height});
+    Twips& rowHeight = block.rows[0].height;
+    const Twips oldHeight = rowHeight;
+    rowHeight = std::max({rowHeight, usualRowHeight, static_cast<Twips>(height * scale)});
+    for (xls::PlacedPicture& earlier : block.pictures)
+        earlier.bottom.fraction *= static_cast<double>(oldHeight) / rowHeight;
+    block.pictures.push_back(
+        {*picture, {column}, {}, {column, width * scale / m_columns.getSize(column)}, {0, height * scale / rowHeight}});
+}
+
+} // namespace
+
+std::unique_ptr<Layout> createTabularLayout(const QPFReportRecord& report, const QPFWorksheetOptions& options)
+{
+    return std::make_unique<RowLayout>(report, options, RowOptions {.hasHeadings = options.hasColumnHeadings != 0});
+}
+
+std::unique_ptr<Layout> createDataLayout(const QPFReportRecord& report, const QPFWorksheetOptions& options)
+{
+    return std::make_unique<RowLayout>(report, options,
+        RowOptions {.keepsFormats = options.useFormatInDataOnly != 0,
+            .keepsPictures = options.imagesInDataOnly != 0,
+            .keepsPositions = options.maintainRelativeObjectPosition != 0,
+            .keepsAlignment = options.maintainColumnAlignment != 0,
+            .chopsPageHeader = options.chopPageHeader != 0});
+}
+
+} // namespace worksheet

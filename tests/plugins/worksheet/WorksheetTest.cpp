@@ -1,0 +1,213 @@
+#include "lumo/CMApplication.h"
+#include "lumo/RDReportDocumentProxy.h"
+#include "plugins/documents/SampleReport.h"
+#include "plugins/records/ItemsReport.h"
+#include "reportdef/containers/RDReportDocument.h"
+
+namespace {
+
+std::string judge(const std::string& file, const std::string& expression)
+{
+    return outputOf("/usr/bin/python3 judge.py " + file + " \"" + expression + "\" 2>&1");
+}
+
+class Worksheet : public ItemsReport {
+protected:
+    Worksheet() { options.put(u"ExcelUseConstantColumnWidth", false); }
+
+    std::string read(VXExportFormatType type, const std::string& expression = "rows()") const
+    {
+        exportAs(type);
+        return judge(output, expression);
+    }
+
+    void addTotal(const char16_t* code, VXSummaryType type) const
+    {
+        sized(section(code)(u"AddSummaryFieldObject", u"{items.price}", std::int32_t {type}, 1440, 0));
+    }
+
+    const std::string items3 = "'Tea; \"green\"'|1234.5|2024-01-31 / 'Öl & <Salz>'|-0.125 / |7|1999-12-01";
+};
+
+TEST_F(Worksheet, everyTypeWritesNumbersAndDatesAsSuch)
+{
+    for (VXExportFormatType type : {vxEFTExcel21, vxEFTExcel30, vxEFTExcel40, vxEFTExcel50, vxEFTExcel70, vxEFTExcel80,
+             vxEFTExcel97, vxEFTExcelDataOnly})
+        EXPECT_EQ(read(type), items3) << type;
+    for (VXExportFormatType type : {vxEFTExcel50Tabular, vxEFTExcel70Tabular, vxEFTExcel80Tabular})
+        EXPECT_EQ(read(type), "'name'|'price'|'day' / " + items3) << type;
+
+    options.put(u"ExcelUseTabularFormat", true);
+    EXPECT_EQ(read(vxEFTExcel97, "row(0)"), "'name'|'price'|'day'");
+    options.put(u"ExcelTabHasColumnHeadings", false);
+    options.put(u"ExcelConvertDateToString", true);
+    EXPECT_EQ(read(vxEFTExcel97, "row(2)"), "|7|'12/1/1999'");
+}
+
+TEST_F(Worksheet, cellsHaveTheFormatsOfTheirRecord)
+{
+    price.put(u"UseSystemDefaults", false);
+    price.put(u"DecimalPlaces", std::int16_t {1});
+    price.put(u"NegativeType", std::int32_t {vxBracketed});
+    price.put(u"CurrencySymbolType", std::int32_t {vxCSTFloatingSymbol});
+    price.put(u"CurrencySymbol", u"€");
+    price.put(u"BackColor", 0x10E0F0);
+    price.put(u"BottomLineStyle", std::int32_t {vxLSDoubleLine});
+    price(u"Font").put(u"Bold", true);
+    putFormula(price, vxColorConditionFormulaType, u"if CurrentFieldValue < 0 then 255 else 0");
+    const std::string look = "[code(7), code(36495), font(7).weight, book.colour_map[font(-0.125).colour_index], "
+                             "book.colour_map.get(style(7).background.pattern_colour_index), "
+                             "style(7).border.bottom_line_style]";
+    const std::string formatted =
+        R"(['"€"#,##0.0_);\\("€"#,##0.0\\)', 'm"/"d"/"yyyy', 700, (255, 0, 0), (240, 224, 16), 6])";
+    EXPECT_EQ(read(vxEFTExcel97, look), formatted);
+    EXPECT_EQ(read(vxEFTExcelDataOnly, look), R"(['General', 'yyyy\\-mm\\-dd', 400, (0, 0, 0), None, 0])");
+    options.put(u"ExcelUseFormatInDataOnly", true);
+    EXPECT_EQ(read(vxEFTExcelDataOnly, look), formatted);
+}
+
+TEST_F(Worksheet, columnsComeFromAnAreaOrHaveOneWidth)
+{
+    groupByKind();
+    placeText(u"GH1", u"Kind").put(u"Width", 4320);
+    EXPECT_EQ(read(vxEFTExcel97, "widths(), sheet.merged_cells[0], sheet.show_grid_lines"),
+        "([10, 10, 10], (0, 1, 0, 3), 0)");
+
+    // Objects that have to share a column move to the next ones.
+    options.put(u"ExcelAreaType", std::int32_t {vxGroupHeader});
+    options.put(u"ExcelShowGridlines", true);
+    EXPECT_EQ(read(vxEFTExcel97, "widths(), find(1234.5), sheet.show_grid_lines"), "([30, 10, 10], (1, 1), 1)");
+
+    report(u"AddGroup", 1, report(u"Database")(u"Tables")[1](u"Fields")[1], std::int32_t {vxGCAnyValue},
+        std::int32_t {vxAscendingOrder});
+    placeText(u"GH2", u"Id").put(u"Width", 2880);
+    options.put(u"ExcelAreaGroupNumber", std::int16_t {2});
+    EXPECT_EQ(read(vxEFTExcel97, "widths()[0]"), "20");
+
+    options.put(u"ExcelUseConstantColumnWidth", true);
+    options.put(u"ExcelConstantColumnWidth", 288.0);
+    EXPECT_EQ(read(vxEFTExcel97, "set(widths()), find(7)[1]"), "({2}, 5)");
+}
+
+TEST_F(Worksheet, summariesBecomeFunctionsWhereTheyGiveTheSameResult)
+{
+    groupByKind();
+    addTotal(u"GF1", vxSTSum);
+    addTotal(u"RF", vxSTAverage);
+    EXPECT_EQ(read(vxEFTExcel97, "formulas()"), "[]");
+    options.put(u"ExcelUseWorksheetFunctions", true);
+    EXPECT_EQ(read(vxEFTExcel97, "formulas(), row(2)"), "(['9:B1-2', '9:B4-4', '1:B1-4'], '|1234.38')");
+    EXPECT_EQ(read(vxEFTExcel80Tabular, "formulas()"), "['9:B2-3', '9:B5-5', '1:B2-5']");
+    putFormula(price, vxEnableSuppressConditionFormulaType, u"{items.price} < 0");
+    EXPECT_EQ(read(vxEFTExcel97, "formulas()"), "['9:B4-4']");
+}
+
+TEST_F(Worksheet, dataOnlyKeepsPositionsAndAlignmentOnRequest)
+{
+    day.put(u"Left", 5000);
+    section(u"PH").put(u"Height", 800);
+    placeText(u"PH", u"Title");
+    placeText(u"PH", u"Day", 5000).put(u"Top", 500);
+    Late total = section(u"RF")(u"AddSummaryFieldObject", u"{items.price}", std::int32_t {vxSTMaximum}, 300, 0);
+    total.put(u"Width", 2580);
+    const struct {
+        bool chops, keepsPositions, keepsAlignment;
+        const char* rows;
+    } cases[] = {
+        {true, false, false, "'Day' / |7|1999-12-01 / 1234.5"},
+        {true, false, true, "||'Day' / |7|1999-12-01 / |1234.5"},
+        {true, true, false, "|||'Day' / |7||1999-12-01 / 1234.5"},
+        {true, true, true, "|||'Day' / |7||1999-12-01 / |1234.5"},
+        {false, true, true, "'Title' /  / |||'Day' / |7||1999-12-01 / |1234.5"},
+    };
+    report.put(u"RecordSelectionFormula", u"{items.price} > 0");
+    putFormula(section(u"D"), vxSectionAreaEnableSuppressConditionFormulaType, u"{items.id} = 1");
+    for (const auto& [chops, keepsPositions, keepsAlignment, rows] : cases) {
+        options.put(u"ExcelChopPageHeader", chops);
+        options.put(u"ExcelMaintainRelativeObjectPosition", keepsPositions);
+        options.put(u"ExcelMaintainColumnAlignment", keepsAlignment);
+        EXPECT_EQ(read(vxEFTExcelDataOnly), rows);
+    }
+}
+
+// The three oldest types have no options in the host's interface, so only the report can give them any.
+TEST_F(Worksheet, aFormatWithoutOptionsTakesThoseThatTheReportKeeps)
+{
+    const Ref<RDReportDocumentProxy> proxy = CMApplication::create()->newReport().take();
+    report = Late(proxy->getInterface<IReport>());
+    options = report(u"ExportOptions");
+    options.put(u"DestinationType", std::int32_t {vxEDTDiskFile});
+    options.put(u"DiskFileName", text(output));
+    addOrders();
+    RDReportDocument& document = proxy->getReportDocument();
+    ASSERT_TRUE(document.setDataItem("XLS", 0, "tabular=1\narea=4\nheadings=nonsense\nunknown=2\n").succeeded());
+    EXPECT_EQ(read(vxEFTExcel21, "row(0)"), "'amount'");
+    EXPECT_EQ(read(vxEFTExcel30, "'amount' in rows()"), "False");
+
+    // What a prompt has stored is read back the same.
+    options.put(u"FormatType", std::int32_t {vxEFTExcel97});
+    options.put(u"ExcelConstantColumnWidth", 1008.5);
+    options(u"PromptForExportOptions");
+    ASSERT_TRUE(document.setDataItem("XLS", 1, std::string(*document.getDataItem("XLS", 9))).succeeded());
+    EXPECT_EQ(read(vxEFTExcel30, "set(widths())"), "{7}");
+}
+
+TEST_F(Worksheet, longTextsAndManyRowsAreWrittenWhole)
+{
+    const DataFile many {R"(create table many (n integer, note text);
+        with recursive c(n) as (select 1 union all select n + 1 from c where n < 65540)
+        insert into many select n, iif(n <= 3, n || replace(hex(zeroblob(3000)), '00', '𝄞 '), null) from c;)"};
+    const Late big = application(u"NewReport");
+    big(u"Database")(u"Tables")(u"Add", text(many.getPath()), u"many");
+    big(u"Sections")[u"D"](u"AddFieldObject", u"{many.n}", 0, 0);
+    const Late note = big(u"Sections")[u"D"](u"AddFieldObject", u"{many.note}", 3000, 0);
+    const Late bigOptions = big(u"ExportOptions");
+    bigOptions.put(u"FormatType", std::int32_t {vxEFTExcel80Tabular});
+    bigOptions.put(u"DestinationType", std::int32_t {vxEDTDiskFile});
+    bigOptions.put(u"DiskFileName", text(output));
+    big(u"Export", false);
+    EXPECT_EQ(judge(output,
+                  "[(s.nrows, row(0, s), row(-1, s)) for s in book.sheets()], "
+                  "[sheet.cell_value(n, 1).count(' ' + chr(0x1D11E)) for n in (1, 2, 3)]"),
+        R"(([(65536, "'n'|'note'", '65535'), (6, "'n'|'note'", '65540')], [2999, 2999, 2999]))");
+
+    // Now its frame cuts the text, where page breaks did before.
+    note.put(u"CanGrow", false);
+    big.put(u"RecordSelectionFormula", u"{many.n} = 1");
+    big(u"Export", false);
+    EXPECT_EQ(judge(output, "sheet.cell_value(1, 1).count(chr(0x1D11E))"), "3000");
+}
+
+class WorksheetOfPages : public SampleReport {
+protected:
+    std::string read(VXExportFormatType type, const std::string& expression) const
+    {
+        exportAs(type, "out.xls");
+        return judge(folder / "out.xls", expression);
+    }
+};
+
+TEST_F(WorksheetOfPages, pagesTheirAreasAndTheirBreaksAreChosen)
+{
+    addText(u"PF", u"Foot", {0, 0, 1000, 240});
+    const std::string seen = "pictures(), rows().count('Foot'), len(sheet.horizontal_page_breaks), "
+                             "[name for name in ('Ames', 'Bode', 'Cruz', 'Inner note') if name in rows()]";
+    EXPECT_EQ(read(vxEFTExcel97, seen), "((1, 1), 1, 2, ['Ames', 'Bode', 'Cruz', 'Inner note'])");
+    EXPECT_EQ(read(vxEFTExcel97, "style('Upright').alignment.rotation, rows().endswith('\\'Foot\\'')"), "(90, True)");
+    EXPECT_EQ(read(vxEFTExcelDataOnly, seen), "((0, 0), 1, 2, ['Ames', 'Bode', 'Cruz', 'Inner note'])");
+
+    options.put(u"ExcelExportPageAreaPair", std::int32_t {vxExportPageAreaPairForEachPage});
+    options.put(u"ExcelPageBreaks", false);
+    EXPECT_EQ(read(vxEFTExcel97, seen), "((3, 1), 3, 0, ['Ames', 'Bode', 'Cruz', 'Inner note'])");
+    options.put(u"ExcelExportImagesInDataOnly", true);
+    options.put(u"ExcelChopPageHeader", false);
+    EXPECT_EQ(read(vxEFTExcelDataOnly, "pictures()"), "(3, 1)");
+
+    options.put(u"ExcelExportPageAreaPair", std::int32_t {vxExportNoPageAreaPair});
+    options.put(u"ExcelExportAllPages", false);
+    options.put(u"ExcelFirstPageNumber", 2);
+    options.put(u"ExcelLastPageNumber", 2);
+    EXPECT_EQ(read(vxEFTExcel97, seen), "((0, 0), 0, 0, ['Bode'])");
+}
+
+} // namespace

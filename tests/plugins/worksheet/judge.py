@@ -1,0 +1,70 @@
+"""judge.py FILE EXPRESSION: reads a workbook with xlrd, and prints what the expression says about it."""
+import struct
+import sys
+
+import xlrd
+
+book = xlrd.open_workbook(sys.argv[1], formatting_info=True)
+sheet = book.sheet_by_index(0)
+
+
+def show(cell):
+    """Texts are quoted, so that they can't be taken for numbers or dates."""
+    if cell.ctype == xlrd.XL_CELL_DATE:
+        return str(xlrd.xldate_as_datetime(cell.value, book.datemode)).removesuffix(" 00:00:00")
+    if cell.ctype == xlrd.XL_CELL_NUMBER:
+        return f"{cell.value:g}"
+    return f"'{cell.value}'" if cell.ctype == xlrd.XL_CELL_TEXT else str(cell.value)
+
+
+def row(number, of=sheet):
+    return "|".join(map(show, of.row(number))).rstrip("|")
+
+
+def rows():
+    return " / ".join(map(row, range(sheet.nrows)))
+
+
+def find(value):
+    return next((r, c) for r in range(sheet.nrows) for c in range(sheet.ncols) if sheet.cell_value(r, c) == value)
+
+
+def style(value):
+    return book.xf_list[sheet.cell_xf_index(*find(value))]
+
+
+def font(value):
+    return book.font_list[style(value).font_index]
+
+
+def code(value):
+    return book.format_map[style(value).format_key].format_str
+
+
+def widths():
+    """In tenths of an inch."""
+    return [round(column.width * 105 / 256 / 144) for _, column in sorted(sheet.colinfo_map.items())]
+
+
+def records(wanted):
+    """xlrd reads neither formulas nor pictures."""
+    document = xlrd.compdoc.CompDoc(open(sys.argv[1], "rb").read())
+    stream, at = document.get_named_stream("Workbook"), 0
+    while at < len(stream):
+        kind, length = struct.unpack_from("<HH", stream, at)
+        if kind == wanted:
+            yield stream[at + 4:at + 4 + length]
+        at += 4 + length
+
+
+def formulas():
+    calls = (struct.unpack_from("<xHxHHB", body, 22) for body in records(0x06))
+    return [f"{function}:{chr(65 + column)}{first + 1}-{last + 1}" for function, first, last, column in calls]
+
+
+def pictures():
+    """How many are placed, and how many are stored."""
+    return len(list(records(0x5D))), b"".join(records(0xEB)).count(b"\x89PNG")
+
+
+print(eval(sys.argv[2]), end="")
