@@ -212,7 +212,10 @@ Bytes Workbook::writeTexts() const
     Bytes out;
     Bytes body;
     RecordType type = RecordType::sharedTexts;
-    auto endRecord = [&] { out.record(std::exchange(type, RecordType::continuation), std::exchange(body, {})); };
+    auto endRecord = [&] {
+        out.record(std::exchange(type, RecordType::continuation), body);
+        body.data.clear();
+    };
     body.u32(m_textCellCount).u32(m_texts.size());
     for (const std::u16string* text : m_texts) {
         if (body.size() + headAndOneCharacter > maxRecordLength)
