@@ -5,6 +5,9 @@ option(MOBELUX_FUZZ "Build the fuzz targets; needs clang" OFF)
 
 add_compile_options(-Wall -Wextra -Wnon-virtual-dtor -Woverloaded-virtual -Wimplicit-fallthrough -Werror)
 add_compile_options(-Wno-missing-field-initializers) # Named initialisers leave out what keeps its default.
+if(CMAKE_CXX_COMPILER_ID STREQUAL "GNU") # When optimising, gcc 12 gives these for sound uses of std::string.
+    add_compile_options(-Wno-error=array-bounds -Wno-error=restrict -Wno-error=stringop-overflow -Wno-error=stringop-overread)
+endif()
 if(CMAKE_UNITY_BUILD AND CMAKE_CXX_COMPILER_ID STREQUAL "GNU")
     add_compile_options(-Wno-subobject-linkage) # It takes a source that a unit includes for a header.
 endif()

@@ -256,7 +256,7 @@ def fail(place, message):
 
 def lower_first(name):
     """Name becomes name, and SQLText sqlText."""
-    return re.sub(r"^[A-Z]+?(?=[A-Z][a-z]|[a-z]|$)", lambda match: match[0].lower(), name)
+    return re.sub(r"^[A-Z]+?(?=[A-Z][a-z]|[a-z0-9]|$)", lambda match: match[0].lower(), name)
 
 
 def comment_text(lines, indent=""):

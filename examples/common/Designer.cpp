@@ -62,9 +62,20 @@ void Designer::sortBy(std::u16string_view column)
 
 // --- Layout
 
+static plat::Currency toFontSize(double size) { return {static_cast<std::int64_t>(size * 10'000)}; }
+
 Ref<ISection> Designer::startSection(std::u16string_view code, std::int32_t height, const Style& objects)
 {
     m_engine.check(m_engine.get(*m_report, &IReport::get_Sections)->get_Item(code, m_section));
+    m_engine.check(m_section->put_Height(height));
+    m_height = height;
+    style = objects;
+    return m_section;
+}
+
+Ref<ISection> Designer::appendSection(std::u16string_view area, std::int32_t height, const Style& objects)
+{
+    m_engine.check(m_engine.get(*getArea(area), &IArea::get_Sections)->Add(plat::Variant::missing(), m_section));
     m_engine.check(m_section->put_Height(height));
     m_height = height;
     style = objects;
@@ -83,7 +94,7 @@ Ref<Object> Designer::place(Ref<Object> object, Column column)
 {
     Ref<IFontDisp> font = m_engine.get(*object, &Object::get_Font);
     m_engine.check(font->put_Name(u"Arial"));
-    m_engine.check(font->put_Size({static_cast<std::int64_t>(style.size * 10'000)}));
+    m_engine.check(font->put_Size(toFontSize(style.size)));
     m_engine.check(font->put_Bold(style.bold));
     m_engine.check(object->put_TextColor(style.colour));
     m_engine.check(object->put_HorAlignment(column.alignment));
@@ -131,6 +142,23 @@ Ref<ITextObject> Designer::addText(std::u16string_view text, std::u16string_view
     return place(object, column);
 }
 
+Ref<IGraphObject> Designer::addChart(
+    VXGraphDataType type, std::u16string_view value, std::u16string_view by, Column column, std::int32_t height)
+{
+    Ref<IGraphObject> chart;
+    m_engine.check(m_section->AddGraphObject(type, column.left, style.top, {}, chart), "add a chart");
+    m_engine.check(chart->put_Width(column.width));
+    m_engine.check(chart->put_Height(height));
+    m_engine.check(m_section->put_Height(m_height));
+    m_engine.check(m_engine.get(*chart, &IGraphObject::get_ConditionFields)->Add(by), "chart by " + plat::toUtf8(by));
+    m_engine.check(m_engine.get(*chart, &IGraphObject::get_SummaryFields)->Add(value), "chart " + plat::toUtf8(value));
+    for (auto font :
+        {&IGraphObject::get_LegendFont, &IGraphObject::get_GroupLabelFont, &IGraphObject::get_DataLabelFont})
+        m_engine.check(m_engine.get(*chart, font)->put_Size(toFontSize(style.size * 0.75)));
+    m_engine.check(m_engine.get(*chart, &IGraphObject::get_TitleFont)->put_Size(toFontSize(style.size)));
+    return chart;
+}
+
 void Designer::addLine(
     std::int32_t top, std::int32_t left, std::int32_t right, std::int32_t thickness, std::uint32_t colour)
 {
@@ -141,6 +169,25 @@ void Designer::addLine(
 }
 
 // --- Formats. A field that is given none follows the user's locale.
+
+Ref<ICrossTabObject> Designer::addCrossTab(std::initializer_list<std::u16string_view> rows, std::u16string_view columns,
+    std::u16string_view summed, std::initializer_list<std::uint32_t> colours)
+{
+    Ref<ICrossTabObject> crossTab;
+    m_engine.check(m_section->AddCrossTabObject(0, style.top, crossTab));
+    const std::uint32_t* colour = colours.begin();
+    m_engine.check(crossTab->put_RowGrandTotalColor(*colour));
+    m_engine.check(crossTab->put_ColumnGrandTotalColor(*colour));
+    Ref<ICrossTabGroup> group;
+    for (std::u16string_view field : rows) {
+        m_engine.check(m_engine.get(*crossTab, &ICrossTabObject::get_RowGroups)->Add(field, group));
+        if (++colour < colours.end())
+            m_engine.check(group->put_BackColor(*colour));
+    }
+    m_engine.check(m_engine.get(*crossTab, &ICrossTabObject::get_ColumnGroups)->Add(columns, group));
+    m_engine.check(m_engine.get(*crossTab, &ICrossTabObject::get_SummaryFields)->Add(summed));
+    return crossTab;
+}
 
 void Designer::formatNumber(IFieldObject& field, const Number& number) const
 {

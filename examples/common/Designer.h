@@ -42,6 +42,7 @@ public:
 
     // Chooses the section that the next calls fill.
     Ref<ISection> startSection(std::u16string_view code, std::int32_t height, const Style& = {});
+    Ref<ISection> appendSection(std::u16string_view area, std::int32_t height, const Style& = {}); // and chooses it
     Ref<IArea> getArea(std::u16string_view code) const;
     Style style; // of the objects that are added
 
@@ -51,6 +52,13 @@ public:
     Ref<ITextObject> addText(std::u16string_view text, Column);
     Ref<ITextObject> addText(std::u16string_view text, std::u16string_view fieldBehind, Column);
     void addLine(std::int32_t top, std::int32_t left, std::int32_t right, std::int32_t thickness, std::uint32_t colour);
+    // A chart of groups shows a summary, "Sum ({@Net}, {sales.region})"; a chart of details sums a field itself.
+    Ref<IGraphObject> addChart(
+        VXGraphDataType, std::u16string_view value, std::u16string_view by, Column, std::int32_t height);
+
+    // Sums a field by the groups of the others. Each colour is that of the totals of a level, from the grand totals on.
+    Ref<ICrossTabObject> addCrossTab(std::initializer_list<std::u16string_view> rows, std::u16string_view columns,
+        std::u16string_view summed, std::initializer_list<std::uint32_t> colours);
 
     struct Number {
         std::int16_t decimals = 0;

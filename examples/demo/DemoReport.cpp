@@ -12,6 +12,7 @@ constexpr std::uint32_t navy = rgb(24, 58, 94);
 constexpr std::uint32_t grey = rgb(105, 112, 120);
 constexpr std::uint32_t rule = rgb(190, 198, 206);
 constexpr std::uint32_t tint = rgb(232, 238, 244);
+constexpr std::uint32_t shade = rgb(203, 217, 232);
 constexpr std::uint32_t white = rgb(255, 255, 255);
 
 constexpr std::int32_t pageWidth = points(505);
@@ -37,13 +38,35 @@ void defineData(Designer& design, const std::string& database)
     design.sortBy(u"ordered_on");
 }
 
+void addCharts(const Engine& engine, Designer& design)
+{
+    constexpr std::int32_t height = points(160);
+    design.style = {.size = 10.5, .top = points(64)};
+    auto regions =
+        design.addChart(vxGroupGraph, u"Sum ({@Amount}, {sales.region})", u"{sales.region}", {0, points(195)}, height);
+    engine.check(regions->put_Title(u"By region (£)"));
+    engine.check(regions->put_GroupsTitle(u""));
+    engine.check(regions->put_DataTitle(u""));
+    engine.check(regions->put_EnableShowLegend(false));
+    engine.check(regions->put_DataAxisGridline(vxNoGridlines));
+    engine.check(regions->put_DataPoint(vxShowValue));
+    engine.check(regions->put_BarSize(vxAverageBarSize));
+
+    auto products =
+        design.addChart(vxDetailGraph, u"{@Amount}", u"{sales.product}", {points(200), points(305)}, height);
+    engine.check(products->put_GraphType(vxRegularDoughnutGraph));
+    engine.check(products->put_Title(u"By product"));
+    engine.check(products->put_GroupsTitle(u""));
+}
+
 void designHeadings(const Engine& engine, Designer& design)
 {
-    design.startSection(u"RH", points(66), {.size = 22, .bold = true, .colour = navy});
+    design.startSection(u"RH", points(236), {.size = 22, .bold = true, .colour = navy});
     design.addText(u"Sales by region and customer", {0, pageWidth});
     design.style = {.size = 10, .colour = grey, .top = points(31)};
     design.addText(u"Thornbury & Vale Ltd  ·  all orders of 2026, net of discount", {0, pageWidth});
     design.addLine(points(52), 0, pageWidth, points(1.5), navy);
+    addCharts(engine, design);
 
     auto headings =
         design.startSection(u"PH", points(19), {.size = 8.5, .bold = true, .colour = white, .top = points(4)});
@@ -70,7 +93,6 @@ void designGroups(const Engine& engine, Designer& design)
     design.startSection(u"GH1", points(28), {.size = 13, .bold = true, .colour = navy, .top = points(10)});
     design.addField(u"{sales.region}", label);
     engine.check(design.getArea(u"GH1")->put_RepeatGroupHeader(true));
-    engine.check(design.getArea(u"GH1")->put_KeepGroupTogether(true));
 
     design.startSection(u"GH2", points(17), {.bold = true, .top = points(4)});
     design.addField(u"{sales.customer}", label);
@@ -101,6 +123,19 @@ void designGroups(const Engine& engine, Designer& design)
     addTotals(design);
 }
 
+void designCrossTab(const Engine& engine, Designer& design)
+{
+    design.addFormula(u"Half", u"if Month({sales.ordered_on}) <= 6 then 'Jan – Jun' else 'Jul – Dec'");
+    design.addFormula(u"Terms", u"Choose(Round({sales.discount} * 20) + 1, 'List price', 'Trade price', 'Wholesale')");
+
+    auto section =
+        design.appendSection(u"RH", points(60), {.size = 13, .bold = true, .colour = navy, .top = points(28)});
+    engine.check(section->put_NewPageAfter(true));
+    design.addText(u"By half-year and terms (£)", {0, pageWidth});
+    design.style.top = points(52);
+    design.addCrossTab({u"{sales.region}", u"{@Half}"}, u"{@Terms}", u"{@Amount}", {shade, tint});
+}
+
 } // namespace
 
 int main(int argumentCount, char** arguments)
@@ -120,6 +155,7 @@ int main(int argumentCount, char** arguments)
         defineData(design, arguments[1]);
         designHeadings(engine, design);
         designGroups(engine, design);
+        designCrossTab(engine, design);
 
         engine.exportReport(*report, arguments[3]);
         engine.check(report->SaveAs(plat::fromUtf8(reportFile), vxDefaultFileFormat), "save " + reportFile);

@@ -100,7 +100,8 @@ void Answer::drill()
     auto x = toNumber<std::int32_t>(m_query["x"]);
     auto y = toNumber<std::int32_t>(m_query["y"]);
     Ref<IPageGenerator> target; // of a chart, a map or a subreport
-    m_engine.check(m_view->DrillOnGraph(m_page, x, y, target), "drill down");
+    if (failed(m_view->DrillOnGraph(m_page, x, y, target))) // a click beside the bars stays on the page
+        return;
     if (!has("subreport") && m_engine.get(*target, &IPageGenerator::get_ContainingPageNumber) > 0) {
         std::string& place = m_query["subreport"];
         place = std::to_string(m_page) + "_" + std::to_string(x) + "_" + std::to_string(y);

@@ -261,9 +261,11 @@ private:
     }
     void addBox(const Box&, const TwipRect& parent, std::string_view className);
     void addObject(const Object&, const TwipRect& parent, std::string link);
+    void addGrid(const Grid&, const TwipRect& parent, const std::string& link);
     std::string writePicture(const Object&) const;
 
     const PageAddresses& m_addresses;
+    bool m_isInSubreport = false;
 };
 
 void PageWriter::addContent(const Content& content, const TwipRect& parent, const std::string& link)
@@ -291,6 +293,19 @@ void PageWriter::addBox(const Box& box, const TwipRect& parent, std::string_view
             + "></div>\n";
 }
 
+void PageWriter::addGrid(const Grid& grid, const TwipRect& parent, const std::string& link)
+{
+    for (const Grid::Cell& cell : grid.cells) {
+        addBox({cell.rect, {.background = cell.background}}, parent, "report-border");
+        for (const Object& object : cell.objects) {
+            if (object.isVisible)
+                addObject(object, parent, link);
+        }
+    }
+    for (const Drawing& line : grid.lines)
+        addBox(getBox(line), parent, "report-border");
+}
+
 std::string PageWriter::writePicture(const Object& object) const
 {
     PictureFile file = m_addresses.ofPicture ? makePictureFile(*object.picture) : PictureFile();
@@ -300,6 +315,16 @@ std::string PageWriter::writePicture(const Object& object) const
         + " style=\"width:100%;height:100%\">";
 }
 
+// Returns a script that adds the clicked point, in twips of the page, to the address of a link.
+std::string writePointScript(const TwipRect& rect)
+{
+    auto coordinate = [](const std::string& axis, Twips origin) {
+        return "(" + std::to_string(origin) + "+Math.round(event.offset" + axis + "*" + decimal(twipsPerPixel) + "))";
+    };
+    return "location.href=this.href+'&x='+" + coordinate("X", rect.left) + "+'&y='+" + coordinate("Y", rect.top)
+        + ";return false";
+}
+
 void PageWriter::addObject(const Object& object, const TwipRect& parent, std::string link)
 {
     addBox(getBox(object), parent, "report-border");
@@ -307,14 +332,24 @@ void PageWriter::addObject(const Object& object, const TwipRect& parent, std::st
     bool isSubreport = object.kind == Object::Kind::subreport || object.kind == Object::Kind::subreportCaption;
     if (std::string own = ask(isSubreport ? m_addresses.ofSubreport : m_addresses.ofHyperlink, object); !own.empty())
         link = std::move(own);
+    if (object.grid)
+        return addGrid(*object.grid, parent, link);
     std::string attributes =
         classes("report-object", object.cssClass) + attribute("style", place(object.contentRect, parent));
     if (!object.toolTip.isEmpty())
         attributes += attribute("title", object.toolTip.toUtf8());
 
+    if (object.showsGroups && object.hyperlink.isEmpty() && !m_addresses.ofPoints.empty() && !m_isInSubreport) {
+        link = m_addresses.ofPoints;
+        attributes +=
+            attribute("onclick", writePointScript(object.contentRect.offsetBy(m_addresses.offsetOfPoints, 0)));
+    }
+
     if (object.subreport) { // links can't be nested, so each of its objects gets the link
         result += "<div" + attributes + ">\n";
+        const bool wasInSubreport = std::exchange(m_isInSubreport, true);
         addContent(*object.subreport, object.contentRect, link);
+        m_isInSubreport = wasInSubreport;
         result += "</div>\n";
     } else if (std::string content = object.picture ? writePicture(object) : writeText(object); !content.empty()) {
         result += link.empty() ? "<div" + attributes + ">" + content + "</div>\n"

@@ -13,6 +13,9 @@ struct PageAddresses {
     std::function<std::string(const pages::Object&)> ofHyperlink;
     std::function<std::string(const pages::Section&)> ofGroup; // asked for group headers and footers
     std::function<std::string(const pages::Object&)> ofSubreport;
+    // Of the page itself, with a query. A click on a chart or map adds its point as the parameters x and y.
+    std::string ofPoints;
+    Twips offsetOfPoints = 0; // where the page begins, if it is a part of a wide one
 };
 
 // Returns one element that shows the page with its margins. Everything in it is placed where it would be printed.

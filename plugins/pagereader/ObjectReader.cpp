@@ -38,6 +38,12 @@ static KTCode readDesignedObject(RecordReader& reader, const SharedTables& table
     case blobFieldObject:
     case subreportObject:
         return reader.read(object.contentName, object.toolTip, object.name);
+    case gridObject:
+        return reader.read(Unused<std::uint8_t>(), Unused<std::uint32_t>(), UnusedCompressed<std::uint16_t>(),
+            UnusedCompressed<std::uint16_t>(), object.toolTip, object.name);
+    case chartObject:
+    case mapObject:
+        return reader.read(object.dataKind, object.toolTip, object.name);
     case lineObject:
     case boxObject:
         return reader.read(Unused<std::uint8_t>(), object.name);
@@ -151,6 +157,7 @@ KTResult<ReadObject> ObjectReader::read(PageRecordType type, TwipPoint origin)
     }
     TRY(takeHeader(origin));
     TRY(takeContent(type));
+    m_result.place = {m_record.row, m_record.column};
     return std::move(m_result);
 }
 
@@ -190,17 +197,23 @@ KTCode ObjectReader::takeContent(PageRecordType type)
     using enum PageRecordType;
     switch (type) {
     case formattedValue:
+    case gridValue:
         takeField();
         return takePlainValue();
     case formattedLines:
+    case gridLines:
         if (m_designed->type == fieldObject)
             takeField();
-        m_object.text = TRY(readLines(m_reader, m_tables, endOfFormattedLines));
+        m_object.text = TRY(readLines(m_reader, m_tables, type == gridLines ? endOfGridLines : endOfFormattedLines));
         placeText();
         return success;
     case formattedConstantText:
+    case gridConstantText:
         m_object.text = m_designed->text;
         placeText(m_record.lastLine);
+        return success;
+    case formattedGrid:
+        m_object.kind = Object::Kind::grid;
         return success;
     case formattedSubreport:
     case formattedCaption:
@@ -212,6 +225,7 @@ KTCode ObjectReader::takeContent(PageRecordType type)
         return success;
     default:
         m_object.kind = Object::Kind::picture;
+        m_object.showsGroups = m_designed->dataKind & DesignedObject::groupData;
         m_result.pictureIndex = m_record.pictureIndex;
         return success;
     }

@@ -16,6 +16,8 @@ struct DesignedObject {
     PageValueType valueType = PageValueType::blob;
     FieldKind fieldKind = FieldKind::other;
     Text text; // of a constant text
+    static constexpr std::uint8_t groupData = 1;
+    std::uint8_t dataKind = 0; // of a chart or map
 };
 
 // Reads the list of a report's objects, from the record after the one that begins it.
@@ -26,6 +28,7 @@ struct ReadObject {
     Object object;
     std::int16_t pictureIndex = noPageIndex;
     std::int16_t embeddedPageIndex = noPageIndex;
+    PageGridPlace place; // of an object in a grid
 };
 
 // Reads a formatted object from the current record on. `origin` is the corner of its section.

@@ -1,5 +1,7 @@
 #include "plugins/pagereader/Page.h"
 
+#include <span>
+
 namespace pages {
 
 KTString Line::getText() const
@@ -22,6 +24,11 @@ KTString Text::getText() const
     return text;
 }
 
+static std::span<const Grid::Cell> getGridCells(const Object& object)
+{
+    return object.grid ? object.grid->cells : std::span<const Grid::Cell>();
+}
+
 void Content::forEachObject(const std::function<void(const Object&, const Section&)>& visit) const
 {
     for (const Section& section : sections) {
@@ -29,6 +36,10 @@ void Content::forEachObject(const std::function<void(const Object&, const Sectio
             visit(object, section);
             if (object.subreport)
                 object.subreport->forEachObject(visit);
+            for (const Grid::Cell& cell : getGridCells(object)) {
+                for (const Object& inner : cell.objects)
+                    visit(inner, section);
+            }
         }
     }
 }
@@ -59,20 +70,30 @@ static void dumpText(KTString& out, const Text& text)
     }
 }
 
-static void dumpContent(KTString& out, const Content& content, std::size_t depth)
+static void dumpContent(KTString& out, const Content&, std::size_t depth);
+
+static void dumpObject(KTString& out, const Object& object, std::size_t depth)
 {
     static constexpr const char16_t* kindNames[] = {
-        u"Field", u"Text", u"Picture", u"Subreport", u"Caption", u"Placeholder"};
+        u"Field", u"Text", u"Picture", u"Subreport", u"Caption", u"Placeholder", u"Grid"};
+    startLine(out, depth, kindNames[static_cast<std::size_t>(object.kind)], object.rect);
+    dumpText(out, object.text);
+    out += object.isVisible ? u"\n" : u" hidden\n";
+    if (object.subreport)
+        dumpContent(out, *object.subreport, depth + 1);
+    for (const Grid::Cell& cell : getGridCells(object)) {
+        for (const Object& inner : cell.objects)
+            dumpObject(out, inner, depth + 1);
+    }
+}
+
+static void dumpContent(KTString& out, const Content& content, std::size_t depth)
+{
     for (const Section& section : content.sections) {
         startLine(out, depth, u"Section", section.rect);
         out += u'\n';
-        for (const Object& object : section.objects) {
-            startLine(out, depth + 1, kindNames[static_cast<std::size_t>(object.kind)], object.rect);
-            dumpText(out, object.text);
-            out += object.isVisible ? u"\n" : u" hidden\n";
-            if (object.subreport)
-                dumpContent(out, *object.subreport, depth + 2);
-        }
+        for (const Object& object : section.objects)
+            dumpObject(out, object, depth + 1);
     }
     for (const Drawing& drawing : content.drawings) {
         startLine(out, depth, drawing.kind == Drawing::Kind::box ? u"Box" : u"Line", drawing.rect);

@@ -205,6 +205,7 @@ struct Field {
 // --- Pages
 
 struct Content;
+struct Grid;
 
 // A link to an object of this or another report.
 struct ReportLink {
@@ -221,6 +222,7 @@ struct Object {
         subreport, // shown in place
         subreportCaption, // of a subreport that is run on demand
         placeholder, // has only its name and rectangle, because the page was asked to leave slow objects out
+        grid,
     };
 
     Kind kind = Kind::text;
@@ -242,11 +244,13 @@ struct Object {
     std::optional<Field> field;
     // It is already cropped, and fills the content rectangle. Null for an object without a usable picture.
     std::shared_ptr<const plat::Picture> picture;
+    bool showsGroups = false; // a chart or map of groups. A drill at a point of it opens the group that is shown there
 
     // Both kinds of subreport. A viewer opens one by drilling at a point of `rect`, moved right by Page::offset.
     KTString subreportName;
     KTString tabText;
     std::shared_ptr<const Content> subreport; // what one in place shows, clipped to the content rectangle
+    std::shared_ptr<const Grid> grid; // a wide one is an object for each horizontal page
 };
 
 struct Section {
@@ -275,12 +279,32 @@ struct Drawing {
     Border border; // a horizontal line has its style in `top`, a vertical one in `left`
 };
 
+// The part of a cross-tab that lies on this page. Draw the backgrounds of its cells, then their objects, then the
+// lines.
+struct Grid {
+    struct Cell {
+        TwipRect rect; // without the lines around it
+        Colour background = noColour;
+        bool isHeading = false;
+        // Its place in the table, counted from 0. A heading may cover several rows and columns; the labels of the
+        // summaries in one row or column share a place.
+        std::int32_t firstRow = 0;
+        std::int32_t firstColumn = 0;
+        std::int32_t lastRow = 0;
+        std::int32_t lastColumn = 0;
+        std::vector<Object> objects; // fields and texts
+    };
+
+    std::vector<Cell> cells; // those with values row by row, then the headings
+    std::vector<Drawing> lines;
+};
+
 // Draw the sections' backgrounds first, then the drawings, then the objects.
 struct Content {
     std::vector<Section> sections;
     std::vector<Drawing> drawings; // boxes before lines
 
-    // Visits the objects in drawing order; those of a subreport follow the subreport's own object.
+    // Visits the objects in drawing order; those in a subreport or a grid follow its own object.
     void forEachObject(const std::function<void(const Object&, const Section&)>&) const;
 };
 

@@ -1,7 +1,7 @@
 #include "plugins/pagereader/PageReader.h"
 
 #include "platform/pictures/Picture.h"
-#include "plugins/pagereader/ObjectReader.h"
+#include "plugins/pagereader/GridReader.h"
 
 #include <bit>
 #include <map>
@@ -211,6 +211,9 @@ KTCode PageReader::readObjects(Content& content)
             continue;
         ReadObject read =
             TRY(readObject(m_reader, type, m_tables, m_designedObjects, {section.rect.left, section.rect.top}));
+        if (read.object.kind == Object::Kind::grid)
+            read.object.grid =
+                TRY(readGrid(m_reader, m_tables, m_designedObjects, {section.rect.left, section.rect.top}));
         const ObjectPlace place {&content, content.sections.size() - 1, section.objects.size()};
         if (read.object.kind == Object::Kind::picture)
             m_pictures.emplace(PictureKey {m_ordinal, read.pictureIndex}, place);

@@ -144,6 +144,10 @@ KTCode SharedTables::read(RecordReader& reader)
         case PageRecordType::sectionOptions:
             sectionClasses.push_back(TRY(readTextIndex(reader)));
             break;
+        case PageRecordType::gridLineStyle:
+            gridLineStyles.emplace_back();
+            TRY(reader.read(gridLineStyles.back().style, gridLineStyles.back().colour));
+            break;
         case PageRecordType::view:
             view = TRY(readView(reader));
             break;

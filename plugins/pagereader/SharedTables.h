@@ -13,6 +13,11 @@ struct ObjectFormat {
     KTString cssClass;
 };
 
+struct GridLineStyle {
+    VXLineStyle style = vxLSSingleLine;
+    Colour colour = 0;
+};
+
 // The formats that the objects of a page refer to by their indexes.
 struct SharedTables {
     KTCode read(RecordReader&); // from the record after the one that begins them
@@ -23,6 +28,7 @@ struct SharedTables {
     std::vector<std::shared_ptr<const FieldFormat>> fieldFormats;
     std::vector<Border> borders;
     std::vector<KTString> sectionClasses;
+    std::vector<GridLineStyle> gridLineStyles;
     std::optional<View> view;
 
 private:

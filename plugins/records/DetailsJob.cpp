@@ -24,6 +24,8 @@ DetailsJob::DetailsJob(
             std::ranges::remove_copy_if(
                 line->objects, std::back_inserter(columns), &QPFFieldObjectRecord::isSuppressed);
     }
+    if (report.mode == QPFReportMode::withGrid)
+        throw PluginError {u"Crosstabs and OLAP grids are not supported in this export format."};
     if (columns.empty())
         throw PluginError {u"This format exports the details, and the report shows none."};
 }

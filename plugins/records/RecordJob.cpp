@@ -140,7 +140,7 @@ const std::vector<RecordJob::Line>& RecordJob::getLines(const QPFSectionRecord& 
     Line objects;
     std::ranges::copy_if(section.objects, std::back_inserter(objects), [&](const QPFObjectRecord* object) {
         using enum QPFObjectKind;
-        return (object->kind == field || object->kind == text || object->kind == subreport)
+        return (object->kind == field || object->kind == text || object->kind == subreport || object->kind == grid)
             && (object->format->isShown.value || object->format->isShown.formula);
     });
     std::ranges::stable_sort(objects, {}, &QPFObjectRecord::top);

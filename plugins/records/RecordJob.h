@@ -1,6 +1,7 @@
 #pragma once
 
 #include "plugins/records/DataJob.h"
+#include "plugins/records/GridLines.h"
 
 #include <unordered_map>
 #include <vector>
@@ -36,8 +37,8 @@ protected:
     bool isInSubreport() const { return m_run.report != &report; }
     const QPFAreaRecord* findArea(QPFAreaKind) const; // the first one of the main report
 
-    // The fields, texts and subreports of a section, line by line and from left to right. Those that are suppressed
-    // by design, without a formula, are missing.
+    // The fields, texts, subreports and grids of a section, line by line and from left to right. Those that are
+    // suppressed by design, without a formula, are missing.
     using Line = std::vector<const QPFObjectRecord*>;
     const std::vector<Line>& getLines(const QPFSectionRecord&);
 
@@ -48,6 +49,9 @@ protected:
     void appendShown(std::string&, const QPFTextRecord&) const;
     // Appends a value in the given style. A string loses its markup.
     void appendValue(std::string&, const QPFFieldReferenceRecord&, const FieldValue&, ValueStyle) const;
+    // Returns the entries of a grid with their texts: as the report shows them, or in the given style. Their values are
+    // valid until the next grid is read.
+    GridLines readGrid(const QPFObjectRecord&, std::optional<ValueStyle> = {}) const;
 
     const QPFReportRecord& report;
 
@@ -60,6 +64,7 @@ private:
     void exportLevel(std::uint16_t level, Side) final;
     void exportArea(const QPFAreaRecord&);
     void exportHierarchyFooters(const QPFAreaRecord&);
+    void readGridEntry(GridEntry&, std::optional<ValueStyle>) const;
 
     Run m_run;
     std::unordered_map<const QPFSectionRecord*, std::vector<Line>> m_lines;

@@ -1,7 +1,10 @@
 // A section is cut into rows of objects that lie side by side. A row of one object becomes its paragraphs; a row of
-// single lines becomes one paragraph with tab stops; any other row becomes a table row.
+// single lines becomes one paragraph with tab stops; any other row becomes a table row. A grid becomes a table.
 
 #include "plugins/rtfwriter/RtfPages.h"
+
+#include <map>
+#include <ranges>
 
 using namespace pages;
 
@@ -48,7 +51,7 @@ void collectObjects(const Section& section, Colour shading, Items& items)
             collectLines(*object.subreport, items);
             for (const Section& inner : object.subreport->sections)
                 collectObjects(inner, shading, items);
-        } else if (object.isVisible && (object.picture || !object.text.getText().isEmpty())) {
+        } else if (object.isVisible && (object.picture || object.grid || !object.text.getText().isEmpty())) {
             items.push_back({object.contentRect, &object, getBox(object), shading});
         }
     }
@@ -112,6 +115,10 @@ private:
     void addLine(const Item&);
     void addObject(const Item&);
     void addTabbedLine(const std::vector<Items>& columns);
+    void addGrid(const Grid&);
+    void addGridRow(const Grid&, const std::vector<const Grid::Cell*>&, const TwipRect& row);
+    std::string writeGridCell(const Grid&, const Grid::Cell&, std::string& format);
+    void beginTableAt(Twips top);
     void addTableRow(const std::vector<Items>& columns, const TwipRect& bounds);
     std::string writeBorder(const Box&, std::string_view side, VXLineStyle);
     std::string writeCellFormat(const Items&);
@@ -126,9 +133,17 @@ private:
 
 void Flow::addRows(Items items)
 {
-    for (const Items& row : cutIntoRows(std::move(items))) {
+    for (Items& row : cutIntoRows(std::move(items))) {
         if (!row[0].object) {
             addLine(row[0]);
+            continue;
+        }
+        // A table can't stand beside anything, so grids follow the rest of their row.
+        if (auto grids = std::ranges::stable_partition(row, [](const Item& item) { return !item.object->grid; });
+            !grids.empty()) {
+            addRows({row.begin(), grids.begin()});
+            for (const Item& item : grids)
+                addGrid(*item.object->grid);
             continue;
         }
         std::vector<Items> columns = cutIntoColumns(row);
@@ -236,13 +251,83 @@ std::string Flow::writeCellFormat(const Items& column)
         + (shading == noColour ? "" : word("clcbpat", m_tables.numberOf(shading)));
 }
 
+// A row has no space before it, so an empty paragraph makes that.
+void Flow::beginTableAt(Twips top)
+{
+    if (top <= m_top)
+        return;
+    m_text = finish() + "\\pard\\plain\\fs2" + word("sl", m_top - top) + " ";
+    m_isParagraphOpen = true;
+}
+
+// Returns the cell's text, and adds to its format. All its edges get the look of the grid's first line.
+std::string Flow::writeGridCell(const Grid& grid, const Grid::Cell& cell, std::string& format)
+{
+    Box box;
+    if (!grid.lines.empty()) {
+        box = getBox(grid.lines.front());
+        Border& lines = box.border;
+        lines.left = lines.right = lines.top = lines.bottom = std::max(lines.top, lines.left);
+    }
+    format += writeCellFormat({{.box = box, .shading = cell.background}});
+    Items items;
+    for (const Object& object : cell.objects) {
+        if (object.isVisible)
+            items.push_back({object.contentRect, &object, getBox(object)});
+    }
+    Flow flow(m_tables, Place::cell, cell.rect);
+    flow.addRows(std::move(items));
+    return flow.m_text.empty() ? "\\pard\\plain\\intbl\\fs2" : flow.m_text;
+}
+
+// A row of the table begins wherever a cell does. Cells that reach further down are merged.
+void Flow::addGrid(const Grid& grid)
+{
+    std::map<Twips, std::vector<const Grid::Cell*>> rows;
+    for (const Grid::Cell& cell : grid.cells)
+        rows[cell.rect.top];
+    for (const Grid::Cell& cell : grid.cells) {
+        for (auto row = rows.find(cell.rect.top); row != rows.end() && row->first < cell.rect.bottom; ++row)
+            row->second.push_back(&cell);
+    }
+    std::erase_if(rows, [](const auto& row) { return row.second.empty(); });
+    if (rows.empty())
+        return;
+    beginTableAt(std::max(rows.begin()->first, m_top + 1)); // or it would join a table before it
+    m_text = finish();
+    m_isParagraphOpen = false;
+    const Twips left = std::ranges::min(grid.cells | std::views::transform([](auto& cell) { return cell.rect.left; }));
+    for (auto row = rows.begin(); row != rows.end(); ++row) {
+        auto& [top, cells] = *row;
+        std::ranges::sort(cells, {}, [](const Grid::Cell* cell) { return cell->rect.left; });
+        const Twips bottom = std::next(row) != rows.end() ? std::next(row)->first : cells.back()->rect.bottom;
+        addGridRow(grid, cells, {left, top, cells.back()->rect.right, bottom});
+    }
+}
+
+void Flow::addGridRow(const Grid& grid, const std::vector<const Grid::Cell*>& cells, const TwipRect& row)
+{
+    m_text += "\\trowd\\trgaph0" + word("trleft", row.left - m_area.left) + word("trrh", row.height());
+    std::string texts;
+    if (const Twips first = cells.front()->rect.left; first > row.left) { // the empty corner
+        m_text += word("cellx", first - m_area.left);
+        texts = "\\pard\\plain\\intbl\\fs2\\cell\n";
+    }
+    for (std::size_t i = 0; i < cells.size(); ++i) {
+        const Grid::Cell& cell = *cells[i];
+        const Grid::Cell rest {.background = cell.background};
+        m_text += cell.rect.top < row.top ? "\\clvmrg" : cell.rect.bottom > row.bottom ? "\\clvmgf" : "";
+        texts += writeGridCell(grid, cell.rect.top < row.top ? rest : cell, m_text) + "\\cell\n";
+        m_text += word("cellx", (i + 1 < cells.size() ? cells[i + 1]->rect.left : row.right) - m_area.left);
+    }
+    m_text += "\n" + texts + "\\row\n";
+    m_top = std::max(m_top, row.top) + row.height();
+}
+
 void Flow::addTableRow(const std::vector<Items>& columns, const TwipRect& bounds)
 {
     constexpr Twips narrowestCell = 60;
-    if (bounds.top > m_top) { // a row has no space before it
-        m_text = finish() + "\\pard\\plain\\fs2" + word("sl", m_top - bounds.top) + " ";
-        m_isParagraphOpen = true;
-    }
+    beginTableAt(bounds.top);
 
     std::string definition =
         "\\trowd\\trgaph0" + word("trleft", bounds.left - m_area.left) + word("trrh", bounds.height());

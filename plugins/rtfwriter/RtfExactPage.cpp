@@ -52,6 +52,7 @@ private:
     void addObject(const Object&, const TwipRect& visible);
     void addBox(Box, const TwipRect& visible);
     void addShape(ShapeType, const TwipRect&, const std::string& properties);
+    void addGrid(const Grid&, const TwipRect& visible);
     void addTurnedText(const Object&);
     std::string writeText(const Object&, const std::string& paragraphStart);
     std::string writeShading(const TwipRect& frame);
@@ -148,6 +149,8 @@ void ExactPage::addObject(const Object& object, const TwipRect& visible)
         return;
     if (object.subreport)
         return addContent(*object.subreport, shown);
+    if (object.grid)
+        return addGrid(*object.grid, visible);
 
     if (!object.picture && object.text.getText().isEmpty())
         return;
@@ -166,6 +169,19 @@ void ExactPage::addObject(const Object& object, const TwipRect& visible)
         m_frames += frame + "\\fs2 " + linkTo(object, writePicture(object, {rect.width(), rect.height()})) + "\\par\n";
     else
         m_frames += writeText(object, frame); // paragraphs that follow each other with the same frame share it
+}
+
+void ExactPage::addGrid(const Grid& grid, const TwipRect& visible)
+{
+    for (const Grid::Cell& cell : grid.cells) {
+        addBox({cell.rect, {.background = cell.background}}, visible);
+        for (const Object& object : cell.objects) {
+            if (object.isVisible)
+                addObject(object, visible);
+        }
+    }
+    for (const Drawing& line : grid.lines)
+        addBox(getBox(line), visible);
 }
 
 // Not all word processors turn the text of a frame.

@@ -28,27 +28,43 @@ private:
     void writeSection(const QPFAreaRecord&, const QPFSectionRecord& section, const QPFSectionFormatRecord&) override
     {
         const std::vector<Line>& lines = getLines(section);
-        bool hasSubreports = false;
+        bool hasBlocks = false; // subreports and grids, which have rows of their own
         for (const Line& line : lines) {
             for (const QPFObjectRecord* object : line) {
-                if (object->kind == QPFObjectKind::subreport)
-                    hasSubreports = true;
+                if (object->kind == QPFObjectKind::subreport || object->kind == QPFObjectKind::grid)
+                    hasBlocks = true;
                 else
                     writeCell(*object);
             }
         }
-        if (hasSubreports)
-            writeSubreports(lines);
+        if (hasBlocks)
+            writeBlocks(lines);
     }
 
-    void writeSubreports(const std::vector<Line>& lines)
+    void writeBlocks(const std::vector<Line>& lines)
     {
         endRow();
         for (const Line& line : lines) {
             for (const QPFObjectRecord* object : line) {
                 if (object->kind == QPFObjectKind::subreport && getFormat(*object).isShown.value)
                     exportSubreport(*object->subreport);
+                else if (object->kind == QPFObjectKind::grid)
+                    writeGrid(*object);
             }
+        }
+    }
+
+    void writeGrid(const QPFObjectRecord& object)
+    {
+        for (const std::vector<GridEntry>& line : readGrid(object, m_style)) {
+            for (const GridEntry& entry : line) {
+                if (m_cellCount++ > 0)
+                    out += m_separator;
+                m_text = entry.text;
+                writeText(entry.value.bytes && isText(entry.value.type));
+            }
+            endRow();
+            flushIfFull();
         }
     }
 
@@ -69,6 +85,11 @@ private:
             appendValue(m_text, *object.field, value, m_style);
             isString = value.bytes && isText(value.type);
         }
+        writeText(isString);
+    }
+
+    void writeText(bool isString)
+    {
         if ((isString && m_quotesAllStrings) || needsQuotes(m_text))
             appendQuoted(out, m_text, m_quote);
         else

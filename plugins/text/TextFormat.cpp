@@ -52,7 +52,7 @@ private:
         for (const Line& line : getLines(section)) {
             std::size_t cellCount = 0;
             for (const QPFObjectRecord* object : line) {
-                if (object->kind != QPFObjectKind::subreport)
+                if (object->kind != QPFObjectKind::subreport && object->kind != QPFObjectKind::grid)
                     writeCell(*object, cellCount++ > 0 ? "\t" : "");
             }
             if (cellCount > 0)
@@ -60,7 +60,21 @@ private:
             for (const QPFObjectRecord* object : line) {
                 if (object->kind == QPFObjectKind::subreport && getFormat(*object).isShown.value)
                     exportSubreport(*object->subreport);
+                else if (object->kind == QPFObjectKind::grid)
+                    writeGrid(*object);
             }
+        }
+    }
+
+    void writeGrid(const QPFObjectRecord& object)
+    {
+        for (const std::vector<GridEntry>& line : readGrid(object)) {
+            for (const GridEntry& entry : line) {
+                out += &entry == &line.front() ? "" : "\t";
+                m_text = entry.text;
+                writeText(entry.value.bytes && isText(entry.value.type));
+            }
+            out += '\n';
         }
     }
 
@@ -77,6 +91,11 @@ private:
             appendShown(m_text, *object.field, value);
             isString = isText(value.type);
         }
+        writeText(isString);
+    }
+
+    void writeText(bool isString)
+    {
         if (isString || m_text.find_first_of("\t\r\n\"") != m_text.npos)
             appendQuoted(out, m_text, "\"");
         else
@@ -152,6 +171,8 @@ private:
             return {};
         if (object.kind == QPFObjectKind::subreport)
             return {collect([&] { exportSubreport(*object.subreport); })};
+        if (object.kind == QPFObjectKind::grid)
+            return {alignGrid(readGrid(object))};
 
         std::string text;
         QPFAlignment alignment = format.alignment.value;

@@ -76,6 +76,8 @@ html::PageAddresses getAddresses(const Page& page, const Viewer& viewer)
         bool isDeeper = section.groupPath.size() > viewer.group.size();
         return isDeeper ? viewer.urlOf({.group = section.groupPath, .page = 1}) : "";
     };
+    addresses.ofPoints = viewer.urlOf({.group = viewer.group, .page = page.number});
+    addresses.offsetOfPoints = page.offset;
     addresses.ofSubreport = [&](const Object& object) {
         const TwipRect& rect = object.rect;
         TwipPoint middle {page.offset + rect.left + rect.width() / 2, rect.top + rect.height() / 2};

@@ -156,6 +156,11 @@ private:
             exportSubreport(*object.subreport);
             return close();
         }
+        if (object.kind == QPFObjectKind::grid) {
+            open(object.xmlTag, std::move(attributes));
+            writeGrid(object);
+            return close();
+        }
 
         std::string content;
         if (object.kind == QPFObjectKind::field) {
@@ -179,6 +184,27 @@ private:
         const std::string& name = writeStartTag(*object.xmlTag, std::move(attributes));
         appendEscaped(out, content);
         out += "</" + name + ">\n";
+    }
+
+    void writeGrid(const QPFObjectRecord& object)
+    {
+        const QPFXmlTagRecord row {.name = u"GridRow"}, heading {.name = u"GridHeading"}, cell {.name = u"GridCell"};
+        for (const std::vector<GridEntry>& line : readGrid(object)) {
+            open(&row, {});
+            for (const GridEntry& entry : line) {
+                Attributes attributes;
+                if (!entry.isHeading && entry.value.bytes) {
+                    attributes["Field"] = toUtf8(entry.cell->object->field->field->name);
+                    attributes["Type"] = getValueType(entry.value.type);
+                    entry.value.appendPlain(attributes["Value"]);
+                }
+                const std::string& name = writeStartTag(entry.isHeading ? heading : cell, std::move(attributes));
+                appendEscaped(out, entry.text);
+                out += "</" + name + ">\n";
+            }
+            close();
+            flushIfFull();
+        }
     }
 
     std::string getValue(const QPFXmlAttributeRecord& attribute) const

@@ -67,6 +67,8 @@ KTCode ExportRouter::initFormat()
     return m_announcedFiles ? success : recordExportError(KTRStoreError(codes::notSupported));
 }
 
+std::uint16_t ExportRouter::getInterfaceVersion() const { return m_description->interfaceVersion; }
+
 // Returns an empty text for an identifier without its end.
 std::string_view ExportRouter::getFormatIdentifier() const
 {

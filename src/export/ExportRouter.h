@@ -44,6 +44,7 @@ public:
     const QPFFormatEntry& getFormatEntry() const { return *m_selection.format.entry; }
     QPFJob* getFormatJob() const { return m_formatJob; }
     plat::WindowNumber getParentWindow() const { return m_parent; }
+    std::uint16_t getInterfaceVersion() const; // of the format
     // Turns a status of the format plug-in into a recorded code. If a file or a service failed meanwhile, that is the
     // cause.
     KTCode checkFormatStatus(QPStatus, QPFJob*);

@@ -80,6 +80,8 @@ void ExportServices::connect(QPFEngineCallbacks& engine)
     engine.getHyperlink = call<&Self::getHyperlink, Formats::all>;
     engine.getFieldObjectPicture = call<&Self::getFieldObjectPicture>;
     engine.getObjectPicture = call<&Self::getObjectPicture>;
+    engine.getGridRecord = call<&Self::getGridRecord>;
+    engine.getGridRecordWithLabels = call<&Self::getGridRecordWithLabels>;
     engine.getFont = call<&Self::getFont>;
     engine.getBorder = call<&Self::getBorder>;
     engine.getFieldFormat = call<&Self::getFieldFormat>;

@@ -6,6 +6,7 @@
 #include "reportdef/paragraphs/RDTextContent.h"
 #include "values/PFFormattedValue.h"
 
+class ExportGridTable;
 class ExportRouter;
 
 // Provides what a format asks about the current record; QPFEngineCallbacks describes each service. A service returns an
@@ -40,6 +41,10 @@ private:
     Status getGroupInfo(std::uint16_t level, const QPFGroupInfoRecord**);
     Status setGroupCursor(std::uint16_t level, std::int32_t depth);
     KTCode enter(RDSection&, bool evaluates);
+
+    // Grids (ExportServicesGrids.cpp)
+    Status getGridRecord(const QPFGridRecord*, const QPFGridTableRecord**);
+    Status getGridRecordWithLabels(const QPFGridRecord*, const QPFGridTableRecord**);
 
     // Values and formats (ExportServicesValues.cpp)
     Status getObjectText(const QPFFieldObjectRecord*, const void**, std::uint16_t* flags);
@@ -109,4 +114,5 @@ private:
     Answer<QPFSectionFormatRecord> m_sectionFormat;
     TextAnswer m_fieldText;
     TextAnswer m_objectText;
+    std::shared_ptr<ExportGridTable> m_gridTable; // the latest
 };

@@ -2,6 +2,7 @@
 
 #include "export/ExportServices.h"
 #include "export/records/ExportFormats.h"
+#include "export/records/ExportGridTable.h"
 #include "ktlib/base/KTError.h"
 #include "messages/ktlib.h"
 #include "platform/pictures/OleObject.h"
@@ -9,6 +10,7 @@
 #include "platform/pictures/StandardPicture.h"
 #include "print/format/PFFormattedFieldObject.h"
 #include "print/format/PFFormattedTextObject.h"
+#include "print/format/encapsulation/PFEncapsulationPictures.h"
 #include "print/graphics/PFObjectInstanceManager.h"
 #include "reportdef/containers/RDReportDocument.h"
 #include "reportdef/fieldmgr/RDTypedValue.h"
@@ -52,11 +54,13 @@ auto ExportServices::evaluate(const ExportSource& source, Value value, Evaluate 
     -> decltype(std::declval<Evaluate>()(RDEvaluation()))
 {
     const void* bytes = value ? *value : TRY(readValue(source));
+    auto groups = m_gridTable ? m_gridTable->findGroups(bytes) : std::nullopt;
+    FLGridContext* grid = groups ? &*groups : nullptr;
     if (!bytes || !source.field || !source.field->bound)
-        return run({KTRef<FLRecordContext>(&m_context)});
+        return run({KTRef<FLRecordContext>(&m_context), nullptr, grid});
     RDDefaultAttribute current(*source.field->bound.get());
     current.bytes = bytes;
-    return run({KTRef<FLRecordContext>(&m_context), &current});
+    return run({KTRef<FLRecordContext>(&m_context), &current, grid});
 }
 
 KTResult<RDFieldFormat::Values> ExportServices::evaluateFieldFormat(const ExportSource& source, Value value)
@@ -346,12 +350,14 @@ Status ExportServices::getPicture(const ExportSource& source, const QPFPictureRe
     if (source.object->isOleObject())
         picture = findPicture(
             static_cast<RDOleObject&>(*source.object), TRY(evaluateObjectFormat(source, {}))->graphicLocation);
-    else if (!source.object->isBlobFieldObject())
+    else if (!source.object->isBlobFieldObject() && !source.object->isAnalysisObject())
         return KTRStoreError(codes::notSupported);
     else if (source.field && source.field->bound)
         picture = plat::Picture::load(TRY(m_context.getPictureBytes(*source.field->bound.get())));
 
     m_bitmap = picture ? picture->toPackedBitmap() : std::vector<std::byte>();
+    if (source.object->isAnalysisObject())
+        m_bitmap = TRY(drawAnalysisObject(*source.object, m_context));
     m_pictureRecord = {.bytes = m_bitmap.data(), .length = static_cast<std::uint32_t>(m_bitmap.size())};
     result = &m_pictureRecord;
     return QPStatus::ok;

@@ -2,11 +2,13 @@
 #include "export/ExportRouter.h"
 #include "export/ExportServices.h"
 #include "ktlib/base/KTError.h"
-#include "messages/ktlib.h"
+#include "messages/gridpages.h"
+#include "messages/output.h"
+#include "print/datasource/DSErrors.h"
+#include "print/format/PFGridView.h"
 #include "print/state/DSReportState.h"
 #include "print/totaller/DSRunningTotalObserver.h"
 #include "reportdef/containers/DSReportDefinitionInterface.h"
-#include "reportdef/reportobj/RDReportObject.h"
 
 namespace {
 
@@ -28,6 +30,7 @@ private:
     KTCode prepare() override;
     KTCode run() override;
     KTCode sendRecord();
+    KTCode refuseGridValues() const;
     KTCode check(QPStatus status) { return m_router.checkFormatStatus(status, m_job); }
 
     ExportFormatLibrary& m_library;
@@ -35,6 +38,7 @@ private:
     QPFJob* const m_job;
     bool m_isSubreport = false;
     std::uint16_t m_groupCount = 0;
+    const RDGridObject* m_unsupportedGrid = nullptr; // formats of the older interface can't ask for its values
     KTRef<DSDataContext> m_context;
     std::unique_ptr<ExportServices> m_services;
 };
@@ -55,8 +59,8 @@ KTCode RecordExportDriver::processSubreport()
 KTCode RecordExportDriver::prepare()
 {
     const DSReportDefinitionInterface& definition = m_source->getDefinitionInterface();
-    if (definition.hasObject(&RDReportObject::isGridObject))
-        return KTRStoreError(codes::notSupported);
+    if (m_router.getInterfaceVersion() < qpVersion::areaRecords)
+        m_unsupportedGrid = findFirstGridObject(definition);
     m_groupCount = definition.getNGroupLevels() - 1;
     m_context = DSDataContext::create(*m_source.get());
     if (!definition.getFieldManagerInterface().getFields(RDFieldKind::runningTotal).empty()) {
@@ -87,6 +91,15 @@ KTCode RecordExportDriver::run()
     }
 }
 
+KTCode RecordExportDriver::refuseGridValues() const
+{
+    if (!TRY_AS(codes::exportFailed, PFGridView::fetch(*m_unsupportedGrid, *m_context)))
+        return success;
+    KTString reason;
+    reason.loadString(codes::gridsNotSupportedInFormat);
+    return KTRStoreError(codes::exportFailed, {}, reason);
+}
+
 KTCode RecordExportDriver::sendRecord()
 {
     QPFPositionRecord& position = m_services->position;
@@ -111,6 +124,8 @@ KTCode RecordExportDriver::sendRecord()
     const bool isCollapsed = position.collapsedLevel != QPFPositionRecord::none;
     if (isCollapsed && !isFirst && !position.isLast && position.groupsStarting == 0 && position.groupsEnding == 0)
         return success;
+    if (m_unsupportedGrid && (position.groupsEnding > 0 || position.isLast))
+        TRY(refuseGridValues());
     m_services->updatePageNumber();
     if (m_library.has(qpf::processRecordEx))
         return check(m_library.call(qpf::processRecordEx, m_job, &position));

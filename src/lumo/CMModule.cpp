@@ -1,6 +1,8 @@
 #include "lumo/CMModule.h"
 
+#include "automation/charts/Charts.h"
 #include "automation/fields/Fields.h"
+#include "automation/grids/Grids.h"
 #include "automation/layout/Layout.h"
 #include "data/DBDatabaseDefinition.h"
 #include "data/DBThreadState.h"
@@ -12,9 +14,13 @@
 #include "messages/host.h"
 #include "platform/com/ErrorInfo.h"
 #include "platform/system/Log.h"
+#include "print/analysis/DSAnalysisData.h"
 #include "print/datasource/DataSourceManager.h"
 #include "print/format/PFInfo.h"
+#include "reportdef/chart/RDChartObject.h"
+#include "reportdef/map/RDMapObject.h"
 #include "reportdef/containers/RDUpperLayers.h"
+#include "reportdef/grid/RDCrossTabObject.h"
 #include "values/RDDefaultFieldFormats.h"
 
 void startEngine() { getModule(); }
@@ -33,11 +39,18 @@ static void connectLayers()
         .loadDatabase = createDatabaseDefinitionFromStorage,
         .createDataSources = DataSourceManager::create,
         .createPageInfos = PFInfoList::create,
+        .createObjectInstances = DSAnalysisData::create,
         .isThreadSafe = [] { return getModule().inThreadSafeMode(); },
     });
+    RDCrossTabObject::registerMaker();
     registerDatabaseProxy();
     registerFieldProxies();
     registerLayoutProxies();
+    registerGridProxies();
+    registerChartObject();
+    registerChartProxy();
+    registerMapObject();
+    registerMapProxy();
 }
 
 bool CMModule::InitInstance()

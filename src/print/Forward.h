@@ -18,6 +18,10 @@ class DSGroupNodeRef;
 class DSTotaller;
 class SRSavedRecords;
 
+// Cross-tab results (print/crosstab)
+class DSCrossTabGrid;
+class DSCrossTabGridManager;
+
 // What a run was made for (print/parameters, print/state)
 class DSDataSourceParameters;
 class DSDataView;
@@ -43,6 +47,7 @@ class DBDatabaseDefinition;
 class DSReportDefinitionInterface;
 class FLFormulaVariable;
 class FLFormulaVariableValueSet;
+class RDCrossTabObject;
 class RDReportAlert;
 class RDReportDefinition;
 class RDReportDocument;

@@ -147,6 +147,12 @@ protected:
         section(u"RH")(u"AddPictureObject", text(PICTURE), 0, 0);
         section(u"RF")(u"AddLineObject", 10, 300, 900, 300);
         section(u"GH")(u"AddBoxObject", 10, 10, 900, 100, u"GF");
+        const Late crossTab = section(u"RF")(u"AddCrossTabObject", 0, 400);
+        crossTab.put(u"KeepTogether", false); // loading turns it off
+        addFormula(u"day", u"Date(2026, 1, {orders.id})");
+        crossTab(u"RowGroups")(u"Add", u"{@day}");
+        crossTab(u"ColumnGroups")(u"Add", u"{@twice}");
+        crossTab(u"SummaryFields")(u"Add", u"{orders.id}");
         area(u"D")(u"Sections")(u"Add");
         addSubreport()(u"Links")(u"Add", u"{orders.customer}", u"{customers.id}");
     }
@@ -224,6 +230,7 @@ TEST_F(AllMembers, aPutIsReadBackAndSavedOrElseChangesNothing)
             }
         }
     });
+    section(u"RF")(u"ReportObjects")[3].put(u"KeepTogether", false); // loading turns it off for a cross-tab
     report(u"ParameterFields")[1].put(u"EnableNullValue", false); // loading keeps it for procedures only
     expectSameAfterReopening();
 }
@@ -246,8 +253,9 @@ TEST_F(AllMembers, whatBelongedToADeletedSubreportRefusesEverything)
     const Survey survey(imported);
     details()(u"DeleteObject", imported);
     forEachMember(survey, [&](const Late& object, const FunctionDescription& member) {
-        const bool isAlwaysThere =
-            member.name == u"_NewEnum" || (member.name == u"Kind" && object.as<IGroupNameFieldDefinition>());
+        const bool isAlwaysThere = member.name == u"_NewEnum"
+            || (member.name == u"Kind" && object.as<IGroupNameFieldDefinition>())
+            || (member.name == u"Count" && object.as<IObjectSummaryFieldDefinitions>());
         EXPECT_EQ(callWithSamples(object, member), isAlwaysThere ? S_OK : E_POINTER);
     });
 }

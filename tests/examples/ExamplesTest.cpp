@@ -51,7 +51,7 @@ TEST_F(Examples, theSavedReportGivesTheSamePagesAsTheOneThatWasDesigned)
     std::string pages = textOf("sales.pdf");
     std::string total = query("sales.db", "select sum(quantity) from sales");
     EXPECT_THAT(pages,
-        AllOf(HasSubstr("Page 1 of 4"), HasSubstr("Tŷ Gwyn"),
+        AllOf(HasSubstr("Page 2 of 4"), HasSubstr("Tŷ Gwyn"), HasSubstr("By half-year"),
             HasSubstr("Total for all regions " + total.insert(1, ",") + " £")));
 
     output("render sales.rpt fresh.pdf --refresh && rm sales.db && render sales.rpt saved.pdf");
@@ -127,8 +127,8 @@ TEST_F(Examples, renderStopsOnAnInterrupt)
     addField(u"{orders.id}");
     report(u"SaveAs", text(path), std::int32_t {vxDefaultFileFormat});
     // The signal comes once the program has opened the database.
-    expectFailure("timeout 60 bash -c 'set -m; render report.rpt out.pdf & until ls -l /proc/$!/fd | grep -q " + endless.getPath()
-            + "; do sleep 0.05; done; kill -INT $!; wait $!'",
+    expectFailure("timeout 60 bash -c 'set -m; render report.rpt out.pdf & until ls -l /proc/$!/fd | grep -q "
+            + endless.getPath() + "; do sleep 0.05; done; kill -INT $!; wait $!'",
         "out.pdf", "cancelled");
 }
 

@@ -46,7 +46,7 @@ TEST(InterfaceTables, idsDontClash)
         for (const plat::FunctionDescription& function : type->functions) {
             EXPECT_LT(function.id, 16384);
             const bool hasOwnIds =
-                type == &types::IFontDisp || type->name == std::u16string_view(u"IConnectionProperty");
+                type == &types::IFontDisp || type == &types::IConnectionProperty || type == &types::ICrossTabGroup;
             if (auto known = shared.find(function.name); known != shared.end() && !hasOwnIds) {
                 EXPECT_EQ(function.id, known->second) << narrow(type->name);
             }

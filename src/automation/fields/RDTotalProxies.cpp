@@ -11,6 +11,7 @@
 #include "reportdef/fieldmgr/RDFieldManager.h"
 #include "reportdef/fieldmgr/RDFormulaFieldDefinition.h"
 #include "reportdef/fieldmgr/RDRunningTotalFieldDefinition.h"
+#include "reportdef/grid/RDCrossTabObject.h"
 #include "reportdef/reportobj/RDArea.h"
 #include "reportdef/reportobj/RDFieldObject.h"
 
@@ -89,6 +90,7 @@ public:
     KTCode setSecondarySummarizedField(const Variant&);
 
 private:
+    static constexpr std::int32_t percentageByRows = 1;
     using Auxiliary = std::unique_ptr<RDSummaryFieldDefinition>;
 
     bool isPercentage() const { return getObject().isPercentage() || getObject().getCrossTabAxis() != 0; }
@@ -97,6 +99,7 @@ private:
         return getObject().getGroup() ? &getObject().getGroup()->getArea(side) : nullptr;
     }
     RDAreaPair* getBaseGroup() const;
+    std::vector<RDFieldDefinition*> getBaseFields() const;
     RDFieldDefinition* updateAuxiliary(Auxiliary&, RDAreaPair* group) const;
     KTResult<RDSummarySettings> findGroupSummary(const Variant&) const;
     void setPercentage(bool);
@@ -122,6 +125,22 @@ RDAreaPair* RDSummaryFieldDefinitionProxy::getBaseGroup() const
     return level == 0 ? getDefinition().getReportAreaPair() : getDefinition().getGroupAreaPair(level - 1);
 }
 
+// Returns the fields by whose groups a percentage in a cross-tab or chart may be taken, by percentage level.
+std::vector<RDFieldDefinition*> RDSummaryFieldDefinitionProxy::getBaseFields() const
+{
+    std::vector<RDFieldDefinition*> fields;
+    if (const RDCrossTab* crossTab = getObject().getCrossTab()) {
+        fields.push_back(nullptr); // the grand total
+        const bool isOfRows = getObject().getCrossTabAxis() == percentageByRows;
+        for (const RDGroupOptions* options : isOfRows ? crossTab->getRowGroups() : crossTab->getColumnGroups())
+            fields.push_back(options->getConditionField());
+    } else if (const RDSummaryOwner* chart = getObject().getOwner()) {
+        for (std::size_t i = 0; i < chart->getConditionCount(); ++i)
+            fields.push_back(chart->getConditionField(i));
+    }
+    return fields;
+}
+
 static void takeOverTotal(RDSummaryFieldDefinition& summary, const RDSummarySettings& source)
 {
     summary.setSummarizedField(source.field);
@@ -132,12 +151,19 @@ static void takeOverTotal(RDSummaryFieldDefinition& summary, const RDSummarySett
 // A host gets the same object for as long as it describes the same total.
 RDFieldDefinition* RDSummaryFieldDefinitionProxy::updateAuxiliary(Auxiliary& auxiliary, RDAreaPair* group) const
 {
-    RDSummarySettings settings {
-        .group = group, .field = getObject().getSummarizedField(), .operation = getObject().getOperation()};
-    if (!group || !settings.field)
+    const RDSummaryFieldDefinition& own = getObject();
+    RDSummarySettings settings {.group = group,
+        .crossTab = own.getCrossTab(),
+        .field = own.getSummarizedField(),
+        .operation = own.getOperation()};
+    if (!(group || own.getCrossTab() || own.getOwner()) || !settings.field)
         auxiliary.reset();
-    else if (!auxiliary || !auxiliary->getSettings().isSameAs(settings))
-        auxiliary = std::make_unique<RDSummaryFieldDefinition>(getObject().getFieldManager(), settings);
+    else if (auxiliary && auxiliary->getSettings().isSameAs(settings))
+        return auxiliary.get();
+    else if (own.getOwner())
+        auxiliary = std::make_unique<RDSummaryFieldDefinition>(own.getFieldManager(), settings, *own.getOwner());
+    else
+        auxiliary = std::make_unique<RDSummaryFieldDefinition>(own.getFieldManager(), settings);
     return auxiliary.get();
 }
 
@@ -148,7 +174,13 @@ RDFieldDefinition* RDSummaryFieldDefinitionProxy::getSummarizedField()
 
 RDFieldDefinition* RDSummaryFieldDefinitionProxy::getSecondarySummarizedField()
 {
-    return isPercentage() ? updateAuxiliary(m_whole, getBaseGroup()) : getObject().getSecondField();
+    if (!isPercentage())
+        return getObject().getSecondField();
+    if (getObject().getGroup())
+        return updateAuxiliary(m_whole, getBaseGroup());
+    const std::vector<RDFieldDefinition*> fields = getBaseFields();
+    const std::size_t level = getObject().getPercentageLevel();
+    return level > 0 && level < fields.size() ? fields[level] : nullptr;
 }
 
 KTResult<RDSummarySettings> RDSummaryFieldDefinitionProxy::findGroupSummary(const Variant& given) const
@@ -181,7 +213,13 @@ KTCode RDSummaryFieldDefinitionProxy::setSecondarySummarizedField(const Variant&
     if (!isPercentage()) {
         getObject().setSecondField(given.getType() == plat::vt::null ? nullptr : TRY(findPlainField(given)).get());
     } else if (!getObject().getGroup()) {
-        return KTRStoreError(codes::notSupported);
+        const KTString name = given.getType() == plat::vt::null
+            ? KTString()
+            : TRY(fieldDefinitionFromVariant(getReportDocument(), given))->getFormulaForm();
+        const std::vector<RDFieldDefinition*> fields = getBaseFields();
+        auto found = std::ranges::find_if(
+            fields, [&](auto* field) { return field && field->getFormulaForm().equalsNoCase(name); });
+        getObject().setPercentageLevel(found == fields.end() ? 0 : static_cast<std::uint16_t>(found - fields.begin()));
     } else {
         std::uint16_t level = TRY(findGroupSummary(given)).group->getGroupLevel();
         if (level == RDAreaPair::noLevel)
@@ -199,9 +237,18 @@ VXSummaryType RDSummaryFieldDefinitionProxy::getSummaryType() const
 
 void RDSummaryFieldDefinitionProxy::setPercentage(bool isPercentage)
 {
-    getObject().setPercentage(isPercentage);
-    if (RDFieldObject* shown = getDefinition().findFieldObject(getObject()))
-        shown->applyPercentageFormat(isPercentage);
+    if (auto* crossTab = static_cast<RDCrossTabObject*>(getObject().getCrossTab())) {
+        getObject().setCrossTabAxis(isPercentage ? percentageByRows : 0);
+        getObject().updateValueType(); // a new type resets the formats
+        for (std::size_t i = 0; i < crossTab->getNSummarizedFields(); ++i) {
+            if (crossTab->getSummarizedField(i) == &getObject())
+                crossTab->getDefinition().applyPercentageFormat(i, isPercentage);
+        }
+    } else {
+        getObject().setPercentage(isPercentage);
+        if (RDFieldObject* shown = getDefinition().findFieldObject(getObject()))
+            shown->applyPercentageFormat(isPercentage);
+    }
     m_part.reset();
     m_whole.reset();
 }
@@ -216,9 +263,7 @@ KTCode RDSummaryFieldDefinitionProxy::setSummaryType(VXSummaryType type)
 
     bool becomesPercentage = type == vxSTDPercentage;
     if (becomesPercentage != isPercentage()) {
-        if (!summary.getGroup())
-            return KTRStoreError(codes::notSupported);
-        if (becomesPercentage && (!summary.getSummarizedField() || !getBaseGroup()))
+        if (becomesPercentage && (!summary.getSummarizedField() || (summary.getGroup() && !getBaseGroup())))
             return KTRStoreError(codes::cannotConvertSummaryType);
         setPercentage(becomesPercentage);
     }

@@ -64,7 +64,7 @@ static KTResult<KTString> readElement(const plat::SafeArray& array, std::int32_t
     return variantToString(element);
 }
 
-KTResult<std::vector<RDValueRange>> namedGroupsFromVariant(const Variant& value)
+KTResult<std::vector<RDValueRange>> namedGroupsFromVariant(const Variant& value, KTString RDValueRange::*required)
 {
     const plat::SafeArray* array = value.getArray();
     if (!array || array->getDimensions().size() != 2 || array->getDimensions()[1].count == 0)
@@ -77,8 +77,8 @@ KTResult<std::vector<RDValueRange>> namedGroupsFromVariant(const Variant& value)
         auto row = static_cast<std::int32_t>(rows.lower + i);
         KTString name = TRY(readElement(*array, names, row));
         KTString condition = TRY(readElement(*array, names + 1, row));
-        if (!condition.isEmpty())
-            groups.push_back({name, condition});
+        if (RDValueRange group {name, condition}; !(group.*required).isEmpty())
+            groups.push_back(std::move(group));
     }
     return groups;
 }

@@ -2,9 +2,7 @@
 
 #include "automation/base/VCOMFront.h"
 #include "interfaces/Enumerations.h"
-#include "values/RDValueType.h"
-
-struct RDValueRange;
+#include "reportdef/fieldmgr/RDGroupOptions.h"
 
 // The engine numbers the conditions of a group separately for each type of field; hosts have one enumeration for all.
 std::optional<VXGroupCondition> groupConditionFromCode(RDValueType, std::uint32_t code);
@@ -12,4 +10,6 @@ KTResult<std::uint32_t> groupConditionToCode(RDValueType, VXGroupCondition); // 
 
 // Hosts see named groups as an array of 2 by n texts: the name and the condition of each.
 Variant namedGroupsToVariant(std::span<const RDValueRange>);
-KTResult<std::vector<RDValueRange>> namedGroupsFromVariant(const Variant&); // skips groups without a condition
+// Skips the groups in which the required text is empty.
+KTResult<std::vector<RDValueRange>> namedGroupsFromVariant(
+    const Variant&, KTString RDValueRange::*required = &RDValueRange::condition);

@@ -41,8 +41,8 @@ public:
     Added addBoxObject(Twips left, Twips top, Twips right, Twips bottom, const Variant& endSection);
     Added addSubreportObject(std::u16string_view name, Twips left, Twips top);
     Added importSubreport(std::u16string_view path, Twips left, Twips top);
-    KTCode addCrossTabObject(Twips, Twips) const { return refusals::notImplemented; }
-    KTCode addGraphObject(VXGraphDataType, Twips, Twips, const Variant&) const { return refusals::notImplemented; }
+    Added addCrossTabObject(Twips left, Twips top);
+    Added addGraphObject(VXGraphDataType, Twips left, Twips top, const Variant& crossTab); // RDSectionProxyCharts.cpp
     KTCode deleteObject(const Variant&);
 
 private:

@@ -13,6 +13,7 @@
 #include "reportdef/fieldmgr/RDSpecialVarFieldDefinition.h"
 #include "reportdef/fieldmgr/RDSummaryFieldDefinition.h"
 #include "reportdef/format/RDNewObjectDefaults.h"
+#include "reportdef/grid/RDCrossTabObject.h"
 #include "reportdef/paragraphs/RDNewObjectFont.h"
 #include "reportdef/reportobj/RDBlobFieldObject.h"
 #include "reportdef/reportobj/RDFieldObject.h"
@@ -271,6 +272,18 @@ Added RDSectionProxy::addBoxObject(Twips left, Twips top, Twips right, Twips bot
     auto [section, shape] = TRY(makeOutline({left, top}, {right, bottom}, endSection));
     orderHorizontally(shape);
     return insertDrawing(std::make_unique<RDBoxObject>(*section, shape, RDBoxObject::Style()));
+}
+
+// --- Cross-tabs
+
+Added RDSectionProxy::addCrossTabObject(Twips left, Twips top)
+{
+    if (getObject().getKind() != RDAreaPairKind::report && getObject().getKind() != RDAreaPairKind::group)
+        return KTRStoreError(codes::invalidSection);
+    KTResult<std::unique_ptr<RDCrossTabObject>> crossTab = RDCrossTabObject::create(getObject());
+    if (crossTab.failed())
+        return refusals::outOfMemory;
+    return insertNewObject(std::move(*crossTab), {left, top}, {inch, inch});
 }
 
 // --- Subreports

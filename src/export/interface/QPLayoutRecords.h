@@ -262,6 +262,7 @@ struct QPFObjectRecord {
         const QPFLineRecord* line;
         const QPFBoxRecord* box;
         const QPFSubreportRecord* subreport;
+        const QPFGridRecord* grid; // see QPGridRecords.h
     };
     const QPFXmlTagRecord* xmlTag = nullptr;
     const char16_t* name = nullptr;
@@ -401,6 +402,7 @@ struct QPFAreaLayoutRecord {
     const QPFSectionFormatRecord* format = nullptr;
     QPList<QPFLayoutLineRecord> lines;
     QPList<QPFLayoutObjectRecord> pictures;
+    const QPFGridRecord* grid = nullptr; // the first one of the report
 };
 
 // --- What the services return
@@ -435,7 +437,8 @@ struct QPFGroupInfoRecord {
     std::int32_t closingCount = 0; // the levels of the hierarchy that end after the record
 };
 
-// A packed bitmap: its header, colours and pixels. It has no bytes when the object shows nothing.
+// A packed bitmap: its header, colours and pixels. That of a chart is an enhanced metafile instead. It has no bytes
+// when the object shows nothing.
 struct QPFPictureRecord {
     std::uint16_t size = sizeof(QPFPictureRecord);
     const void* bytes = nullptr;

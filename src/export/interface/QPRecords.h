@@ -122,6 +122,8 @@ struct QPFFieldRecord;
 struct QPFFieldReferenceRecord;
 struct QPFFontRecord;
 struct QPFFormattedValueRecord;
+struct QPFGridRecord;
+struct QPFGridTableRecord;
 struct QPFGroupInfoRecord;
 struct QPFGroupPathRecord;
 struct QPFLayoutObjectRecord;
@@ -254,6 +256,10 @@ struct QPFEngineCallbacks {
     FormatForValueService<QPFBorderRecord> getBorderForValue = nullptr;
     FormatForValueService<QPFFieldFormatRecord> getFieldFormatForValue = nullptr;
     FormatForValueService<QPFObjectFormatRecord> getObjectFormatForValue = nullptr;
+
+    // The table of a grid for the current record, or null if it has no values. It is valid until the next such call.
+    Service<const QPFGridRecord*, const QPFGridTableRecord**> getGridRecord = nullptr;
+    Service<const QPFGridRecord*, const QPFGridTableRecord**> getGridRecordWithLabels = nullptr; // of the summaries
 
     // Runs the given job from QPFStartJob to QPFEndJob over the subreport's records, with callbacks of its own.
     Service<const QPFSubreportRecord*, QPFJob*> exportSubreport = nullptr;

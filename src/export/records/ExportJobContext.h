@@ -7,7 +7,10 @@
 
 #include <unordered_map>
 
+class RDGridGroup;
+class RDGridObject;
 class RDXmlTag;
+struct QPFGridGroupRecord;
 
 // Describes a report to a format plug-in. The records live as long as this object.
 class ExportJobContext {
@@ -19,6 +22,8 @@ public:
 
     KTResult<QPFReportRecord*> makeReportRecord(const DSDataSourceBase&);
     const QPFTextRecord* makeTextRecord(const RDTextContent&, RDTextObject*);
+    // Describes an object in a grid. The colour becomes its background unless it has one.
+    const QPFObjectRecord* makeObjectRecord(RDReportObject&, std::uint32_t background);
 
 private:
     // A report or a subreport, as far as the export shows it.
@@ -51,7 +56,7 @@ private:
     const QPFSubreportRecord* makeSubreportRecord(RDSubreportObject&);
 
     // ExportObjectRecords.cpp
-    const QPFObjectRecord* makeObjectRecord(RDReportObject&, Tag);
+    QPFObjectRecord* makeObjectRecord(RDReportObject&, Tag);
     void describeKind(QPFObjectRecord&, RDReportObject&);
     const QPFLineRecord* makeLineRecord(const RDDrawingObject&);
     const QPFXmlTagRecord* makeXmlTagRecord(const RDXmlTag&);
@@ -59,12 +64,16 @@ private:
     const QPFFieldReferenceRecord* makeFieldReference(
         ExportSource, RDFieldDefinition*, const RDFontColour&, const RDFieldFormat&);
     const QPFFontRecord* makeFontRecord(const ExportSource&, const RDFontColour&);
-    const QPFBorderRecord* makeBorderRecord(const ExportSource&);
+    QPFBorderRecord* makeBorderRecord(const ExportSource&);
     const QPFFieldRecord* getFieldRecord(const RDFieldDefinition*);
     void describeKind(QPFFieldRecord&, const RDFieldDefinition&);
     const QPFFieldRecord* makeTextFieldRecord(const KTString&, std::uint32_t length);
     ExportSource describe(RDReportObject&);
     const ExportField* bind(RDFieldDefinition*);
+
+    // ExportGridRecords.cpp
+    const QPFGridRecord* makeGridRecord(RDGridObject&);
+    const QPFGridGroupRecord* makeGridGroupRecord(const RDGridGroup&);
 
     // ExportLegacyRecords.cpp
     QPList<QPFAreaLayoutRecord> makeAreaLayoutRecords(const View&, std::span<RDArea* const>);
@@ -82,3 +91,4 @@ private:
 };
 
 std::optional<QPFValueType> toRecordValueType(RDValueType); // pictures have none
+RDGridObject* findFirstGridObject(const DSReportDefinitionInterface&); // null when there is none

@@ -53,6 +53,8 @@ const QPFAreaLayoutRecord* ExportJobContext::makeAreaLayoutRecord(const View& vi
     }
 
     const QPFSectionFormatRecord& areaFormat = makeSectionFormatRecord(view, area, nullptr);
+    RDGridObject* grid = findFirstGridObject(view.definition);
+    record.grid = grid ? makeGridRecord(*grid) : nullptr;
     std::vector<RDSection*> sections;
     std::vector<const QPFLayoutLineRecord*> lines;
     std::vector<const QPFLayoutObjectRecord*> pictures;
@@ -61,6 +63,8 @@ const QPFAreaLayoutRecord* ExportJobContext::makeAreaLayoutRecord(const View& vi
         if (!areaFormat.isShown || !areaFormat.isNotHidden || !section->getSectionOptions()->visible)
             continue;
         sections.push_back(section.get());
+        if (grid && record.kind == AreaKind::details)
+            continue;
         addLayoutLines(*section, lines);
         for (const auto& object : section->getObjects()) {
             if (isPicture(*object))

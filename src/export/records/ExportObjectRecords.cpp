@@ -7,6 +7,7 @@
 #include "reportdef/fieldmgr/RDGroupNameFieldDefinition.h"
 #include "reportdef/fieldmgr/RDSpecialVarFieldDefinition.h"
 #include "reportdef/fieldmgr/RDSummaryFieldDefinition.h"
+#include "reportdef/grid/RDGridObject.h"
 #include "reportdef/reportobj/RDDrawingObject.h"
 #include "reportdef/reportobj/RDSection.h"
 #include "reportdef/reportobj/RDSubreportObject.h"
@@ -19,7 +20,7 @@ ExportSource ExportJobContext::describe(RDReportObject& object)
     return {.object = &object, .field = bind(object.getFieldDefinition())};
 }
 
-const QPFObjectRecord* ExportJobContext::makeObjectRecord(RDReportObject& object, Tag tag)
+QPFObjectRecord* ExportJobContext::makeObjectRecord(RDReportObject& object, Tag tag)
 {
     const ExportSource source = describe(object);
     auto& record = make<QPFObjectRecord>(source);
@@ -55,13 +56,15 @@ void ExportJobContext::describeKind(QPFObjectRecord& record, RDReportObject& obj
     } else if (object.isDrawingObject()) {
         record.kind = object.isLineObject() ? line : box;
         record.line = makeLineRecord(static_cast<RDDrawingObject&>(object));
+    } else if (object.isGridObject()) {
+        record.kind = grid;
+        record.grid = makeGridRecord(static_cast<RDGridObject&>(object));
     } else if (object.isSubreportObject()) {
         record.kind = subreport;
         record.subreport = makeSubreportRecord(static_cast<RDSubreportObject&>(object));
     } else {
         record.kind = object.isBlobFieldObject() ? blobField
             : object.isOleObject()               ? ole
-            : object.isGridObject()              ? grid
             : object.isChartObject()             ? chart
             : object.isMapObject()               ? map
                                                  : sectionHeading;
@@ -86,7 +89,7 @@ const QPFLineRecord* ExportJobContext::makeLineRecord(const RDDrawingObject& obj
     return &record;
 }
 
-const QPFBorderRecord* ExportJobContext::makeBorderRecord(const ExportSource& source)
+QPFBorderRecord* ExportJobContext::makeBorderRecord(const ExportSource& source)
 {
     auto& record = make<QPFBorderRecord>(source);
     fillRecord(m_arena, record, source.object->getAdornment());

@@ -182,6 +182,15 @@ static RDValueType typeOf(const FLDataValue* value)
     return field ? field->getValueType() : RDValueType::none;
 }
 
+// A group that stands for several values has its name as its value, which is none for a formula that expects no text.
+static bool pushGridValue(
+    FLFormulaEvaluator& evaluator, FLFunctionCall& call, std::u16string_view name, RDValueType type)
+{
+    FLDataValue* value = evaluator.getInterface().findGridValue(evaluator.getContext().grid, name);
+    bool isMisfit = isTextType(typeOf(value)) && !isTextType(type);
+    return pushValue(evaluator, call, isMisfit ? nullptr : value, type);
+}
+
 static bool defaultAttribute(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
 {
     FLDataValue* value = evaluator.getContext().defaultAttribute;
@@ -200,8 +209,7 @@ static bool currentFieldValue(FLFormulaEvaluator& evaluator, FLFunctionCall& cal
         return pushValue(evaluator, call, context.currentFieldValue, typeOf(context.currentFieldValue));
 
     const FLField* condition = formatted->getConditionField();
-    return pushValue(evaluator, call, evaluator.getInterface().findGridValue(context.grid, gridGroup),
-        condition ? condition->getValueType() : RDValueType::none);
+    return pushGridValue(evaluator, call, gridGroup, condition ? condition->getValueType() : RDValueType::none);
 }
 
 static bool gridRowColumnValue(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
@@ -213,7 +221,7 @@ static bool gridRowColumnValue(FLFormulaEvaluator& evaluator, FLFunctionCall& ca
     RDValueType type = RDValueType::none;
     if (!evaluator.getInterface().getGridValueType(evaluator.getFormula().getOwnerObject(), name, type))
         return evaluator.raiseError(codes::errorInFormulaCode);
-    return pushValue(evaluator, call, evaluator.getInterface().findGridValue(grid, name), type);
+    return pushGridValue(evaluator, call, name, type);
 }
 
 // --- Selection

@@ -45,6 +45,7 @@ enum class PageRecordType : std::uint16_t {
     timeFormat = 23,
     dateTimeFormat = 24,
     booleanFormat = 25,
+    gridLineStyle = 87,
     sectionName = 91,
     sectionOptions = 92,
 
@@ -62,7 +63,10 @@ enum class PageRecordType : std::uint16_t {
     textObjectWithFields = 27,
     textObject = 28,
     endOfTextObject = 29,
+    gridObject = 38,
     graphicObject = 39,
+    chartObject = 40,
+    mapObject = 78,
     blobFieldObject = 41,
     subreportObject = 42,
     lineObject = 43,
@@ -77,6 +81,8 @@ enum class PageRecordType : std::uint16_t {
     endOfFormattedLines = 50,
     formattedConstantText = 51,
     formattedGraphic = 62,
+    formattedChart = 63,
+    formattedMap = 79,
     formattedBlobField = 64,
     formattedSubreport = 66,
     lineSpan = 67,
@@ -86,6 +92,19 @@ enum class PageRecordType : std::uint16_t {
     placeholder = 83,
     captionLines = 96,
     reportLink = 107,
+
+    // Grids
+    formattedGrid = 52,
+    endOfFormattedGrid = 53,
+    gridRow = 54,
+    gridColumn = 55,
+    gridHeading = 56,
+    endOfGridHeading = 57,
+    gridValue = 58,
+    gridLines = 59, // of text
+    endOfGridLines = 60,
+    gridConstantText = 61,
+    gridLine = 88,
 
     // Lines of text
     paragraph = 30,

@@ -1,6 +1,5 @@
 #include "ktlib/module/KTModule.h"
 
-#include "ktlib/module/PGDLL.h"
 #include "platform/locale/Locale.h"
 
 static std::atomic<KTModule*> theModule;
@@ -35,7 +34,6 @@ void KTModule::ExitInstance()
 
 void KTModule::releaseSharedState()
 {
-    PGDLL::unloadPGDLL();
     plat::reloadLocales();
     m_isThreadSafe = false;
 }

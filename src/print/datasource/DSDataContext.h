@@ -67,6 +67,10 @@ public:
     std::uint32_t getGroupStartRecord(std::uint32_t recordNumber, std::uint16_t level);
     std::uint32_t getGroupEndRecord(std::uint32_t recordNumber, std::uint16_t level);
 
+    // Returns the cross-tab's result for the group around the current record, and reads that group to its end if need
+    // be. The grid is null for a cross-tab without summaries, and when the run was cancelled.
+    KTResult<std::shared_ptr<const DSCrossTabGrid>> getCrossTabGrid(const RDCrossTabObject&);
+
     // --- Hierarchical groups
     struct HierarchyDepth {
         std::int32_t depth = 0;

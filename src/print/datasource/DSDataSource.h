@@ -8,6 +8,7 @@
 #include "print/totaller/DSTotaller.h"
 
 class DBDatabaseQuery;
+class DSCrossTabTotaller;
 class DSRowSource;
 struct DSQueryPlan;
 
@@ -57,6 +58,10 @@ public:
     KTResult<bool> testGroupSelection(SRRecord&);
     // Evaluates a condition, such as a search formula, for any record. The neighbours may be null.
     KTResult<bool> evaluateWithNeighbours(RDFormulaFieldDefinition&, SRRecord&, SRRecord* previous, SRRecord* next);
+
+    // --- Cross-tabs (DSDataSourceCrossTabs.cpp). See DSDataContext::getCrossTabGrid.
+    KTResult<std::shared_ptr<const DSCrossTabGrid>> getCrossTabGrid(
+        const RDCrossTabObject&, std::uint32_t recordNumber);
 
     // --- Constants (DSDataSourceConstants.cpp)
     const SRDataSourceRecord& getConstantRecord() const { return m_constants; }
@@ -162,6 +167,12 @@ private:
         FLFormulaVariableValueSet::Kind, const std::vector<FLFormulaVariable*>* only = nullptr);
     KTCode restoreVariables(FLFormulaVariableValueSet&, const FLFormulaVariableValueSet* values);
     KTCode finishFormulas();
+
+    // Cross-tabs
+    KTResult<std::vector<DSRecordRun>> findTotalledRecords(const DSGroupNodeRef&);
+    KTCode addSavedRecords(DSCrossTabTotaller&, const DSGroupNodeRef&);
+    KTCode addPrintedRecords(DSCrossTabTotaller&, const RDCrossTabObject&, const DSGroupNodeRef&);
+    KTCode walkPrintedRecords(DSCrossTabTotaller&, const RDCrossTabObject&, const DSGroupNodeRef&);
 
     // Constants
     void stampDataDate();

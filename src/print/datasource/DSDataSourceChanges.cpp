@@ -2,6 +2,7 @@
 
 #include "ktlib/module/DiagnosticLogger.h"
 #include "messages/datasource.h"
+#include "print/crosstab/DSCrossTabGridManager.h"
 #include "print/datasource/DSDataContext.h"
 #include "print/datasource/DSDataSource.h"
 #include "print/datasource/DSErrors.h"
@@ -35,6 +36,7 @@ DSDataSource::DSDataSource(
 
 DSDataSource::~DSDataSource()
 {
+    m_manager.getCrossTabGridManager().removeDataSourceGrids(*this);
     for (RDReportDocument* subreport : getReportDocument().getSubreports()) {
         if (subreport->hasDefinition()
             && subreport->getFormulaInterface().getEvaluationOwner() == m_printingVariables.get())
@@ -149,6 +151,11 @@ void DSDataSource::invalidateLevels(const DSReportChanges& changes)
         invalidateSort();
     if (changes.totalsAffected())
         invalidateTotaller();
+    if (changes.hasAny(sorting, groupSelection, runningTotalFields))
+        m_manager.getCrossTabGridManager().removeDataSourceGrids(*this);
+    DSObjectInstances* instances = m_manager.getObjectInstances();
+    if (instances && changes.hasAny(sorting, groupSelection, constantFormulas, runningTotalFields))
+        instances->removeValuesOf(*this);
 }
 
 bool DSDataSource::needsNewConstants(const DSReportChanges& changes) const
@@ -257,6 +264,7 @@ void DSDataSource::invalidateSort()
 void DSDataSource::invalidateTotaller()
 {
     m_manager.clearRefreshRequest();
+    m_manager.getCrossTabGridManager().removeDataSourceGrids(*this);
     m_valid.totals = false;
     m_recordsTotalled = 0;
     if (m_totaller || m_storedTotaller) {
@@ -264,6 +272,8 @@ void DSDataSource::invalidateTotaller()
         m_totaller.reset();
         m_storedTotaller.reset();
         ++m_dataVersion;
+        if (DSObjectInstances* instances = m_manager.getObjectInstances())
+            instances->removeDataSource(*this);
         getReportDocument().notify(RDChange::totallerDropped);
     }
 

@@ -5,6 +5,7 @@
 #include "ktlib/module/DiagnosticLogger.h"
 #include "messages/datasource.h"
 #include "messages/totals.h"
+#include "print/crosstab/DSCrossTabGridManager.h"
 #include "print/datasource/DSDataSource.h"
 #include "print/datasource/DSDrillDownDataSource.h"
 #include "print/datasource/DSErrors.h"
@@ -57,7 +58,10 @@ DataSourceManager::DataSourceManager(RDReportDocument& document)
     : m_document(document)
     , m_mainManager(document.isSubreport() ? of(document.getMainReport()) : *this)
     , m_streamPool(document)
+    , m_crossTabGrids(std::make_unique<DSCrossTabGridManager>())
 {
+    if (const auto create = getUpperLayers().createObjectInstances)
+        m_objectInstances = create(document);
 }
 
 DataSourceManager::~DataSourceManager()
@@ -300,6 +304,8 @@ void DataSourceManager::removeDataSource(DSDataSourceBase& source)
     if (source.m_parent)
         std::erase(source.m_parent->m_children, &source);
 
+    if (m_objectInstances)
+        m_objectInstances->removeDataSource(source);
     m_index.erase(source.m_indexKey);
     std::vector<DSDataSourceBase*>& ofSet = source.m_dataSet->m_sources;
     ofSet.erase(findLast(ofSet, [&](const DSDataSourceBase* listed) { return listed == &source; }));

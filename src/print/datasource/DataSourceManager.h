@@ -3,6 +3,7 @@
 #include "print/Forward.h"
 #include "print/datasource/DSDataSet.h"
 #include "print/datasource/DSDataSourceRef.h"
+#include "print/datasource/DSObjectInstances.h"
 #include "print/records/DSReportStreamPool.h"
 #include "reportdef/containers/RDUpperLayers.h"
 
@@ -35,6 +36,7 @@ public:
     std::vector<DataSourceManager*> getAllManagers(); // this one, then those of its subreports
     const std::shared_ptr<SRTempStorage>& getTempStorage(); // shared with the main report
     DSReportStreamPool& getStreamPool() { return m_streamPool; }
+    DSCrossTabGridManager& getCrossTabGridManager() { return *m_crossTabGrids; }
 
     // --- The references of the main report and its subreports
     DSDataSourceRefList& getReferences() { return m_mainManager.m_references; }
@@ -85,6 +87,7 @@ public:
     void discardSavedData() override { discardSavedData(Subreports::included); }
     KTCode updateReportParameters() override;
     const DSPromptingVarValue* findCurrentValue(std::uint16_t parameterID) override;
+    DSObjectInstances* getObjectInstances() override { return m_objectInstances.get(); }
     void forgetSubreport(RDReportDocument&) override;
     void fileNameChanged() override;
 
@@ -143,6 +146,8 @@ private:
     RDReportDocument& m_document;
     DataSourceManager& m_mainManager;
     DSReportStreamPool m_streamPool;
+    std::unique_ptr<DSCrossTabGridManager> m_crossTabGrids;
+    std::unique_ptr<DSObjectInstances> m_objectInstances; // null where no library for charts is linked
     std::shared_ptr<SRTempStorage> m_tempStorage; // of a main report; made on first use
     std::map<DSDataSourceBase::IndexKey, DSDataSourceBase*> m_index; // of those that are no drill-downs
     bool m_isIndexStale = false;

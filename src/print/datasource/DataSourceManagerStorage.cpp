@@ -5,6 +5,7 @@
 #include "ktlib/module/DiagnosticLogger.h"
 #include "messages/datasource.h"
 #include "platform/files/Access.h"
+#include "print/crosstab/DSCrossTabGridManager.h"
 #include "print/datasource/DSDataSource.h"
 #include "print/datasource/DSErrors.h"
 #include "print/datasource/DSRecordType.h"
@@ -202,7 +203,7 @@ KTCode DataSourceManager::storeWithoutSavedData()
     return success;
 }
 
-KTCode DataSourceManager::storeSavedData(KTRecordArchive&, std::uint32_t streamID)
+KTCode DataSourceManager::storeSavedData(KTRecordArchive& documentArchive, std::uint32_t streamID)
 {
     DiagnosticLogger log(u"Storing data sources");
     TRY(writeStream(m_document, dataSourceStream, streamID, [&](KTRecordArchive& archive) { return store(archive); }));
@@ -210,7 +211,10 @@ KTCode DataSourceManager::storeSavedData(KTRecordArchive&, std::uint32_t streamI
         auto write = [&](KTRecordArchive& archive) { return storeReportParameters(archive); };
         TRY_AS(codes::storeParametersFailed, writeStream(m_document, parameterStream, 0, write));
     }
-    return success;
+    if (m_objectInstances)
+        TRY(m_objectInstances->store(documentArchive));
+    return m_crossTabGrids->store(
+        documentArchive, m_document.getDefinition(), m_streamPool, getDataSourcesInStoredOrder());
 }
 
 std::vector<DSDataSourceBase*> DataSourceManager::getDataSourcesInStoredOrder() const
@@ -258,7 +262,8 @@ KTCode DataSourceManager::storeReportParameters(KTRecordArchive& archive)
 
 // --- Loading. Saved data that can't be read costs the data, not the report.
 
-KTResult<bool> DataSourceManager::loadSavedData(KTRecordArchive&, std::uint32_t streamID, std::uint16_t format)
+KTResult<bool> DataSourceManager::loadSavedData(
+    KTRecordArchive& documentArchive, std::uint32_t streamID, std::uint16_t format)
 {
     DiagnosticLogger log(u"Loading data sources");
     KTCode code = readStream(m_document, dataSourceStream, streamID, format, [&](KTRecordArchive& archive) {
@@ -268,8 +273,12 @@ KTResult<bool> DataSourceManager::loadSavedData(KTRecordArchive&, std::uint32_t 
         auto read = [&](KTRecordArchive& archive) { return loadReportParameters(archive); };
         code = readStream(m_document, parameterStream, 0, format, read);
     }
-    if (code.succeeded())
+    if (code.succeeded() && m_objectInstances)
+        m_objectInstances->load(documentArchive);
+    if (code.succeeded()) {
+        m_crossTabGrids->load(documentArchive, m_document.getDefinition(), m_streamPool, getDataSourcesInStoredOrder());
         return true;
+    }
 
     log.addInformation(u"Deleting all data sources.  Error code", static_cast<std::int32_t>(code.value()));
     KTRIgnoreError();

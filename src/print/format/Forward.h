@@ -3,12 +3,15 @@
 #include "print/Forward.h"
 
 class DSGroupSummaryValues;
+class FLGridContext;
 class KTPort;
 class PFAreaInfoCache;
 class PFFormattedPage;
 class PFFormattedReportObject;
 class PFFormattedSection;
 class PFFormattedValue;
+class PFGridInfo;
+class PFGridView;
 class PFInfo;
 class PFPageFormatter;
 class PFSectionInfo;

@@ -30,6 +30,10 @@ static Kind getKind(const RDReportObject& object)
         return Kind::ole;
     if (object.isBlobFieldObject())
         return Kind::blobField;
+    if (object.isCrossTabObject())
+        return Kind::grid;
+    if (object.isAnalysisObject())
+        return object.isChartObject() ? Kind::chart : Kind::map;
     if (object.isSubreportObject())
         return static_cast<const RDSubreportObject&>(object).isOnDemand ? Kind::onDemandSubreport
                                                                         : Kind::inPlaceSubreport;
@@ -109,7 +113,8 @@ PFReportObjectInfo::PFReportObjectInfo(RDReportObject& object)
     }
     completeLook(designedLook);
 
-    isVariable = hasConditionFormulas || designedLook.format->canGrow || object.isSubreportObject();
+    isVariable =
+        hasConditionFormulas || designedLook.format->canGrow || object.isSubreportObject() || kind == Kind::grid;
     if (field)
         valueRule = getValueRule(*field.get());
     showsHorizontalPageNumber = valueRule == ValueRule::horizontalPageNumber;
@@ -173,13 +178,14 @@ static KTCode evaluateHyperlink(const RDHyperlinkInfo& hyperlink, const RDEvalua
     return success;
 }
 
-static KTCode evaluateFormats(const PFReportObjectInfo& info, DSDataContext& context, PFObjectLook& look)
+static KTCode evaluateFormats(
+    const PFReportObjectInfo& info, DSDataContext& context, const PFGridValue* inGrid, PFObjectLook& look)
 {
     const RDReportObject& object = info.reportObject;
     KTRef<FLDataValue> value;
     if (info.kind == Kind::field && info.field)
-        value = makeDataValue(*info.field.get(), TRY(context.getValueBytes(info.field)));
-    const RDEvaluation evaluation {KTRef<FLRecordContext>(&context), value.get()};
+        value = makeDataValue(*info.field.get(), inGrid ? inGrid->bytes : TRY(context.getValueBytes(info.field)));
+    const RDEvaluation evaluation {KTRef<FLRecordContext>(&context), value.get(), inGrid ? inGrid->groups : nullptr};
 
     look.format = TRY(object.getObjectFormat().evaluateConditionFormulas(evaluation));
     look.adornment = TRY(object.getAdornment().evaluateConditionFormulas(evaluation));
@@ -193,13 +199,14 @@ static KTCode evaluateFormats(const PFReportObjectInfo& info, DSDataContext& con
     return hyperlink ? evaluateHyperlink(*hyperlink, evaluation, look) : success;
 }
 
-KTResult<std::shared_ptr<const PFObjectLook>> PFReportObjectInfo::evaluateLook(DSDataContext& context) const
+KTResult<std::shared_ptr<const PFObjectLook>> PFReportObjectInfo::evaluateLook(
+    DSDataContext& context, const PFGridValue* inGrid) const
 {
     using Look = std::shared_ptr<const PFObjectLook>;
     if (!hasConditionFormulas)
         return Look();
     PFObjectLook look;
-    if (KTCode code = evaluateFormats(*this, context, look); code.failed())
+    if (KTCode code = evaluateFormats(*this, context, inGrid, look); code.failed())
         return KTRStoreError(codes::formatEvaluationFailed, code);
     auto formats = [](const PFObjectLook& of) {
         return std::tie(of.format, of.adornment, of.fontColour, of.fieldFormat, of.hyperlinkTarget);
@@ -277,6 +284,7 @@ bool PFSectionInfo::canWiden(const PFReportObjectInfo& object) const
 {
     const TwipRect& border = object.designedLook.borderExtents;
     return object.rect.right + border.right <= size.width || object.kind == Kind::ole || object.kind == Kind::blobField
+        || object.kind == Kind::grid || object.reportObject.isAnalysisObject()
         || (hasRelativePositions && object.rect.left - border.left < size.width);
 }
 

@@ -32,15 +32,32 @@ struct PFObjectLook {
     bool needsLineLayout = false; // of a field: its value is a text that one plain line can't show
 };
 
+// What an object in a grid shows in one cell or heading, in place of a value of the record.
+struct PFGridValue {
+    const void* bytes = nullptr;
+    FLGridContext* groups = nullptr; // for condition formulas
+};
+
 // What formatting needs to know about a report object, gathered once.
 struct PFReportObjectInfo {
     // A field's value can take either of two forms, depending on its look.
-    enum class Kind : std::uint8_t { field, text, ole, blobField, inPlaceSubreport, onDemandSubreport, unsupported };
+    enum class Kind : std::uint8_t {
+        field,
+        text,
+        ole,
+        blobField,
+        inPlaceSubreport,
+        onDemandSubreport,
+        grid,
+        chart,
+        map,
+        unsupported
+    };
 
     explicit PFReportObjectInfo(RDReportObject&);
 
     // Returns the look for the context's record, or null if that is the designed one.
-    KTResult<std::shared_ptr<const PFObjectLook>> evaluateLook(DSDataContext&) const;
+    KTResult<std::shared_ptr<const PFObjectLook>> evaluateLook(DSDataContext&, const PFGridValue* = nullptr) const;
     Twips getTop() const { return rect.top - designedLook.borderExtents.top; } // these two include the border
     Twips getBottom() const { return rect.bottom + designedLook.borderExtents.bottom; }
 
@@ -63,6 +80,7 @@ struct PFReportObjectInfo {
     bool isConstantText = false;
     mutable std::shared_ptr<const RDScriptTextLayout> constantLayout;
     mutable std::shared_ptr<const plat::Picture> lastPicture; // of a blob field
+    mutable std::shared_ptr<const PFGridInfo> grid; // of a grid; it is made on first use
 
 private:
     void completeLook(PFObjectLook&) const;

@@ -73,7 +73,8 @@ KTResult<const void*> PFFormattedFieldObject::fetchValue(
     if (look.fieldFormat->common.suppressIfDuplicated && !request.showsDuplicates
         && TRY(request.context.isDuplicateOfPrevious(*info.field.get())))
         return nullptr;
-    const void* value = TRY(getShownValue(request.context, info.field, info.valueRule));
+    const void* value =
+        request.gridValue ? request.gridValue->bytes : TRY(getShownValue(request.context, info.field, info.valueRule));
     if (!value)
         return nullptr;
     m_isWhiteSpace = isTextType(info.valueType) && isWhiteSpace(value, *look.fontColour->font);

@@ -15,7 +15,9 @@ Twips PFFormattedLinesObject::getLineWidth() const
 
 Twips PFFormattedLinesObject::getDesignedTextHeight() const
 {
-    return isRotated() ? getContentRect().width() : m_info.rect.height() - getVerticalInsets();
+    // A grid gives its headings their height before they are formatted.
+    const Twips whole = continuedFromPreviousPage ? m_info.rect.height() : height;
+    return isRotated() ? getContentRect().width() : whole - getVerticalInsets();
 }
 
 void PFFormattedLinesObject::fillSingleLine(RDScriptTextLayout& layout, std::int32_t maxLines) const

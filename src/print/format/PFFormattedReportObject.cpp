@@ -8,8 +8,11 @@
 #include "messages/ktlib.h"
 #include "platform/files/Path.h"
 #include "print/datasource/DSDataContext.h"
+#include "print/format/PFFormattedChartObject.h"
 #include "print/format/PFFormattedFieldObject.h"
 #include "print/format/PFFormattedGraphicObject.h"
+#include "print/format/PFFormattedGridObject.h"
+#include "print/format/PFFormattedMapObject.h"
 #include "print/format/PFFormattedSubReportObject.h"
 #include "print/format/PFFormattedTextObject.h"
 #include "print/format/PFPageStartInfo.h"
@@ -35,6 +38,12 @@ KTResult<PFObjectPtr> PFFormattedReportObject::create(
         return makeFormattedObject<PFFormattedInPlaceSubReportObject>(memory, info, std::move(look));
     case Kind::onDemandSubreport:
         return makeFormattedObject<PFFormattedOnDemandSubReportObject>(memory, info, std::move(look));
+    case Kind::grid:
+        return makeFormattedObject<PFFormattedGridObject>(memory, info, std::move(look));
+    case Kind::chart:
+        return makeFormattedObject<PFFormattedChartObject>(memory, info, std::move(look));
+    case Kind::map:
+        return makeFormattedObject<PFFormattedMapObject>(memory, info, std::move(look));
     case Kind::unsupported:
         break;
     }
@@ -218,7 +227,8 @@ void startDumpLine(KTString& out, std::size_t depth, std::u16string_view name, c
 
 void PFFormattedReportObject::dump(KTString& out, TwipPoint offset, std::size_t depth) const
 {
-    static constexpr const char16_t* kindNames[] = {u"Field", u"Text", u"Picture", u"Blob", u"Subreport", u"Caption"};
+    static constexpr const char16_t* kindNames[] = {
+        u"Field", u"Text", u"Picture", u"Blob", u"Subreport", u"Caption", u"Grid", u"Chart", u"Map"};
     if (!isVisible())
         return;
     startDumpLine(out, depth, kindNames[static_cast<std::size_t>(m_info.kind)], getRect().offsetBy(offset.x, offset.y));

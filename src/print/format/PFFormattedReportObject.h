@@ -30,6 +30,8 @@ struct PFObjectRequest {
     DSReportParameters* reportParameters = nullptr;
     const PFContinuation* following = nullptr; // what an earlier pass over this page left for the next page
     Twips bottomLimit = 0; // in the section's part on this page
+    Twips sectionLeft = 0; // the section's indent
+    const PFGridValue* gridValue = nullptr; // set for the objects in a grid
 
     bool isAtTop = false; // moving to the next page would not help, so objects that keep together may be cut
     bool isFirstOnPage = false; // no instance of the section was printed on this page before
@@ -102,12 +104,12 @@ public:
     KTString resolveHyperlinkText() const;
 
     void drawWithOffset(KTPort&, TwipPoint offset) const; // its frame, then its content
+    virtual void draw(KTPort&, const TwipRect& content) const = 0;
     void dump(KTString& out, TwipPoint offset, std::size_t depth) const;
 
 protected:
     PFFormattedReportObject(const PFFormattedReportObject&) = default;
 
-    virtual void draw(KTPort&, const TwipRect& content) const = 0;
     virtual void dumpContent(KTString& out, TwipPoint offset, std::size_t depth) const; // ends the object's line
 
     TwipRect getContentRect() const; // without the insets

@@ -142,7 +142,7 @@ const RDTextObject& PFFormattedTextObject::getTextObject() const
 
 bool PFFormattedTextObject::differsFromDesign() const
 {
-    return !m_info.isConstantText || m_hasOverrides || getObjectFormat().deltaWidth != 0;
+    return !m_info.isConstantText || m_hasOverrides || width != m_info.rect.width();
 }
 
 KTCode PFFormattedTextObject::format(PFObjectRequest& request)

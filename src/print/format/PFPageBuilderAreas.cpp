@@ -256,6 +256,7 @@ KTResult<bool> PFPageBuilder::formatAndAddSection(AreaRun& area, SectionRun& run
         next && next->resumeSection == &run.section && next->getRecordNumber() == section->getRecordNumber())
         request.following = &next->continuation;
     request.bottomLimit = computeSectionSpace(area, *section);
+    request.sectionLeft = section->xOffset;
     request.isAtTop = isPageAtTop(*section);
     request.isFirstOnPage = std::ranges::find(m_seenSections, &run.section) == m_seenSections.end();
     request.showsDuplicates = request.isFirstOnPage || (section->isDetailSection() && m_context->isGroupStart());

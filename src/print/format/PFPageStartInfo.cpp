@@ -31,7 +31,7 @@ static bool isSameProgress(const PFFormattedReportObjectState& a, const PFFormat
     if (a.subreportPageStart && b.subreportPageStart)
         return a.reportObject == b.reportObject && a.subreportPageStart->startsAtSamePlace(*b.subreportPageStart);
     return a.reportObject == b.reportObject && a.consumedHeight == b.consumedHeight
-        && a.hasMoreContent == b.hasMoreContent && a.firstLine == b.firstLine;
+        && a.hasMoreContent == b.hasMoreContent && a.firstLine == b.firstLine && a.firstRow == b.firstRow;
 }
 
 bool PFPageStartInfo::startsAtSamePlace(const PFPageStartInfo& other) const

@@ -22,6 +22,10 @@ struct PFFormattedReportObjectState {
     std::shared_ptr<const RDScriptTextLayout> layout = {};
     std::int32_t firstLine = 0;
 
+    // Grids
+    std::shared_ptr<const PFGridView> grid = {};
+    std::size_t firstRow = 0; // among those that are shown
+
     // In-place subreports
     std::shared_ptr<const PFPageStartInfo> subreportPageStart = {};
     KTRef<FLFormulaVariableValueSet> sharedValues = {}; // as they were when the subreport began

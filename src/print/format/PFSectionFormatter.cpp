@@ -151,13 +151,11 @@ KTCode PFSectionFormatter::formatObject(const PFReportObjectInfo& info, PFFormat
         TRY(PFFormattedReportObject::create(info, std::move(look), m_request.memory)));
     if (m_section.isContinued())
         object.startInSection(m_request.previous);
-    if (KTCode code = object.format(m_request); code.failed())
-        return KTRStoreError(codes::objectFormattingFailed, code);
-    if (!m_info.hasRelativePositions)
-        return success;
     if (const PFFormattedReportObject* before = m_lastShiftingObject)
         object.left = std::max(object.left + before->left + before->width - before->getInfo().rect.right, 0);
-    if (object.shiftsLaterObjects())
+    if (KTCode code = object.format(m_request); code.failed())
+        return KTRStoreError(codes::objectFormattingFailed, code);
+    if (m_info.hasRelativePositions && object.shiftsLaterObjects())
         m_lastShiftingObject = &object;
     return success;
 }
@@ -202,6 +200,11 @@ void PFSectionFormatter::finishObjects()
 
 void PFSectionFormatter::computeExtent(Twips availableHeight)
 {
+    // The part ends with the last row of a grid that continues, not at the end of the page.
+    if (std::ranges::any_of(m_section.getObjects(), [](const PFObjectPtr& object) {
+            return object->continuesOnNextPage && object->getInfo().kind == PFReportObjectInfo::Kind::grid;
+        }))
+        m_section.height = 0;
     for (const PFObjectPtr& object : m_section.getObjects()) {
         const TwipRect outer = object->getBorderRect();
         if (m_info.canWiden(object->getInfo()))

@@ -1,5 +1,7 @@
 #include "print/pageformat/PageRecords.h"
 
+#include "print/pageformat/PageGridRecords.h"
+
 #include <ranges>
 
 static constexpr KTRecordLayout makeLayout(
@@ -8,9 +10,9 @@ static constexpr KTRecordLayout makeLayout(
     return {.type = type, .version = pageFormatVersion, .level = level, .fields = fields};
 }
 
-KTCode storePageMark(KTRecordArchive& archive, PageRecordType type)
+KTCode storePageMark(KTRecordArchive& archive, PageRecordType type, std::uint16_t level)
 {
-    TRY(archive.startRecord(type, pageFormatVersion, 0));
+    TRY(archive.startRecord(type, pageFormatVersion, level));
     return archive.endRecord();
 }
 
@@ -214,6 +216,68 @@ const KTRecordLayout& PageSectionRecord::layout()
     return layout;
 }
 
+// --- Grids
+
+// The numbers of rows and columns are stored in 16 bits, and at the end of the record again in 32.
+template <auto member>
+static constexpr KTRecordField shortNumber(const char* name)
+{
+    return {name, &unsignedKind<std::uint16_t>, &findMember<member>};
+}
+
+static constexpr KTRecordField stripFields[] = {
+    stored<&PageGridStripRecord::position>("position"),
+    stored<&PageGridStripRecord::size>("size"),
+    stored<&PageGridStripRecord::background>("background"),
+    shortNumber<&PageGridStripRecord::number>("number"),
+    stored<&PageGridStripRecord::flags>("flags"),
+    compressed<&PageGridStripRecord::number>("number"),
+};
+
+const KTRecordLayout& PageGridStripRecord::rowLayout()
+{
+    static constexpr KTRecordLayout layout = makeLayout(PageRecordType::gridRow, 1, stripFields);
+    return layout;
+}
+
+const KTRecordLayout& PageGridStripRecord::columnLayout()
+{
+    static constexpr KTRecordLayout layout = makeLayout(PageRecordType::gridColumn, 1, stripFields);
+    return layout;
+}
+
+const KTRecordLayout& PageGridHeadingRecord::layout()
+{
+    using Heading = PageGridHeadingRecord;
+    static constexpr KTRecordField fields[] = {
+        stored<&Heading::position>("position"),
+        stored<&Heading::size>("size"),
+        stored<&Heading::background>("background"),
+        shortNumber<&Heading::firstRow>("firstRow"),
+        shortNumber<&Heading::firstColumn>("firstColumn"),
+        shortNumber<&Heading::lastRow>("lastRow"),
+        shortNumber<&Heading::lastColumn>("lastColumn"),
+        stored<&Heading::flags>("flags"),
+        compressed<&Heading::firstRow>("firstRow"),
+        compressed<&Heading::firstColumn>("firstColumn"),
+        compressed<&Heading::lastRow>("lastRow"),
+        compressed<&Heading::lastColumn>("lastColumn"),
+    };
+    static constexpr KTRecordLayout layout = makeLayout(PageRecordType::gridHeading, 2, fields);
+    return layout;
+}
+
+const KTRecordLayout& PageGridLineRecord::layout()
+{
+    static constexpr KTRecordField fields[] = {
+        stored<&PageGridLineRecord::start>("start"),
+        stored<&PageGridLineRecord::end>("end"),
+        compressed<&PageGridLineRecord::styleIndex>("styleIndex"),
+    };
+    static constexpr KTRecordLayout layout = makeLayout(PageRecordType::gridLine, 1, fields);
+    return layout;
+}
+
 // --- Objects
 
 const KTRecordLayout& PageReportLinkRecord::layout()
@@ -306,6 +370,17 @@ static constexpr auto withHeader(const KTRecordField (&header)[headerCount], Fie
     return fields;
 }
 
+// The record of an object in a grid ends with its place there.
+template <std::size_t count>
+static constexpr auto withGridPlace(const std::array<KTRecordField, count>& own)
+{
+    std::array<KTRecordField, count + 2> fields {};
+    std::ranges::copy(
+        std::array {compressed<&PageObjectRecord::row>("row"), compressed<&PageObjectRecord::column>("column")},
+        std::ranges::copy(own, fields.begin()).out);
+    return fields;
+}
+
 const KTRecordLayout* PageObjectRecord::findLayout(PageRecordType type)
 {
     using Object = PageObjectRecord;
@@ -331,12 +406,23 @@ const KTRecordLayout* PageObjectRecord::findLayout(PageRecordType type)
         onlyIf<&Object::hasPlace>(size),
     };
 
-    static constexpr auto ofValue = withHeader(header, compressed<&Object::fieldFormatIndex>("fieldFormatIndex"), font,
-        stored<&Object::lineCount>("lineCount"), stored<&Object::valueFlags>("valueFlags"),
-        onlyIf<&Object::hasNumberParts>(byHand<&Object::storeNumberParts, &Object::loadNumberParts>("numberParts")),
-        onlyIf<&Object::hasText>(text), toolTip, hyperlink, value);
-    static constexpr auto ofLines = withHeader(header, firstLine, compressed<&Object::lastLine>("lastLine"), toolTip,
-        hyperlink, firstLineTop, stored<&Object::linesFlags>("linesFlags"), value);
+    constexpr auto makeValueFields = [](auto... place) {
+        return withHeader(header, compressed<&Object::fieldFormatIndex>("fieldFormatIndex"), font,
+            stored<&Object::lineCount>("lineCount"), stored<&Object::valueFlags>("valueFlags"),
+            onlyIf<&Object::hasNumberParts>(byHand<&Object::storeNumberParts, &Object::loadNumberParts>("numberParts")),
+            onlyIf<&Object::hasText>(text), place..., toolTip, hyperlink, value);
+    };
+    constexpr auto makeLinesFields = [](auto... place) {
+        return withHeader(header, firstLine, compressed<&Object::lastLine>("lastLine"), place..., toolTip, hyperlink,
+            firstLineTop, stored<&Object::linesFlags>("linesFlags"), value);
+    };
+    constexpr auto row = shortNumber<&Object::row>("row");
+    constexpr auto column = shortNumber<&Object::column>("column");
+    static constexpr auto ofValue = makeValueFields();
+    static constexpr auto ofLines = makeLinesFields();
+    static constexpr auto ofGridValue = withGridPlace(makeValueFields(row, column));
+    static constexpr auto ofGridLines = withGridPlace(makeLinesFields(row, column));
+    static constexpr auto ofGrid = withHeader(header, toolTip, hyperlink, position, size);
     static constexpr auto ofGraphic = withHeader(header, toolTip, hyperlink);
     static constexpr auto ofBlobField = withHeader(header, picture, toolTip, hyperlink);
     static constexpr auto ofOle =
@@ -353,10 +439,16 @@ const KTRecordLayout* PageObjectRecord::findLayout(PageRecordType type)
         makeLayout(PageRecordType::formattedConstantText, 2, ofLines),
         makeLayout(PageRecordType::formattedGraphic, 2, ofGraphic),
         makeLayout(PageRecordType::formattedBlobField, 2, ofBlobField),
+        makeLayout(PageRecordType::formattedChart, 2, ofBlobField),
+        makeLayout(PageRecordType::formattedMap, 2, ofBlobField),
         makeLayout(PageRecordType::formattedOle, 2, ofOle),
         makeLayout(PageRecordType::formattedSubreport, 2, ofSubreport),
         makeLayout(PageRecordType::formattedCaption, 2, ofCaption),
         makeLayout(PageRecordType::captionLines, 2, ofCaptionLines),
+        makeLayout(PageRecordType::formattedGrid, gridLevel, ofGrid),
+        makeLayout(PageRecordType::gridValue, 2, ofGridValue),
+        makeLayout(PageRecordType::gridLines, 2, ofGridLines),
+        makeLayout(PageRecordType::gridConstantText, 2, ofGridLines),
         makeLayout(PageRecordType::placeholder, 2, ofPlaceholder),
     };
     const auto* found = std::ranges::find(layouts, KTRecordType(type), &KTRecordLayout::type);

@@ -22,7 +22,7 @@
 
 inline constexpr std::int16_t noPageIndex = -1;
 
-KTCode storePageMark(KTRecordArchive&, PageRecordType); // a record without content
+KTCode storePageMark(KTRecordArchive&, PageRecordType, std::uint16_t level = 0); // a record without content
 
 // In texts, a group path is written as decimal numbers joined by "-". What is no number is read as 0.
 KTString joinGroupPath(std::span<const std::uint32_t>);
@@ -180,6 +180,12 @@ struct PageValue {
     KTString text;
 };
 
+// The headings and cells of a piece of a grid form a table. Its rows and columns are counted from 0.
+struct PageGridPlace {
+    std::int32_t row = 0;
+    std::int32_t column = 0;
+};
+
 // A formatted object. Each type of record has the common members and a few of the others.
 struct PageObjectRecord {
     enum Flag : std::uint8_t {
@@ -234,6 +240,11 @@ struct PageObjectRecord {
     bool hasPicture = false;
     std::int16_t embeddedPageIndex = noPageIndex;
     KTString tabText;
+
+    // --- Grids, and the objects in them (see PageGridPlace)
+    static constexpr std::uint16_t gridLevel = 4;
+    std::int32_t row = 0;
+    std::int32_t column = 0;
 
     static const KTRecordLayout* findLayout(PageRecordType); // null if the type is not that of an object
     KTCode storeAs(KTRecordArchive&, PageRecordType) const;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "ktlib/objects/KTRef.h"
+#include "reportdef/Forward.h"
 #include "reportdef/fieldmgr/RDTypedValue.h"
 
 // A value is passed around as the address of its bytes, in the layout of its type (see RDValueBytes). A null pointer is
@@ -43,6 +44,10 @@ inline int compareValues(const void* a, const void* b, RDValueType type, KTCase 
 // the value in hundredths.
 double toOrderedNumber(RDValueType, const void* value);
 void fromOrderedNumber(RDValueType, double, RDValueBytes& value);
+
+// Returns the name of the group that has this value. Without options, it is the value in its default format.
+KTString makeGroupValueName(RDValueType, const void* value, const RDGroupOptions*);
+KTString getNameOfGroupCode(const RDGroupOptions&, std::int32_t groupCode); // of a range or of the others
 
 // Returns the RDGroupOptions::GroupCode that an order formula means by its result.
 std::int32_t toGroupCode(double hundredths);

@@ -138,6 +138,20 @@ const std::string& DSSortKeyMaker::getTextKey(TextCache& cache, std::u16string_v
     return entry.key.append(2, '\0');
 }
 
+void DSSortKeyMaker::appendValue(std::string& key, std::size_t i, RDValueType type, const void* value)
+{
+    const SRFieldDescriptor& descriptor = m_layout.descriptors[i];
+    std::size_t start = key.size();
+    key += static_cast<char>(value != nullptr);
+    if (value && isTextType(type))
+        key += getTextKey(m_caches[i], textOfValue(value));
+    else if (value)
+        appendNumber(key, toPeriodNumber(type, value, descriptor.condition));
+
+    if (descriptor.direction == vxDescendingOrder)
+        std::transform(key.begin() + start, key.end(), key.begin() + start, std::bit_not<char>());
+}
+
 KTCode DSSortKeyMaker::append(std::string& key, SRRecord& record)
 {
     for (std::size_t i = 0; i < m_layout.descriptors.size(); ++i) {
@@ -145,15 +159,7 @@ KTCode DSSortKeyMaker::append(std::string& key, SRRecord& record)
         const DSFieldPlace* place = descriptor.findPlace(record.getLayout());
         const void* value = place ? TRY(record.getValue(*place)) : TRY(record.getValue(descriptor.field));
         RDValueType type = place ? place->type : value ? descriptor.field->getValueType() : RDValueType::none;
-        std::size_t start = key.size();
-        key += static_cast<char>(value != nullptr);
-        if (value && isTextType(type))
-            key += getTextKey(m_caches[i], textOfValue(value));
-        else if (value)
-            appendNumber(key, toPeriodNumber(type, value, descriptor.condition));
-
-        if (descriptor.direction == vxDescendingOrder)
-            std::transform(key.begin() + start, key.end(), key.begin() + start, std::bit_not<char>());
+        appendValue(key, i, type, value);
         if (descriptor.isFirstOfPair
             && (!value || toGroupCode(valueToDouble(type, value)) != RDGroupOptions::groupOfOwnValue))
             ++i;

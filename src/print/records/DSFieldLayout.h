@@ -45,6 +45,8 @@ public:
     explicit DSSortKeyMaker(const DSFieldLayout&);
 
     KTCode append(std::string& key, SRRecord&);
+    void appendValue(
+        std::string& key, std::size_t descriptor, RDValueType, const void* value); // one that no record holds
 
 private:
     // Making a text's key is slow, and the texts of key fields tend to repeat.

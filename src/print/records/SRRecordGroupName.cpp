@@ -21,6 +21,12 @@ static KTString makeValueName(RDValueType type, const void* value, std::uint32_t
     return formatValueText(type, period.size > 0 ? period.parts.data() : value, &format).value_or(KTString());
 }
 
+KTString makeGroupValueName(RDValueType type, const void* value, const RDGroupOptions* options)
+{
+    return makeValueName(type, value, options ? options->getCondition() : getFinestCondition(type),
+        options && options->useEndOfPeriod ? PFPeriodEnd::last : PFPeriodEnd::first);
+}
+
 static KTResult<KTString> makeOwnName(SRRecord& record, const RDGroupOptions& options)
 {
     RDFieldDefinition* formula = options.groupNameMode != 0 ? options.getGroupNameFormula() : nullptr;
@@ -31,6 +37,17 @@ static KTResult<KTString> makeOwnName(SRRecord& record, const RDGroupOptions& op
     return makeValueName(type, TRY(record.getValue(*field)),
         formula ? getFinestCondition(type) : options.getCondition(),
         options.useEndOfPeriod ? PFPeriodEnd::last : PFPeriodEnd::first);
+}
+
+KTString getNameOfGroupCode(const RDGroupOptions& options, std::int32_t code)
+{
+    if (code == RDGroupOptions::othersOfGroupSort)
+        return options.getGroupSortOthersName();
+    if (code == RDGroupOptions::othersOfSpecifiedOrder)
+        return options.getSpecifiedOrderOthersName();
+    const RDValueRangeList* list = options.getValueRanges();
+    std::int64_t index = list && code < 0 ? std::ssize(list->ranges) + code + 1 : -1;
+    return index >= 0 ? list->ranges[static_cast<std::size_t>(index)].name : KTString();
 }
 
 KTCode SRRecord::getGroupNameText(const RDGroupOptions& options, KTString& name)
@@ -45,16 +62,7 @@ KTCode SRRecord::getGroupNameText(const RDGroupOptions& options, KTString& name)
             code = toGroupCode(valueToDouble(formula->getValueType(), value));
     }
 
-    name.clear();
-    if (code == RDGroupOptions::groupOfOwnValue) {
-        name = TRY(makeOwnName(*this, options));
-    } else if (code == RDGroupOptions::othersOfGroupSort) {
-        name = options.getGroupSortOthersName();
-    } else if (code == RDGroupOptions::othersOfSpecifiedOrder) {
-        name = options.getSpecifiedOrderOthersName();
-    } else if (const RDValueRangeList* list = options.getValueRanges(); list && code < 0) {
-        if (std::int64_t index = std::ssize(list->ranges) + code + 1; index >= 0)
-            name = list->ranges[static_cast<std::size_t>(index)].name;
-    }
+    name =
+        code == RDGroupOptions::groupOfOwnValue ? TRY(makeOwnName(*this, options)) : getNameOfGroupCode(options, code);
     return success;
 }

@@ -5,6 +5,7 @@
 #include "messages/output.h"
 #include "print/datasource/DSDataSourceRef.h"
 #include "print/datasource/DSErrors.h"
+#include "print/format/PFFormattedAnalysisObject.h"
 #include "print/format/PFFormattedSubReportObject.h"
 #include "print/format/encapsulation/PFPageWriter.h"
 
@@ -82,8 +83,10 @@ KTResult<PFPageViewContext> PFViewerRoute::drillOnGraph(
         target.containingPageNumber = static_cast<std::int32_t>(pageNumber);
         target.xOffset = section->x + object->left + object->width / 2;
         target.yOffset = section->y + object->top + object->height / 2;
-    } else if (section->isGroupSection()) {
-        const std::optional<DSGroupNodeRef> group = TRY(findGroupOfSection(*section, section->getInfo().level));
+    } else if (const auto* chart = PFFormattedAnalysisObject::of(*object); chart || section->isGroupSection()) {
+        const std::optional<DSGroupNodeRef> group =
+            TRY(chart ? chart->getDrillDownGroup(*section, {point.x - section->x, point.y - section->y})
+                      : findGroupOfSection(*section, section->getInfo().level));
         if (!group)
             return storeNothingToDrill();
         const DSGroupPath path = m_source->getGroupPath(*group);

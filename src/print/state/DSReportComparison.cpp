@@ -36,6 +36,8 @@ DSReportChanges DSReportComparison::run()
     checkRunningTotals();
     checkAlerts();
     checkGrouping();
+    checkCrossTabs();
+    checkAnalysisObjects();
     checkSorting(m_snapshot.recordSort, m_run.getRecordSortFields(), sorting);
     checkSorting(m_snapshot.groupSort, m_run.getGroupSortFields(), groupSorting);
     m_changes.setIf(linking, update(m_snapshot.links, collectLinkTexts(m_report)));
@@ -257,6 +259,25 @@ void DSReportComparison::checkGrouping()
         checkDiscardingGroups(groups);
     }
     m_snapshot.groups = std::move(groups);
+}
+
+bool DSReportComparison::hasOtherValues(const DSCrossTabItem& item) const
+{
+    auto isAffected = [&](const DSGroupItem& group) {
+        return hasOtherGroups(group.grouping) || hasOtherValues(group.topN.formula.get())
+            || hasOtherValues(group.name.formula.get());
+    };
+    return std::ranges::any_of(item.rows, isAffected) || std::ranges::any_of(item.columns, isAffected)
+        || std::ranges::any_of(item.summaries, [&](const DSSummaryItem& summary) { return hasOtherValues(summary); });
+}
+
+void DSReportComparison::checkCrossTabs()
+{
+    std::vector<DSCrossTabItem> items;
+    bool isAffected = false;
+    for (RDCrossTab* crossTab : m_run.getCrossTabs())
+        isAffected |= hasOtherValues(items.emplace_back(DSCrossTabItem::of(*crossTab)));
+    m_changes.set(DSChange::crossTabGrouping, update(m_snapshot.crossTabs, std::move(items)) || isAffected);
 }
 
 void DSReportComparison::checkSorting(

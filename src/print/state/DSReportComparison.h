@@ -21,12 +21,16 @@ private:
     void checkRunningTotals();
     void checkAlerts();
     void checkGrouping();
+    void checkCrossTabs();
     void checkDiscardingGroups(std::span<const DSGroupItem>);
+    void checkAnalysisObjects(); // in DSAnalysisObjectItem.cpp
     void checkSorting(std::vector<DSSortItem>&, std::span<RDSortField* const>, DSChange);
 
     bool hasOtherValues(RDFieldDefinition*) const;
     bool hasOtherOrder(const DSBoundField&) const;
     bool hasOtherValues(const DSSummaryItem&) const;
+    bool hasOtherValues(const DSAnalysisObjectItem&) const;
+    bool hasOtherValues(const DSCrossTabItem&) const;
     bool hasOtherGroups(const DSGroupItem::Grouping&) const;
 
     DSReportSnapshot& m_snapshot;

@@ -1,9 +1,13 @@
 #include "print/state/DSReportSnapshot.h"
 
+#include "print/state/DSAnalysisObjectItem.h"
 #include "reportdef/containers/RDReportAlert.h"
 #include "reportdef/containers/RDReportDefinition.h"
 #include "reportdef/fieldmgr/RDSQLExpressionFieldDefinition.h"
 #include "reportdef/fieldmgr/RDSortField.h"
+
+DSReportSnapshot::DSReportSnapshot() = default;
+DSReportSnapshot::~DSReportSnapshot() = default;
 
 static const RDFormulaFieldDefinitionBase* asFormula(RDFieldDefinition& field)
 {
@@ -54,7 +58,8 @@ DSSummaryItem DSSummaryItem::of(RDSummaryFieldDefinitionBase& total)
         .parameter = total.getOperationParameter(),
         .hierarchicalType = total.getHierarchicalType(),
         .isPercentage = total.isPercentage(),
-        .percentageLevel = total.isPercentage() ? total.getPercentageLevel() : std::uint16_t {0},
+        .percentageLevel =
+            total.isPercentage() || total.getCrossTabAxis() != 0 ? total.getPercentageLevel() : std::uint16_t {0},
     };
 }
 

@@ -99,6 +99,24 @@ struct DSGroupItem {
     Name name;
 
     static DSGroupItem of(const RDGroupOptions&);
+    bool operator==(const DSGroupItem&) const = default;
+};
+
+// What the results of one cross-tab depend on.
+struct DSCrossTabItem {
+    std::uint8_t gridId = 0;
+    std::int16_t areaPairIndex = -1;
+    bool isComputedWhileReading = false;
+    std::vector<DSGroupItem> rows;
+    std::vector<DSGroupItem> columns;
+    std::vector<DSSummaryItem> summaries;
+
+    static DSCrossTabItem of(RDCrossTab&);
+    bool operator==(const DSCrossTabItem&) const = default;
+
+    // Stores the cross-tab as it is now (DSCrossTabItem.cpp). The summaries are stored with those of the report.
+    static KTCode store(KTRecordArchive&, RDCrossTab&);
+    KTCode load(KTRecordArchive&);
 };
 
 struct DSSortItem {
@@ -129,7 +147,12 @@ struct DSComparisonSettings {
     static DSComparisonSettings of(const RDReportDefinition&);
 };
 
+struct DSAnalysisObjectItem;
+
 struct DSReportSnapshot {
+    DSReportSnapshot();
+    ~DSReportSnapshot();
+
     bool readsRecords = true;
     DSComparisonSettings comparison;
     std::vector<DSFieldItem> columns; // and SQL expressions
@@ -140,6 +163,8 @@ struct DSReportSnapshot {
     std::vector<DSSummaryItem> summaries;
     std::vector<DSRunningTotalItem> runningTotals;
     std::vector<DSGroupItem> groups;
+    std::vector<DSCrossTabItem> crossTabs;
+    std::vector<DSAnalysisObjectItem> analysisObjects;
     std::vector<DSSortItem> recordSort;
     std::vector<DSSortItem> groupSort;
     std::vector<DSAlertItem> alerts;

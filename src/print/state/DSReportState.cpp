@@ -44,9 +44,13 @@ KTCode DSReportState::checkSupported() const
         if (!group->getOptions().getConditionField())
             return KTRStoreError(codes::groupWithoutField);
     }
+    for (const RDCrossTab* crossTab : m_definition->getCrossTabs()) {
+        if (!std::ranges::all_of(crossTab->getRowGroups(), &RDGroupOptions::getConditionField)
+            || !std::ranges::all_of(crossTab->getColumnGroups(), &RDGroupOptions::getConditionField))
+            return KTRStoreError(codes::groupWithoutField);
+    }
     // The snapshot has no items for the data of these objects.
-    if (m_definition->hasObject(&RDReportObject::isGridObject)
-        || m_definition->hasObject(&RDReportObject::isAnalysisObject))
+    if (m_definition->hasObject(&RDReportObject::isOlapGridObject))
         return KTRStoreError(codes::changeCheckFailed, KTRStoreError(codes::notSupported));
     return success;
 }
@@ -389,6 +393,10 @@ KTResult<DSReportState::GroupSortChanges> DSReportState::refreshGroupSortValues(
         changes.totals |= changes.sortOrder || limits != std::pair(options.getTopN(), options.getTopPercent());
     }
     changes.totals |= std::exchange(m_largeTopNs, largeTopNs) != largeTopNs;
+    for (RDGroupOptions* options : m_definition->getDefinition().getDetailChartGroups()) {
+        TRY(applyDirectionFormula(*options, evaluation));
+        TRY(applyNFormula(*options, evaluation));
+    }
     if (changes.layout)
         TRY(rebuildLayout());
     if (changes.sortOrder)
@@ -396,6 +404,18 @@ KTResult<DSReportState::GroupSortChanges> DSReportState::refreshGroupSortValues(
     if (changes.totals)
         m_totallerInfo.reset();
     return changes;
+}
+
+KTCode DSReportState::refreshCrossTabSortValues(const RDCrossTab& crossTab, FLRecordContext& context)
+{
+    RDEvaluation evaluation {KTRef<FLRecordContext>(&context)};
+    for (RDGroupOptions* options : crossTab.getRowGroups()) {
+        TRY(applyDirectionFormula(*options, evaluation));
+        TRY(applyNFormula(*options, evaluation));
+    }
+    for (RDGroupOptions* options : crossTab.getColumnGroups())
+        TRY(applyDirectionFormula(*options, evaluation));
+    return success;
 }
 
 KTResult<std::shared_ptr<const DSTotallerInfo>> DSReportState::getTotallerInfo()

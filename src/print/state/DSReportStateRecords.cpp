@@ -3,6 +3,7 @@
 #include "ktlib/base/KTError.h"
 #include "messages/ktlib.h"
 #include "print/records/SRRecordType.h"
+#include "print/state/DSAnalysisObjectItem.h"
 #include "print/state/DSReportSnapshot.h"
 #include "reportdef/containers/DSReportDefinitionInterface.h"
 #include "reportdef/containers/RDAreaPairs.h"
@@ -147,6 +148,7 @@ private:
     KTCode startItem(StateRecord, const RDFieldDefinition*);
     KTCode storeItem(StateRecord, const RDFieldDefinition*, const DSFieldItem&);
     KTCode storeItems(const ItemList&);
+    KTCode storeSummaries();
     KTCode storeSummary(const DSSummaryItem&);
     KTCode storeGroup(RDGroupAreaPair&);
 
@@ -194,7 +196,7 @@ KTCode StateWriter::storeHeader(const DSQueryPlan& plan)
     for (std::uint32_t length : lengths)
         TRY(isWide ? store(length) : store(static_cast<std::uint16_t>(length)));
     TRY(store(std::uint8_t {hasRecordSelection | hasGroupSelection}, KTString(), countOf(expressionList)));
-    TRY(store(std::uint16_t {0}, plan.isSorted, plan.isSelected)); // no charts or maps
+    TRY(store(static_cast<std::uint16_t>(collectAnalysisObjects(m_run).size()), plan.isSorted, plan.isSelected));
     return m_archive.endRecord();
 }
 
@@ -247,12 +249,26 @@ KTCode StateWriter::storeItems(const ItemList& list)
 KTCode StateWriter::storeSummary(const DSSummaryItem& item)
 {
     TRY(startItem(summaryItem, item.field.get()));
-    TRY(store(item.groupLevel, false)); // it belongs to no cross-tab
+    const auto* summary = castTo<RDSummaryFieldDefinition>(item.field.get());
+    const RDCrossTab* crossTab = summary ? summary->getCrossTab() : nullptr;
+    TRY(store(item.groupLevel, crossTab != nullptr));
+    if (auto all = m_run.getDefinition().getCrossTabs(); crossTab)
+        TRY(store(static_cast<std::uint16_t>(std::ranges::find(all, crossTab) - all.begin())));
     TRY(storeFieldRef(m_archive, item.summarizedField.get()));
     TRY(store(item.operation, std::int32_t {0}));
     TRY(storeFieldRef(m_archive, item.secondField.get()));
     TRY(store(item.parameter, std::uint16_t {0}, item.hierarchicalType, item.percentageLevel, item.isPercentage));
+    if (crossTab)
+        TRY(store(crossTab->getGridId()));
     return m_archive.endRecord();
+}
+
+KTCode StateWriter::storeSummaries()
+{
+    std::vector<DSSummaryItem> items = m_snapshot.summaries;
+    for (const DSCrossTabItem& crossTab : m_snapshot.crossTabs)
+        std::ranges::copy(crossTab.summaries, std::back_inserter(items));
+    return storeList(summaries, endOfSummaries, items, [&](const auto& item) { return storeSummary(item); });
 }
 
 KTCode StateWriter::storeGroup(RDGroupAreaPair& group)
@@ -267,15 +283,14 @@ KTCode StateWriter::storeLists(const DSFieldLayout& keyLayout)
 {
     for (const ItemList* list : leadingLists)
         TRY(storeItems(*list));
-    TRY(storeList(
-        summaries, endOfSummaries, m_snapshot.summaries, [&](const auto& item) { return storeSummary(item); }));
+    TRY(storeSummaries());
     TRY(storeList(specialFields, endOfSpecialFields, storedSpecialFields, [&](std::int32_t kind) {
         return storeItem(specialFieldItem, m_run.getDefinition().getFieldManager().findSpecialVarField(kind), {});
     }));
     TRY(storeItems(expressionList));
     TRY(storeList(groups, endOfGroups, m_run.getGroupAreaPairs(), [&](auto* group) { return storeGroup(*group); }));
-    TRY(storeRecordOf(crossTabs, std::uint16_t {0}));
-    TRY(storeRecordOf(endOfCrossTabs));
+    TRY(storeList(crossTabs, endOfCrossTabs, m_run.getCrossTabs(),
+        [&](RDCrossTab* crossTab) { return DSCrossTabItem::store(m_archive, *crossTab); }));
     TRY(storeItem(formulaItem, nullptr, m_snapshot.recordSelection));
     TRY(storeItem(formulaItem, nullptr, m_snapshot.groupSelection));
     TRY(storeList(
@@ -289,6 +304,10 @@ KTCode StateWriter::storeLists(const DSFieldLayout& keyLayout)
         return m_archive.endRecord();
     }));
     TRY(storeRecordOf(savedDataStatus, noOlderSavedData));
+    const DSSharedItemWriters shared {[&](const DSSummaryItem& item) { return storeSummary(item); },
+        [&](RDCrossTab& crossTab) { return DSCrossTabItem::store(m_archive, crossTab); }};
+    for (const RDAnalysisObject* object : collectAnalysisObjects(m_run))
+        TRY(storeAnalysisObjectItem(m_archive, *object, shared));
     return storeRecordOf(endOfState);
 }
 
@@ -329,6 +348,7 @@ private:
     void addColumn(SRStoredPart&, RDFieldDefinition&) const; // where the last item has said
     KTCode loadSummary();
     KTCode loadGroup();
+    KTCode loadCrossTab();
 
     KTRecordArchive& m_archive;
     DSReportSnapshot& m_snapshot;
@@ -337,6 +357,7 @@ private:
     std::uint16_t m_keyCount = 0;
     SRFieldSlot m_slot; // of the last item
     bool m_isStoredSummary = false; // likewise
+    std::vector<DSSummaryItem> m_crossTabSummaries;
 };
 
 KTCode StateReader::open(StateRecord type)
@@ -377,7 +398,7 @@ KTCode StateReader::loadHeader(DSQueryPlan& plan)
     std::uint16_t chartCount = 0;
     TRY(load(flags, text));
     TRY(loadIfThere(expressionCount, chartCount, plan.isSorted, plan.isSelected));
-    return chartCount > 0 ? KTRStoreError(codes::notSupported) : m_archive.skipRestOfRecord();
+    return m_archive.skipRestOfRecord();
 }
 
 // Leaves the item's own record open. Returns null for an item without a field of the kind.
@@ -451,13 +472,13 @@ KTCode StateReader::loadSummary()
     std::uint16_t unusedWord = 0;
     TRY(load(item.groupLevel, isInCrossTab));
     if (isInCrossTab)
-        return KTRStoreError(codes::notSupported);
+        TRY(load(unusedWord)); // the summary knows its cross-tab
     TRY(item.summarizedField.load(m_archive));
     TRY(load(item.operation, unusedOperation));
     TRY(item.secondField.load(m_archive));
     TRY(loadIfThere(item.parameter, unusedWord, item.hierarchicalType, item.percentageLevel, item.isPercentage));
     if (item.field)
-        m_snapshot.summaries.push_back(item);
+        (isInCrossTab ? m_crossTabSummaries : m_snapshot.summaries).push_back(item);
     return m_archive.skipRestOfRecord();
 }
 
@@ -470,6 +491,17 @@ KTCode StateReader::loadGroup()
     return pass(endOfGroupItem);
 }
 
+KTCode StateReader::loadCrossTab()
+{
+    DSCrossTabItem& item = m_snapshot.crossTabs.emplace_back();
+    TRY(item.load(m_archive));
+    std::ranges::copy_if(m_crossTabSummaries, std::back_inserter(item.summaries), [&](const DSSummaryItem& summary) {
+        const RDCrossTab* owner = static_cast<RDSummaryFieldDefinition*>(summary.field.get())->getCrossTab();
+        return owner && owner->getGridId() == item.gridId;
+    });
+    return success;
+}
+
 // A search skips the records before the one that it looks for: special fields, selections and keys.
 KTCode StateReader::loadLists()
 {
@@ -479,7 +511,7 @@ KTCode StateReader::loadLists()
     TRY(pass(endOfSpecialFields));
     TRY(loadItems(expressionList));
     TRY(loadList(groups, endOfGroups, [&] { return loadGroup(); }));
-    TRY(loadList(crossTabs, endOfCrossTabs, [] { return KTRStoreError(codes::notSupported); }));
+    TRY(loadList(crossTabs, endOfCrossTabs, [&] { return loadCrossTab(); }));
     TRY(loadList(links, endOfLinks, [&] {
         TRY(open(link));
         TRY(load(m_snapshot.links.emplace_back()));
@@ -504,6 +536,7 @@ void takeUnstoredItems(DSReportSnapshot& snapshot, const DSReportDefinitionInter
     snapshot.recordSelection = {report.getRecordSelectionFormula(), FLFieldTime::recurring};
     snapshot.groupSelection = {report.getGroupSelectionFormula(), FLFieldTime::recurring};
     snapshot.viewTimeSelection = {report.getExtraSelectionFormula(), FLFieldTime::recurring};
+    snapshot.analysisObjects = DSAnalysisObjectItem::allOf(run);
     snapshot.alerts = DSAlertItem::of(report);
     snapshot.groupSort = DSSortItem::of(run.getGroupSortFields());
     for (auto* total : run.getFieldManagerInterface().getFields<RDRunningTotalFieldDefinition>())

@@ -7,6 +7,7 @@
 #include "reportdef/fieldmgr/RDDatabaseFieldDefinition.h"
 #include "reportdef/fieldmgr/RDSortField.h"
 #include "reportdef/fieldmgr/RDSummaryFieldDefinition.h"
+#include "reportdef/grid/RDCrossTabObject.h"
 
 #include <ranges>
 
@@ -74,6 +75,8 @@ static std::unordered_set<const RDFieldDefinition*> collectRecordLevelFields(con
     for (const RDReportAlert* alert : report.getAlerts(RDReportDefinition::Subreports::excluded))
         alert->enumerateFormulas(visit);
     std::ranges::for_each(collectSummaries(run), add);
+    for (RDCrossTab* crossTab : run.getCrossTabs())
+        static_cast<RDCrossTabObject*>(crossTab)->getDefinition().visitDataFields(visit);
     add(&report.getRecordSelectionFormula());
     add(&report.getExtraSelectionFormula());
     for (RDFormulaFieldDefinition* formula : run.getFieldManagerInterface().getFields<RDFormulaFieldDefinition>()) {

@@ -52,9 +52,9 @@ static KTCode setValueSource(DSSummaryInfo& info, const DSTotallerDefinition& de
     return KTRStoreError(codes::notSupported);
 }
 
-KTCode DSTotallerInfo::addSummary(RDSummaryFieldDefinition& summary, const DSTotallerDefinition& definition)
+KTCode DSTotallerInfo::addSummary(
+    RDSummaryFieldDefinition& summary, DSSubtotalInfo& level, const DSTotallerDefinition& definition)
 {
-    DSSubtotalInfo& level = m_levels[static_cast<std::size_t>(summary.getGroupLevel())];
     DSSummaryInfo info(summary, definition.letterCase);
     if (definition.recordsAreGroupSummaries && level.accumulatesFromRecords)
         TRY(setValueSource(info, definition));
@@ -87,13 +87,14 @@ KTResult<std::shared_ptr<const DSTotallerInfo>> DSTotallerInfo::create(const DST
             deriveGroupSettings(level, *definition.groups[number - 1], definition.letterCase);
         if (number < definition.largeTopNs.size())
             level.topN = std::max(level.topN, definition.largeTopNs[number]);
-        for (RDSummaryFieldDefinition* summary : definition.summaries) {
-            if (belongsToLevel(*summary, number))
-                TRY(info->addSummary(*summary, definition));
+        const auto* own = number < definition.ownLevels.size() ? &definition.ownLevels[number] : nullptr;
+        for (RDSummaryFieldDefinition* summary : own ? own->summaries : definition.summaries) {
+            if (own || belongsToLevel(*summary, number))
+                TRY(info->addSummary(*summary, level, definition));
         }
         if (number == 0 || !level.accumulatesFromRecords)
             continue;
-        for (const RDSortField* sortField : definition.groupSortFields) {
+        for (const RDSortField* sortField : own ? own->sortFields : definition.groupSortFields) {
             RDFieldDefinition* field = sortField->getField();
             if (std::optional<std::size_t> index = field ? level.summaries.indexOf(*field) : std::nullopt)
                 level.sortKeys.push_back({*index, sortField->direction == vxDescendingOrder});

@@ -13,6 +13,13 @@ struct DSTotallerDefinition {
     bool recordsAreGroupSummaries = false;
     std::uint16_t firstTotalledLevel = 0; // the totals of outer levels come from another data source
     std::vector<std::uint32_t> largeTopNs = {}; // by level: an N from a formula that the options can't hold, else 0
+
+    // The summaries of a chart belong to no group of the report, so the chart lists them for each level.
+    struct OwnLevel {
+        std::vector<RDSummaryFieldDefinition*> summaries;
+        std::vector<const RDSortField*> sortFields;
+    };
+    std::vector<OwnLevel> ownLevels; // from level 0 on; empty for the report
 };
 
 // One level of a totaller: the report (0) or a group.
@@ -67,7 +74,7 @@ public:
     bool hasUnusedSummaries() const;
 
 private:
-    KTCode addSummary(RDSummaryFieldDefinition&, const DSTotallerDefinition&);
+    KTCode addSummary(RDSummaryFieldDefinition&, DSSubtotalInfo&, const DSTotallerDefinition&);
 
     std::vector<DSSubtotalInfo> m_levels;
 };

@@ -265,9 +265,13 @@ KTCode RDReportDefinition::loadAreaPairs(KTRecordArchive& archive, std::uint16_t
     }
     TRY(m_fieldManager->resolveAfterLoad());
     for (const RDSection* section : m_sections) {
-        // Finishing one object may delete others.
-        for (std::size_t i = 0; i < section->getObjects().size(); ++i)
-            TRY(section->getObjects()[i]->finishLoading());
+        // Finishing one object may delete others, or move it to another section.
+        for (std::size_t i = 0; i < section->getObjects().size();) {
+            RDReportObject* object = section->getObjects()[i].get();
+            TRY(object->finishLoading());
+            if (i < section->getObjects().size() && section->getObjects()[i].get() == object)
+                ++i;
+        }
     }
     return success;
 }

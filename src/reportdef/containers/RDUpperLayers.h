@@ -6,6 +6,7 @@
 #include "reportdef/report/RDColumnSource.h"
 
 class DSDataSourceBase;
+class DSObjectInstances;
 class DSPromptingVarValue;
 namespace plat {
 struct IStorage;
@@ -134,6 +135,7 @@ struct RDUpperLayers {
         RDReportDefinition&, KTRecordArchive&, plat::IStorage&) = nullptr;
     std::unique_ptr<RDDataSources> (*createDataSources)(RDReportDocument&) = nullptr;
     std::unique_ptr<RDPageInfos> (*createPageInfos)(RDReportDocument&) = nullptr;
+    std::unique_ptr<DSObjectInstances> (*createObjectInstances)(RDReportDocument&) = nullptr; // of charts and maps
     bool (*isThreadSafe)() = nullptr; // the module's mode, for user-function libraries
 };
 void setUpperLayers(const RDUpperLayers&);

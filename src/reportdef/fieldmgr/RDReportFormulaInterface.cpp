@@ -101,7 +101,7 @@ bool RDReportFormulaInterface::getGridValueType(KTObject* formulaOwner, std::u16
             RDFieldDefinition* field = groups[i]->getConditionField();
             if (!field || !grid->getGroupName(ofRow, i).equalsNoCase(name))
                 continue;
-            out = field->getValueType();
+            out = groups[i]->getSortDirection() == vxSpecifiedOrder ? RDValueType::string : field->getValueType();
             return true;
         }
     }

@@ -31,6 +31,7 @@ public:
     void setOperationParameter(std::uint16_t parameter) { m_parameter = parameter; }
     void setPercentage(bool isPercentage) { m_isPercentage = isPercentage; }
     void setPercentageLevel(std::uint16_t level) { m_percentageLevel = level; }
+    void setCrossTabAxis(std::int32_t axis) { m_crossTabAxis = axis; }
     void setHierarchicalType(std::int32_t type) { m_hierarchicalType = type; }
     void updateValueType(); // notifies the dependents when it changed
 
@@ -104,6 +105,7 @@ public:
     Location getLocation() const { return m_location; }
     RDAreaPair* getGroup() const { return m_group.get(); }
     RDCrossTab* getCrossTab() const { return m_crossTab.get(); }
+    RDSummaryOwner* getOwner() const { return m_owner; }
     void setOwner(RDSummaryOwner*); // after a chart was loaded
     RDSummarySettings getSettings() const override;
     KTCode resolveLocation(); // after the groups are loaded

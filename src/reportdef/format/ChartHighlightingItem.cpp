@@ -14,7 +14,7 @@ std::unique_ptr<ChartHighlightingItem> ChartHighlightingItem::clone() const
     copy->field.set(field.get());
     copy->colour = colour;
     copy->valueIndex = valueIndex;
-    copy->isFirstValue = isFirstValue;
+    copy->isActive = isActive;
     return copy;
 }
 
@@ -28,8 +28,7 @@ bool ChartHighlightingItem::isSameAs(const ChartHighlightingItem& other) const
 
 // --- Testing
 
-// Ignores where they are placed, since a chart has summaries of its own.
-static bool isSameSummary(const RDFieldDefinition& a, const RDFieldDefinition& b)
+bool isSameSummary(const RDFieldDefinition& a, const RDFieldDefinition& b)
 {
     auto settingsOf = [](const RDFieldDefinition& field) {
         RDSummarySettings settings = static_cast<const RDSummaryFieldDefinitionBase&>(field).getSettings();

@@ -77,7 +77,7 @@ public:
     RDFieldUse<> field; // for a summary that the chart owns, the chart sets this from valueIndex
     std::uint32_t colour = noColour;
     std::uint16_t valueIndex = 0; // the position of the summary among the chart's values
-    bool isFirstValue = false; // set by the chart; not stored
+    bool isActive = false; // it fits the chart's fields; set and stored by the chart's style
 
     std::unique_ptr<ChartHighlightingItem> clone() const;
     bool isSameAs(const ChartHighlightingItem&) const;
@@ -91,6 +91,9 @@ private:
     KTCode storeField(KTRecordArchive&) const;
     KTCode loadField(KTRecordArchive&);
 };
+
+// Returns whether both are the same summary. It ignores where they are placed, since a chart has summaries of its own.
+bool isSameSummary(const RDFieldDefinition&, const RDFieldDefinition&);
 
 class ChartHighlightingList {
 public:

@@ -1,5 +1,6 @@
 #include "reportdef/reportobj/RDAnalysisObject.h"
 
+#include "ktlib/archive/PageRecordType.h"
 #include "ktlib/archive/RecordType.h"
 #include "ktlib/base/KTError.h"
 #include "messages/ktlib.h"
@@ -356,4 +357,26 @@ const KTRecordLayout& RDAnalysisObject::layout()
     static constexpr KTRecordLayout layout {
         .type = RecordType::analysisObject, .version = 0x0700, .level = 1, .fields = fields};
     return layout;
+}
+
+// Viewers get one bit for the kind of data.
+std::uint8_t RDAnalysisObject::getPageDataKind() const
+{
+    using enum RDValueGridKind;
+    constexpr RDValueGridKind byBit[] = {group, crossTab, detail, olap};
+    const auto* found = std::ranges::find(byBit, getValueGridKind());
+    return found == std::end(byBit) ? 0 : static_cast<std::uint8_t>(1 << (found - byBit));
+}
+
+const KTRecordLayout* RDAnalysisObject::getPageLayout() const
+{
+    static constexpr KTRecordField fields[] = {
+        boundsField(),
+        written<&RDAnalysisObject::getPageDataKind>("dataKind"),
+        written<&RDAnalysisObject::getPageToolTip>("toolTip"),
+        written<&RDAnalysisObject::getPageName>("name"),
+    };
+    static constexpr KTRecordLayout ofChart {PageRecordType::chartObject, pageFormatVersion, 2, fields};
+    static constexpr KTRecordLayout ofMap {PageRecordType::mapObject, pageFormatVersion, 2, fields};
+    return isChartObject() ? &ofChart : &ofMap;
 }

@@ -4,6 +4,8 @@
 #include "reportdef/reportobj/RDGraphicObject.h"
 #include "reportdef/reportobj/RDValueGridDefinition.h"
 
+class ChartHighlightingList;
+
 // Defines the data that a chart or map shows. Several objects may share it. Subclasses add the appearance.
 class RDAnalysisObjectDefinition : public KTObject {
 public:
@@ -22,6 +24,7 @@ public:
 
     bool canComputeWhileReading() const;
     virtual bool canComputeLookWhileReading() const { return true; } // false when colours depend on later values
+    virtual const ChartHighlightingList* getHighlightingItems() const { return nullptr; } // null without items
     virtual void visitFields(RDFieldVisit&) const;
     virtual void upgradeAfterLoad() { }
     KTCode resolveAfterLoad();
@@ -83,12 +86,15 @@ public:
     KTCode finishLoading() override;
     void dependeeChanged(KTObject& sender, const KTChange&) override;
 
+    const KTRecordLayout* getPageLayout() const override;
     static const KTRecordLayout& layout();
 
 protected:
     void onLoaded() override;
 
 private:
+    std::uint8_t getPageDataKind() const;
+
     RDFollowed<RDAreaPair> m_areaPair {*this};
     std::shared_ptr<RDAnalysisObjectDefinition> m_definition;
 };

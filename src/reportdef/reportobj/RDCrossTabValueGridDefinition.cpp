@@ -9,12 +9,6 @@ const KTRuntimeClass RDCrossTabValueGridDefinition::runtimeClass {"RDCrossTabVal
     sizeof(RDCrossTabValueGridDefinition), KTRuntimeClass::notArchived, &RDValueGridDefinitionBase::runtimeClass,
     nullptr};
 
-// Where the conditions come from
-static constexpr std::int32_t rows = 0;
-static constexpr std::int32_t columns = 1;
-static constexpr std::int32_t rowsThenColumns = 2;
-static constexpr std::int32_t columnsThenRows = 3;
-
 RDCrossTabValueGridDefinition::RDCrossTabValueGridDefinition(
     RDReport& report, RDCrossTab* grid, std::uint16_t summaryIndex, std::int32_t layoutKind, bool usesSecondCondition)
     : RDValueGridDefinitionBase(report)

@@ -179,6 +179,7 @@ public:
     // The values by which the groups of the first and of the second condition are sorted.
     std::array<std::vector<std::unique_ptr<RDSortField>>, 2> conditionSorting;
     std::vector<std::uint32_t> summariseFlags; // one for each value
+    bool isUnsummarised(std::size_t value) const { return value < summariseFlags.size() && summariseFlags[value] != 0; }
     // These come from charts in older files and become values and conditions when the groups are loaded.
     std::vector<RDFieldDefinition*> pendingValueSources;
     RDFieldDefinition* pendingConditionField = nullptr;
@@ -189,10 +190,10 @@ public:
     const KTRecordLayout& getLayout() const override { return layout(); }
     KTCode resolveAfterLoad() override;
     static const KTRecordLayout& layout();
+    using SortFields = std::vector<std::unique_ptr<RDSortField>>;
+    KTCode storeSortFields(KTRecordArchive&, const SortFields&) const;
 
 private:
-    using SortFields = std::vector<std::unique_ptr<RDSortField>>;
-
     RDSummaryFieldDefinition& keepSummary(std::unique_ptr<RDSummaryFieldDefinition>);
     void removeUnneededSummaries();
     void removeSortFieldsOf(const RDFieldDefinition&);
@@ -209,7 +210,6 @@ private:
     KTCode storeContent(KTRecordArchive&) const;
     KTCode loadContent(KTRecordArchive&);
     void dumpContent(KTString& out) const;
-    KTCode storeSortFields(KTRecordArchive&, const SortFields&) const;
     KTCode loadSortFields(KTRecordArchive&, SortFields&);
 
     std::uint32_t m_valuesToLoad = 0;
@@ -232,6 +232,13 @@ public:
     const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
     RDValueGridKind getKind() const override { return RDValueGridKind::crossTab; }
     std::int32_t getLayoutKind() const override; // as far as the cross-tab has rows and columns for it
+    // Where the conditions come from
+    enum Layout : std::int32_t { rows, columns, rowsThenColumns, columnsThenRows, noCondition };
+    void setConditions(Layout layout, std::size_t count)
+    {
+        m_layoutKind = layout;
+        m_usesSecondCondition = count > 1;
+    }
     RDCrossTab* getGridObject() const { return m_grid.get(); }
     void setGridObject(RDCrossTab*);
     RDFieldDefinition* getSummary() const { return m_summary; }

@@ -1,6 +1,5 @@
 #include "ktlib/module/KTThreadSafeDLL.h"
 #include "ktlib/module/KTModule.h"
-#include "ktlib/module/PGDLL.h"
 
 #include "ktlib/base/KTError.h"
 #include "messages/ktlib.h"
@@ -66,11 +65,6 @@ TEST(KTDLL, tellsWhyALibraryIsNotThere)
     EXPECT_EQ(missing.loadDLL(), codes::fileNotFound);
     EXPECT_EQ(GetKTErrorChain().getNewest()->getArgument(), u"vxdb_other");
     EXPECT_EQ(KTDLL(u"libz.so.1").loadDLL(), codes::fileNotFound); // not from the folders of the system
-
-    SetKTErrorChain({});
-    EXPECT_FALSE(PGDLL::loadPGDLL()); // reports live without charts, so this is no error
-    EXPECT_EQ(PGDLL::getFunction("answer"), nullptr);
-    EXPECT_TRUE(GetKTErrorChain().isEmpty());
 
     SampleLibrary refused;
     refused.initResult = codes::notSupported;

@@ -103,7 +103,7 @@ def main(viewer, report, profile):
     try:
         address = host.stdout.readline().strip()
         assert status_of(urllib.request.Request(address, headers={"Host": "example.org"})) == 403
-        for query in ["page=99", "page=x", "group=7-7", "subreport=1", "x=1&y=99999", "search=absent"]:
+        for query in ["page=99", "page=x", "group=7-7", "subreport=1", "x=a&y=1", "search=absent"]:
             assert status_of(address + "?" + query) == 400, query
         browser = Browser(profile)
         try:

@@ -3,6 +3,7 @@
 #include "ktlib/drawing/KTPort.h"
 #include "platform/pictures/Picture.h"
 #include "print/TestRun.h"
+#include "print/analysis/DSAnalysisData.h"
 #include "print/format/PFFormattedPage.h"
 #include "print/format/PFPageFormatter.h"
 #include "reportdef/fieldmgr/RDSpecialVarFieldDefinition.h"
@@ -16,6 +17,7 @@ struct TestPageLayer {
     {
         RDUpperLayers layers = getUpperLayers();
         layers.createPageInfos = &PFInfoList::create;
+        layers.createObjectInstances = DSAnalysisData::create;
         setUpperLayers(layers);
     }
 };

@@ -1,7 +1,9 @@
 // A report that keeps its data and uses the database for all that it can must, after any edit, show the same as one
 // that reads everything anew and does all the work itself.
 
+#include "print/crosstab/DSCrossTabGrid.h"
 #include "print/state/ServerTables.h"
+#include "reportdef/TestCrossTab.h"
 #include "reportdef/fieldmgr/RDSortField.h"
 
 #include <random>
@@ -58,7 +60,8 @@ public:
             {"group", &EditedReport::addGroup}, {"ungroup", &EditedReport::deleteGroup}, {"sort", &EditedReport::sort},
             {"formula", &EditedReport::changeFormula}, {"top N", &EditedReport::cutGroups},
             {"option", &EditedReport::toggleOption}, {"parameter", &EditedReport::changeParameter},
-            {"select groups", &EditedReport::selectGroups}, {"direction", &EditedReport::turnGroup}});
+            {"select groups", &EditedReport::selectGroups}, {"direction", &EditedReport::turnGroup},
+            {"cross-tab", &EditedReport::changeCrossTab}, {"cross-tab", &EditedReport::changeCrossTab}});
         (this->*change)();
         return name;
     }
@@ -70,6 +73,8 @@ public:
         for (auto context = start(source); !context->isEndOfData(); require(context->advanceRecord())) {
             if (m_showsDetails)
                 result += line(*context) + "\n";
+            if (RDCrossTabObject* crossTab = findCrossTab(); crossTab && context->isGroupEnd())
+                result += require(context->getCrossTabGrid(*crossTab))->dump() + "\n";
             for (std::size_t level = definition().getNGroups() + 1;
                  context->isGroupEnd() && level-- > context->getGroupEndLevel();)
                 result += std::to_string(level) + ": " + text(*context, getTotal(level)) + "\n";
@@ -149,6 +154,24 @@ private:
             pick(
                 {u"{e.amount}", u"{e.id} mod 3 * 2000", u"if {e.region} = 'n' then 4000 else 1", u"{e.id} * {?limit}"}),
             FLSyntax::vortane);
+    }
+    RDCrossTabObject* findCrossTab()
+    {
+        return definition().getCrossTabs().empty() ? nullptr
+                                                   : static_cast<RDCrossTabObject*>(definition().getCrossTabs()[0]);
+    }
+    void changeCrossTab()
+    {
+        RDCrossTabObject* crossTab = findCrossTab();
+        if (!crossTab) {
+            RDSection& section = pick({false, true}) ? report.reportHeader() : report.footer(pickGroup());
+            addSummary(addCrossTab(report, section, {u"e.city"}), *m_weight);
+        } else if (pick({false, false, true})) {
+            definition().deleteObject(*crossTab);
+        } else {
+            RDGridAxis axis = pick({RDGridAxis::rows, RDGridAxis::columns});
+            ::addGroup(*crossTab, axis, pickField());
+        }
     }
     void changeParameter() { setParameter(*m_limit, toValueBytes(pick({1000.0, 7050.0, 12000.0}))); }
     void toggleOption()

@@ -9,9 +9,11 @@
 #include "text/RDScriptTextLayout.h"
 
 class KTMemFile;
+class PFFormattedAnalysisObject;
 class PFFormattedGraphicObject;
 struct RDAdornmentTypeInstance;
 struct RDFieldFormatInstance;
+struct RDGridLineStyle;
 struct RDReportObjectFormatInstance;
 struct RDSectionOptionsInstance;
 
@@ -27,7 +29,7 @@ public:
         const RDReportDefinition& definition;
         std::vector<const RDReportObject*> objects = {};
         std::vector<RDSection*> sections = {};
-        std::vector<const PFFormattedGraphicObject*> pictures = {};
+        std::vector<const PFFormattedReportObject*> pictures = {}; // also charts and maps
     };
     struct Part {
         std::size_t begin;
@@ -46,10 +48,12 @@ public:
     std::int16_t getIndex(const RDAdornmentTypeInstance&);
     std::int16_t getIndex(const RDFieldFormatInstance&);
     std::int16_t getIndex(const RDSectionOptionsInstance&);
+    std::int16_t getIndex(const RDGridLineStyle&);
     std::int16_t getIndex(const PageGroupPathRecord&);
     std::int16_t getIndex(Report&, const RDReportObject&);
     std::int16_t getIndex(Report&, RDSection&);
     std::int16_t getIndex(Report&, const PFFormattedGraphicObject&); // objects that look alike share one picture
+    std::int16_t getIndex(Report&, const PFFormattedAnalysisObject&); // likewise
     std::int16_t getFontColourIndex(const RDFontColourInstance&) override;
     std::uint16_t getTextIndex(const KTString&) override;
     bool wantsOnlyFittingCharacters() const override { return properties.cutsClippedText; }
@@ -76,5 +80,6 @@ private:
     std::vector<const RDFieldFormatInstance*> m_fieldFormats;
     std::vector<const RDAdornmentTypeInstance*> m_borders;
     std::vector<const RDSectionOptionsInstance*> m_sectionOptions;
+    std::vector<const RDGridLineStyle*> m_gridLineStyles;
     std::vector<PageGroupPathRecord> m_groupPaths;
 };

@@ -1,10 +1,13 @@
 // The pictures of a page, as packed bitmaps and enhanced metafiles.
+#include "print/format/encapsulation/PFEncapsulationPictures.h"
+
 #include "ktlib/drawing/KTPort.h"
 #include "ktlib/pictures/KTQuantizer.h"
 #include "main/OptionGroups.h"
 #include "platform/pictures/Metafile.h"
 #include "platform/pictures/PackedBitmap.h"
 #include "platform/pictures/Picture.h"
+#include "print/format/PFFormattedAnalysisObject.h"
 #include "print/format/PFFormattedGraphicObject.h"
 #include "print/format/encapsulation/PFEncapsulationArchive.h"
 #include "reportdef/containers/RDReportDefinition.h"
@@ -13,14 +16,14 @@ using Bytes = std::vector<std::byte>;
 
 static constexpr std::int32_t twipsPerInch = 1440;
 
-static TwipRect getContentAtOrigin(const PFFormattedGraphicObject& object)
+static TwipRect getContentAtOrigin(const PFFormattedReportObject& object)
 {
     const TwipRect& insets = object.getInfo().insets;
     return {0, 0, object.width - insets.left - insets.right, object.height - insets.top - insets.bottom};
 }
 
 // Its units are twips.
-static Bytes recordMetafile(const PFFormattedGraphicObject& object)
+static Bytes recordMetafile(const PFFormattedReportObject& object)
 {
     constexpr std::int32_t metricPerInch = 2540;
     const TwipRect content = getContentAtOrigin(object);
@@ -46,7 +49,7 @@ static KTRatio getMagnification()
     return isValid ? ratio : KTRatio();
 }
 
-static plat::Bitmap drawIntoBitmap(const PFFormattedGraphicObject& object)
+static plat::Bitmap drawIntoBitmap(const PFFormattedReportObject& object)
 {
     constexpr std::int32_t longestSide = 8192;
     constexpr std::uint32_t white = 0xFFFFFFFF;
@@ -90,6 +93,12 @@ static std::optional<plat::Bitmap> cropPixels(const plat::Picture& picture, cons
     return cropped;
 }
 
+static plat::PackedBitmap packPixels(const plat::Bitmap& pixels, const RDReportDefinition& main)
+{
+    return plat::PackedBitmap::fromBitmap(
+        pixels, main.settings.keepImageColourDepth ? std::vector<std::uint32_t>() : KTQuantizer().findColours(pixels));
+}
+
 static plat::PackedBitmap makeBitmap(const PFFormattedGraphicObject& object, const RDReportDefinition& main)
 {
     const plat::Picture& picture = *object.getPicture();
@@ -104,8 +113,7 @@ static plat::PackedBitmap makeBitmap(const PFFormattedGraphicObject& object, con
     std::optional<plat::Bitmap> pixels = showsOwnPixels ? cropPixels(picture, crop) : std::nullopt;
     if (!pixels)
         pixels = drawIntoBitmap(object);
-    return plat::PackedBitmap::fromBitmap(
-        *pixels, keepsColours ? std::vector<std::uint32_t>() : KTQuantizer().findColours(*pixels));
+    return packPixels(*pixels, main);
 }
 
 static KTCode storePicture(KTRecordArchive& archive, PageRecordType type, std::size_t index, const Bytes& bytes)
@@ -124,14 +132,34 @@ KTCode PFEncapsulationArchive::writePictures(const Report& report, std::uint16_t
     TRY(storeCompressed(ordinal));
     TRY(endRecord());
     for (std::size_t index = 0; index < report.pictures.size(); ++index) {
-        const PFFormattedGraphicObject& object = *report.pictures[index];
+        using Pictures = PFEncapsulationProperties::Pictures;
+        const PFFormattedReportObject& object = *report.pictures[index];
+        const auto* graphic = dynamic_cast<const PFFormattedGraphicObject*>(&object); // or else a chart or a map
         if (getContentAtOrigin(object).isEmpty())
             continue;
-        if (object.getPicture()->getMetafile())
+        if (graphic ? graphic->getPicture()->getMetafile() != nullptr : properties.chartPictures != Pictures::bitmaps)
             TRY(storePicture(*this, PageRecordType::metafile, index, recordMetafile(object)));
-        plat::PackedBitmap bitmap = makeBitmap(object, report.definition.getMainReportDefinition());
+        const bool isCut = object.continuedFromPreviousPage || object.continuesOnNextPage;
+        if (!graphic && !isCut && properties.chartPictures == Pictures::metafiles)
+            continue;
+        const RDReportDefinition& main = report.definition.getMainReportDefinition();
+        plat::PackedBitmap bitmap = graphic ? makeBitmap(*graphic, main) : packPixels(drawIntoBitmap(object), main);
         bitmap.encodeRuns(); // only a bitmap of 8 bits changes
         TRY(storePicture(*this, PageRecordType::bitmap, index, bitmap.toBytes()));
     }
     return storePageMark(*this, PageRecordType::endOfPictures);
+}
+
+KTResult<std::vector<std::byte>> drawAnalysisObject(RDReportObject& designed, DSDataContext& context)
+{
+    std::pmr::monotonic_buffer_resource memory;
+    const PFReportObjectInfo info(designed);
+    const PFObjectPtr formatted = TRY(PFFormattedReportObject::create(info, nullptr, memory));
+    auto& object = static_cast<PFFormattedAnalysisObject&>(*formatted);
+    TRY(object.takeData(context));
+    if (!object.hasData() || getContentAtOrigin(object).isEmpty())
+        return Bytes();
+    return info.kind == PFReportObjectInfo::Kind::chart
+        ? recordMetafile(object)
+        : plat::PackedBitmap::fromBitmap(drawIntoBitmap(object), {}).toBytes();
 }

@@ -1,5 +1,6 @@
 #include "print/format/encapsulation/PFObjectWriter.h"
 
+#include "print/format/PFFormattedAnalysisObject.h"
 #include "print/format/PFFormattedFieldObject.h"
 #include "print/format/PFFormattedGraphicObject.h"
 #include "print/format/PFFormattedSubReportObject.h"
@@ -47,8 +48,11 @@ public:
     }
 
     KTCode store(std::int16_t embeddedPageIndex);
+    KTCode storeInGrid(PageGridPlace);
+    const Record& describeCommonMembers();
 
 private:
+    PageRecordType chooseType(PageRecordType plain, PageRecordType inGrid) const { return m_isInGrid ? inGrid : plain; }
     void describeHeader();
     void describeLinks();
     bool takeRawValue();
@@ -60,6 +64,7 @@ private:
     KTCode storeWithLines(const PFFormattedLinesObject&, std::int32_t firstNumber);
     KTCode storeLines(const PFFormattedLinesObject&, RDScriptTextLayout::Records);
     KTCode storePicture(const PFFormattedGraphicObject&);
+    KTCode storeAnalysis(const PFFormattedAnalysisObject&);
     void describeSubreport();
     KTCode storeCaption(const PFFormattedOnDemandSubReportObject&);
 
@@ -68,12 +73,27 @@ private:
     const PFFormattedReportObject& m_object;
     const PFObjectLook& m_look;
     Record m_record;
+    bool m_isInGrid = false;
 };
 
-KTCode ObjectWriter::store(std::int16_t embeddedPageIndex)
+KTCode ObjectWriter::storeInGrid(PageGridPlace place)
+{
+    m_isInGrid = true;
+    m_record.row = place.row;
+    m_record.column = place.column;
+    return store(noPageIndex);
+}
+
+const Record& ObjectWriter::describeCommonMembers()
 {
     describeHeader();
     describeLinks();
+    return m_record;
+}
+
+KTCode ObjectWriter::store(std::int16_t embeddedPageIndex)
+{
+    describeCommonMembers();
     switch (m_object.getInfo().kind) {
     case Kind::field:
         if (const auto* string = dynamic_cast<const PFFormattedStringFieldObject*>(&m_object))
@@ -84,12 +104,16 @@ KTCode ObjectWriter::store(std::int16_t embeddedPageIndex)
     case Kind::ole:
     case Kind::blobField:
         return storePicture(static_cast<const PFFormattedGraphicObject&>(m_object));
+    case Kind::chart:
+    case Kind::map:
+        return storeAnalysis(static_cast<const PFFormattedAnalysisObject&>(m_object));
     case Kind::inPlaceSubreport:
         describeSubreport();
         m_record.embeddedPageIndex = embeddedPageIndex;
         return m_record.storeAs(m_archive, PageRecordType::formattedSubreport);
     case Kind::onDemandSubreport:
         return storeCaption(static_cast<const PFFormattedOnDemandSubReportObject&>(m_object));
+    case Kind::grid: // see storeFormattedGrid
     case Kind::unsupported:
         break;
     }
@@ -168,7 +192,7 @@ KTCode ObjectWriter::storeOtherField(const PFFormattedOtherFieldObject& field)
         *part++ = side.layout;
     }
     m_record.text = isNumber ? KTString(parts.mainText) : parts.getText();
-    return m_record.storeAs(m_archive, PageRecordType::formattedValue);
+    return m_record.storeAs(m_archive, chooseType(PageRecordType::formattedValue, PageRecordType::gridValue));
 }
 
 bool ObjectWriter::fitsPlainRecord(const PFFormattedStringFieldObject& field) const
@@ -207,7 +231,7 @@ KTCode ObjectWriter::storeStringField(const PFFormattedStringFieldObject& field)
     const bool isWhole = m_archive.properties.includesTypedFormats && field.getLayout()
         && !field.continuedFromPreviousPage && !field.continuesOnNextPage;
     m_record.text = isWhole ? field.getLayout()->getPlainText(u"\n") : getShownText(field);
-    return m_record.storeAs(m_archive, PageRecordType::formattedValue);
+    return m_record.storeAs(m_archive, chooseType(PageRecordType::formattedValue, PageRecordType::gridValue));
 }
 
 // --- Texts
@@ -223,7 +247,8 @@ KTCode ObjectWriter::storeText(const PFFormattedTextObject& text)
     if (!showsDesignedLines)
         return storeWithLines(text, text.getFirstLine() + 1);
     m_record.lastLine = toLineNumber(text.getLineCount());
-    return m_record.storeAs(m_archive, PageRecordType::formattedConstantText);
+    return m_record.storeAs(
+        m_archive, chooseType(PageRecordType::formattedConstantText, PageRecordType::gridConstantText));
 }
 
 KTCode ObjectWriter::storeWithLines(const PFFormattedLinesObject& object, std::int32_t firstNumber)
@@ -231,9 +256,9 @@ KTCode ObjectWriter::storeWithLines(const PFFormattedLinesObject& object, std::i
     m_record.firstLine = toLineNumber(firstNumber);
     m_record.lastLine = toLineNumber(firstNumber + object.getLineCount() - 1);
     m_record.firstLineTop = object.getLayout() ? object.getLayout()->getLineTop(object.getFirstLine()) : 0;
-    TRY(m_record.storeAs(m_archive, PageRecordType::formattedLines));
+    TRY(m_record.storeAs(m_archive, chooseType(PageRecordType::formattedLines, PageRecordType::gridLines)));
     TRY(storeLines(object, RDScriptTextLayout::Records::text));
-    return storePageMark(m_archive, PageRecordType::endOfFormattedLines);
+    return storePageMark(m_archive, chooseType(PageRecordType::endOfFormattedLines, PageRecordType::endOfGridLines));
 }
 
 KTCode ObjectWriter::storeLines(const PFFormattedLinesObject& object, RDScriptTextLayout::Records records)
@@ -254,6 +279,14 @@ KTCode ObjectWriter::storePicture(const PFFormattedGraphicObject& object)
         return m_record.storeAs(m_archive, PageRecordType::formattedOle);
     return m_record.storeAs(
         m_archive, m_record.hasPicture ? PageRecordType::formattedBlobField : PageRecordType::formattedGraphic);
+}
+
+KTCode ObjectWriter::storeAnalysis(const PFFormattedAnalysisObject& object)
+{
+    if (object.hasData())
+        m_record.pictureIndex = m_archive.getIndex(m_report, object);
+    return m_record.storeAs(m_archive,
+        object.getInfo().kind == Kind::chart ? PageRecordType::formattedChart : PageRecordType::formattedMap);
 }
 
 void ObjectWriter::describeSubreport()
@@ -282,6 +315,18 @@ KTCode storeFormattedObject(PFEncapsulationArchive& archive, PFEncapsulationArch
     const PFFormattedReportObject& object, std::int16_t embeddedPageIndex)
 {
     return ObjectWriter(archive, report, object).store(embeddedPageIndex);
+}
+
+KTCode storeAsGridCell(PFEncapsulationArchive& archive, PFEncapsulationArchive::Report& report,
+    const PFFormattedReportObject& object, PageGridPlace place)
+{
+    return ObjectWriter(archive, report, object).storeInGrid(place);
+}
+
+PageObjectRecord describeFormattedObject(
+    PFEncapsulationArchive& archive, PFEncapsulationArchive::Report& report, const PFFormattedReportObject& object)
+{
+    return ObjectWriter(archive, report, object).describeCommonMembers();
 }
 
 KTCode storeIdentityRecord(KTRecordArchive& archive, const PFFormattedReportObject& object)

@@ -6,5 +6,12 @@
 KTCode storeFormattedObject(PFEncapsulationArchive&, PFEncapsulationArchive::Report&, const PFFormattedReportObject&,
     std::int16_t embeddedPageIndex);
 
+// Writes a field or a text that is shown in a grid.
+KTCode storeAsGridCell(
+    PFEncapsulationArchive&, PFEncapsulationArchive::Report&, const PFFormattedReportObject&, PageGridPlace);
+// Returns a record with the members that all kinds of objects have.
+PageObjectRecord describeFormattedObject(
+    PFEncapsulationArchive&, PFEncapsulationArchive::Report&, const PFFormattedReportObject&);
+
 // Writes only the object's name and place.
 KTCode storeIdentityRecord(KTRecordArchive&, const PFFormattedReportObject&);

@@ -5,9 +5,11 @@
 #include "print/datasource/DSDataSourceBase.h"
 #include "print/datasource/DSErrors.h"
 #include "print/format/PFFormattedFieldObject.h"
+#include "print/format/PFFormattedGridObject.h"
 #include "print/format/PFFormattedPage.h"
 #include "print/format/PFFormattedSubReportObject.h"
 #include "print/format/PFInfo.h"
+#include "print/format/encapsulation/PFGridWriter.h"
 #include "print/format/encapsulation/PFObjectWriter.h"
 #include "reportdef/containers/RDReportDefinition.h"
 #include "reportdef/containers/RDReportDocument.h"
@@ -26,7 +28,7 @@ using Properties = PFEncapsulationProperties;
 bool canDefer(const PFFormattedReportObject& object)
 {
     const Kind kind = object.getInfo().kind;
-    const bool isSlow = kind == Kind::ole || kind == Kind::blobField
+    const bool isSlow = kind == Kind::ole || kind == Kind::blobField || kind == Kind::chart || kind == Kind::map
         || (kind == Kind::inPlaceSubreport && !object.continuedFromPreviousPage);
     return object.isDeferred || (isSlow && object.isVisible());
 }
@@ -311,6 +313,10 @@ KTCode PageWriter::writeObject(const PFFormattedReportObject& object, Report& re
 {
     if (m_writesPlaceholders && canDefer(object))
         return storeIdentityRecord(m_archive, object);
+    if (object.getInfo().kind == Kind::grid) {
+        return storeFormattedGrid(m_archive, report, static_cast<const PFFormattedGridObject&>(object),
+            [&](const TwipRect& piece) { return meetsHorizontalPage(piece, sectionLeft); });
+    }
     const bool embedsPage = object.getInfo().kind == Kind::inPlaceSubreport && &report == &m_reports.front();
     if (embedsPage && m_embeddedPageCount == INT16_MAX)
         return KTRStoreError(codes::notSupported);

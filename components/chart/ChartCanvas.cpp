@@ -1,0 +1,403 @@
+#include "chart/ChartCanvas.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+
+using namespace chartAttributes;
+using std::numbers::pi;
+
+// With more values than this, the few labels that find room would only confuse.
+static constexpr std::size_t maxDataLabels = 400;
+
+KTString ChartTextStyle::shortened(const KTString& whole, double width) const
+{
+    std::u16string line = whole.string();
+    std::ranges::replace_if(
+        line, [](char16_t unit) { return unit < u' '; }, u' ');
+    if (widthOf(line) <= width + 0.5)
+        return line;
+    constexpr std::u16string_view ellipsis = u"\u2026";
+    const auto room = static_cast<Twips>(std::max(0.0, width - widthOf(ellipsis)));
+    KTString start = line.substr(0, font->getMeasuringFont().getFittingCount(line, LogicalFont::toMeasured(room)));
+    start.trimRight();
+    return start.isEmpty() ? start : start + ellipsis;
+}
+
+std::vector<KTString> ChartTextStyle::wrapped(const KTString& whole, double width, std::size_t maxLines) const
+{
+    std::vector<KTString> lines;
+    std::u16string_view rest = whole;
+    while (!rest.empty() && lines.size() < maxLines) {
+        std::size_t end =
+            lines.size() + 1 < maxLines ? std::min(rest.find_first_of(u"\r\n"), rest.size()) : rest.size();
+        if (lines.size() + 1 < maxLines && widthOf(rest.substr(0, end)) > width + 0.5) {
+            const std::int32_t room = LogicalFont::toMeasured(static_cast<Twips>(std::max(width, 0.0)));
+            const std::size_t blank = rest.rfind(u' ', font->getMeasuringFont().getFittingCount(rest, room));
+            end = std::min(end, blank != rest.npos ? blank : rest.find(u' '));
+        }
+        lines.push_back(shortened(rest.substr(0, end), width));
+        rest.remove_prefix(std::min(rest.find_first_not_of(u" \r\n", end), rest.size()));
+    }
+    return lines;
+}
+
+bool isShortened(const KTString& line) { return line.isEmpty() || line.view().ends_with(u'\u2026'); }
+
+// Texts keep their size, except in charts that are smaller than two inches by one and a quarter.
+static double chooseTextScale(TwipSize size)
+{
+    return std::clamp(std::min(size.width / 2880.0, size.height / 1800.0), 0.7, 1.0);
+}
+
+ChartCanvas::ChartCanvas(const ChartGraph& shown, ChartPicture& picture)
+    : graph(shown)
+    , type(shown.getType())
+    , data(shown)
+    , frame(*picture.findBounds({}))
+    , coloursGroups(!type.isPieOrFunnel() && shown.getAs<ChartColourBy>(colourBy) == ChartColourBy::group
+          && data.groupCount <= ChartGraph::paletteSize)
+    , isVertical(shown.isOn(ChartAttribute::isVertical))
+    , m_picture(picture)
+    , m_textScale(chooseTextScale(picture.size))
+    , m_isOutlined(shown.isOn(isOutlined))
+    , m_showsDataLabels(shown.isOn(showDataLabels))
+{
+}
+
+ChartFill ChartCanvas::getPaletteFill(int index) const
+{
+    const ChartElement entry = ChartElement::paletteEntry(index % ChartGraph::paletteSize);
+    const ChartValue* own = graph.find(fillColour, ChartElement::paletteEntry(index));
+    const plat::Colour colour = (own ? *own : graph.getLook(fillColour, entry)).toColour();
+    return {graph.isOn(isFilled, entry) ? colour : white, graph.getAs<ChartHatch>(fillHatch, entry)};
+}
+
+ChartFill ChartCanvas::getFill(int series, int group) const
+{
+    const ChartElement riser {ChartObject::riser, series, group};
+    if (graph.isOn(hasOwnColour, riser))
+        return {graph.getColour(fillColour, riser)};
+    if (coloursGroups)
+        return getPaletteFill(group);
+    // Groups that are too many for the palette share one colour, except those that are highlighted.
+    const ChartValue* own = graph.find(fillColour, ChartElement::paletteEntry(group));
+    if (own && !type.isPieOrFunnel() && graph.getAs<ChartColourBy>(colourBy) == ChartColourBy::group
+        && *own != graph.getLook(fillColour, ChartElement::paletteEntry(group % ChartGraph::paletteSize)))
+        return {own->toColour()};
+    return getPaletteFill(series);
+}
+
+ChartStroke ChartCanvas::getLine(int series) const
+{
+    const ChartElement line {ChartObject::line, series};
+    const bool hasColour = graph.find(lineColour, line) || graph.find(lineColour, line.object);
+    const bool isDense = data.groupCount > frame.width() / 30;
+    return {hasColour ? graph.getColour(lineColour, line) : getPaletteFill(series).colour,
+        isDense            ? 10.0
+            : m_isOutlined ? 20.0
+                           : 30.0 * m_textScale,
+        isDense ? 0 : graph.getAs(lineDash, ChartElement::paletteEntry(series % ChartGraph::paletteSize))};
+}
+
+ChartTextStyle ChartCanvas::getTextStyle(ChartObject object) const
+{
+    constexpr double twipsPerTenth = 2;
+    const ChartValue& face = graph.get(fontFace, object);
+    const int style = graph.getAs(fontStyle, object);
+    KTFontDesc description(KTFontDesc::everything, face.text.isEmpty() ? FontManager::defaultFace : face.text.view(),
+        static_cast<std::uint8_t>(face.integer(0)), 0);
+    description.characterSet = static_cast<std::uint8_t>(face.integer(1));
+    description.size =
+        static_cast<Twips>(std::clamp(graph.getAs(fontSize, object), 10, 5000) * twipsPerTenth * m_textScale);
+    description.style = static_cast<std::uint32_t>(style) & KTFontDesc::styles;
+    description.weight = style & chartFontStyle::bold ? KTFontDesc::boldWeight : KTFontDesc::normalWeight;
+    return {m_picture.fonts.findFont(description), graph.getColour(textColour, object)};
+}
+
+double ChartCanvas::getMarkerSize() const { return std::clamp(graph.getAs(markerSize), 100, 5000) / 9.0 * m_textScale; }
+
+double ChartCanvas::getBarShare() const { return std::clamp(100 - graph.getAs<double>(barGap), 1.0, 100.0) / 100; }
+
+std::optional<ChartBox> ChartCanvas::findPlacement(ChartElement element) const
+{
+    const ChartValue* value = graph.find(placement, element);
+    if (!value)
+        return {};
+    const auto edge = [&](std::size_t index, double length) {
+        return std::clamp(value->integer(index) / ChartGraph::placementUnits, 0.0, 1.0) * length;
+    };
+    const ChartBox box {edge(0, frame.right), edge(1, frame.bottom), edge(2, frame.right), edge(3, frame.bottom)};
+    return box.width() > 0 && box.height() > 0 ? std::optional(box) : std::nullopt;
+}
+
+void ChartCanvas::addLine(ChartOutline points, ChartStroke stroke, std::optional<ChartElement> element)
+{
+    add({.element = element, .outline = std::move(points), .isClosed = false, .stroke = stroke});
+}
+
+void ChartCanvas::addArea(std::optional<ChartElement> element, ChartOutline outline, ChartFill fill, Edge edge)
+{
+    constexpr double thinnestWithEdge = 25;
+    const ChartBox box = ChartBox::around(outline);
+    std::optional<ChartStroke> stroke;
+    if (edge != Edge::none && m_isOutlined)
+        stroke = {0, 8};
+    else if (edge == Edge::white && std::min(box.width(), box.height()) > thinnestWithEdge)
+        stroke = {white, 10};
+    add({.element = element, .outline = std::move(outline), .fill = fill, .stroke = stroke});
+}
+
+void ChartCanvas::addSolid(ChartElement element, ChartOutline front, ChartPoint depth, ChartFill fill, Edge edge)
+{
+    if (depth.x != 0 || depth.y != 0) {
+        const auto cross = [](ChartPoint a, ChartPoint b) { return a.x * b.y - a.y * b.x; };
+        double turning = 0;
+        for (std::size_t i = 0; i < front.size(); ++i)
+            turning += cross(front[i], front[(i + 1) % front.size()]);
+        for (std::size_t i = 0; i < front.size(); ++i) {
+            const ChartPoint from = front[i];
+            const ChartPoint to = front[(i + 1) % front.size()];
+            const bool isTop = std::abs(to.x - from.x) > std::abs(to.y - from.y) / 2;
+            if (cross(to - from, depth) * (turning < 0 ? -1 : 1) < 0)
+                addArea(element, {from, to, to + depth, from + depth}, fill.shaded(isTop ? 1.25 : 0.72));
+        }
+        edge = Edge::usual;
+    }
+    addArea(element, std::move(front), fill, edge);
+}
+
+void ChartCanvas::addMarker(ChartElement element, ChartPoint centre, ChartFill fill)
+{
+    const double half = getMarkerSize() / 2;
+    const double point = half * 1.3; // so that all shapes look equally large
+    ChartOutline outline = ChartBox {-half, -half, half, half}.corners();
+    switch (graph.getAs<ChartMarkerShape>(markerShape, {ChartObject::marker, element.series})) {
+    case ChartMarkerShape::none:
+        return addHitArea(element, moved(outline, centre));
+    case ChartMarkerShape::rectangle:
+        break;
+    case ChartMarkerShape::circle:
+        outline = makeCircle({}, half * 1.1);
+        break;
+    case ChartMarkerShape::diamond:
+        outline = {{0, -point}, {point, 0}, {0, point}, {-point, 0}};
+        break;
+    case ChartMarkerShape::triangle:
+        outline = {{0, -point}, {point, half}, {-point, half}};
+        break;
+    }
+    addArea(element, moved(std::move(outline), centre), fill);
+}
+
+bool ChartCanvas::addText(ChartElement element, const ChartTextStyle& style, const KTString& whole, ChartPoint anchor,
+    ChartPoint align, int angle)
+{
+    const KTString line = style.shortened(whole, INFINITY);
+    if (line.view().find_first_not_of(u' ') == std::u16string_view::npos)
+        return false;
+    const double radians = angle * pi / 180;
+    const ChartPoint along = ChartPoint {std::cos(radians), -std::sin(radians)} * style.widthOf(line);
+    const ChartPoint down = ChartPoint {std::sin(radians), std::cos(radians)} * style.height();
+    const ChartPoint corner = anchor - along * align.x - down * align.y;
+    ChartOutline outline {corner, corner + along, corner + along + down, corner + down};
+
+    // A text that sticks out a little is pushed in.
+    ChartBox box = ChartBox::around(outline);
+    const ChartPoint push {std::max(0.0, -box.left) + std::min(0.0, frame.right - box.right),
+        std::max(0.0, -box.top) + std::min(0.0, frame.bottom - box.bottom)};
+    outline = moved(std::move(outline), push);
+    box = ChartBox::around(outline);
+    const auto isInTheWay = [&](const auto& other) {
+        return other.first.intersects(box) && overlap(other.second, outline);
+    };
+    if (!frame.inset(-0.01).contains(box) || std::abs(push.x) > box.width() / 2 || std::abs(push.y) > box.height() / 2
+        || std::ranges::any_of(m_texts, isInTheWay))
+        return false;
+    m_texts.emplace_back(box, outline);
+    add({.element = element,
+        .outline = std::move(outline),
+        .text = ChartItem::Text {line, style.font, style.colour, angle}});
+    return true;
+}
+
+void ChartCanvas::addBacking()
+{
+    std::vector<ChartItem>& items = m_picture.items;
+    ChartOutline outline = items.back().outline;
+    const ChartPoint leading = (outline[3] - outline[0]) * 0.1;
+    outline = {outline[0] + leading, outline[1] + leading, outline[2] - leading, outline[3] - leading};
+    items.insert(
+        items.end() - 1, {.element = items.back().element, .outline = std::move(outline), .fill = ChartFill {white}});
+}
+
+ChartTextStyle ChartCanvas::resized(ChartTextStyle style, double factor) const
+{
+    KTFontDesc description = style.font->getFontDesc();
+    description.size = static_cast<Twips>(description.size * factor);
+    return {m_picture.fonts.findFont(description), style.colour};
+}
+
+void ChartCanvas::addTitle(
+    ChartElement element, ChartTextStyle style, const KTString& title, ChartBox& room, ChartSide side)
+{
+    const bool isUpright = side == ChartSide::left || side == ChartSide::right;
+    const double breadth = isUpright ? room.width() : room.height();
+    const auto wrap = [&] {
+        const auto maxLines = static_cast<std::size_t>(std::clamp(breadth / 4.5 / style.height(), 0.0, 2.0));
+        return style.wrapped(title, isUpright ? room.height() : room.width(), maxLines);
+    };
+    if (title.isEmpty())
+        return;
+    constexpr Twips smallestShrunk = 150;
+    std::vector<KTString> lines = wrap();
+    while ((lines.empty() || std::ranges::any_of(lines, isShortened)) && style.font->getSizeValue() > smallestShrunk) {
+        style = resized(style, 0.9);
+        lines = wrap();
+    }
+    if (lines.empty())
+        return;
+    const double height = style.height() * static_cast<double>(lines.size());
+    const ChartPoint middle = room.centre();
+    for (double offset = 0; const KTString& line : lines) {
+        const ChartPoint anchors[] = {{room.left + offset, middle.y}, {middle.x, room.top + offset},
+            {room.right - offset, middle.y}, {middle.x, room.bottom - height + offset}};
+        const int angles[] = {90, 0, 270, 0};
+        addText(element, style, line, anchors[static_cast<int>(side)], chartAlign::top, angles[static_cast<int>(side)]);
+        offset += style.height();
+    }
+    const double taken = height + textGap * m_textScale;
+    double* edges[] = {&room.left, &room.top, &room.right, &room.bottom};
+    *edges[static_cast<int>(side)] += side == ChartSide::left || side == ChartSide::top ? taken : -taken;
+}
+
+void ChartCanvas::addDataLabel(const DataLabel& label)
+{
+    if (m_showsDataLabels && m_dataLabels.size() <= maxDataLabels)
+        m_dataLabels.push_back(label);
+}
+
+void ChartCanvas::placeDataLabel(const DataLabel& label)
+{
+    const ChartElement element {
+        type.isThreeD() ? ChartObject::dataLabel3D : ChartObject::dataLabel, label.series, label.group};
+    const int parts = graph.getAs(dataLabelParts, {ChartObject::series, label.series});
+    ChartTextStyle style = getTextStyle(element.object);
+    KTString words;
+    if (parts & chartLabelPart::name && label.series >= 0) {
+        const bool namesSeries = type.hasPoints() ? data.isExchanged : data.seriesCount > 1 && !coloursGroups;
+        words = namesSeries ? data.getSeriesName(label.series) : data.getGroupName(label.group);
+        words = style.shortened(words, std::min(std::max(label.width, 3 * style.height()), frame.width() / 4));
+    }
+    if (parts & chartLabelPart::value || label.series < 0)
+        words = words + (words.isEmpty() ? u"" : u": ") + getFormat(dataLabelFormat).format(label.value);
+
+    if (!label.inside) {
+        const ChartPoint anchor = label.anchor + (chartAlign::centre - label.align) * textGap;
+        const bool isUpright = type.family == ChartFamily::bar && style.widthOf(words) > label.width;
+        bool isPlaced = isUpright ? addText(element, style, words, anchor, {1 - label.align.y, 0.5}, 90)
+                                  : addText(element, style, words, anchor, label.align);
+        // Where the label of a line doesn't fit, it may below its point.
+        if (!isPlaced && type.family == ChartFamily::line)
+            isPlaced = addText(
+                element, style, words, label.anchor + ChartPoint {0, getMarkerSize() + textGap / 2}, chartAlign::top);
+        if (isPlaced
+            && (type.family != ChartFamily::bar || graph.isOn(depthEffect) || label.width < style.height() * 0.7))
+            addBacking();
+        return;
+    }
+    if (style.widthOf(words) > label.inside->width() || style.height() > label.inside->height())
+        return;
+    const ChartFill fill = getFill(label.series, label.group);
+    const double brightness =
+        0.3 * (fill.colour & 0xFF) + 0.59 * (fill.colour >> 8 & 0xFF) + 0.11 * (fill.colour >> 16);
+    const bool isHatched = fill.hatch != ChartHatch::none;
+    style.colour = brightness < 140 && !isHatched ? white : 0;
+    if (addText(element, style, words, label.anchor, label.align) && isHatched)
+        addBacking();
+}
+
+void ChartCanvas::applyEdits()
+{
+    for (const ChartElement element : graph.findElementsWith(placement)) {
+        // The plot and the legend were laid out in their new places.
+        const std::optional<ChartBox> from = m_picture.findBounds(element);
+        const std::optional<ChartBox> to = findPlacement(element);
+        if (!from || !to || element.object == ChartObject::plot || element.object == ChartObject::legend)
+            continue;
+        for (ChartItem& item : m_picture.items) {
+            if (item.element && element.includes(*item.element))
+                item.outline = moved(std::move(item.outline), to->centre() - from->centre());
+        }
+    }
+    if (!graph.findElementsWith(isRemoved).empty())
+        std::erase_if(m_picture.items,
+            [&](const ChartItem& item) { return item.element && graph.isOn(isRemoved, *item.element); });
+}
+
+void ChartCanvas::finish()
+{
+    if (m_dataLabels.size() <= maxDataLabels) {
+        for (const DataLabel& label : m_dataLabels)
+            placeDataLabel(label);
+    }
+    applyEdits();
+}
+
+ChartPoint onEllipse(ChartPoint centre, ChartPoint radius, double angle)
+{
+    return centre + ChartPoint {radius.x * std::sin(angle), -radius.y * std::cos(angle)};
+}
+
+ChartOutline makeArc(ChartPoint centre, ChartPoint radius, double from, double to)
+{
+    // The straight pieces stay within half a twip of the curve.
+    const double longest = 2 / std::sqrt(std::clamp(radius.x, 16.0, 1e5));
+    const int pieces = std::max(1, static_cast<int>(std::ceil(std::abs(to - from) / longest)));
+    ChartOutline points;
+    for (int i = 0; i <= pieces; ++i)
+        points.push_back(onEllipse(centre, radius, from + (to - from) * i / pieces));
+    return points;
+}
+
+ChartOutline makeCircle(ChartPoint centre, double radius) { return makeArc(centre, {radius, radius}, 0, 2 * pi); }
+
+ChartOutline joinBackwards(ChartOutline first, const ChartOutline& second)
+{
+    first.insert(first.end(), second.rbegin(), second.rend());
+    return first;
+}
+
+ChartOutline moved(ChartOutline points, ChartPoint by)
+{
+    for (ChartPoint& point : points)
+        point = point + by;
+    return points;
+}
+
+ChartPoint alignOutside(double angle)
+{
+    return {std::clamp(0.5 - 2.5 * std::sin(angle), 0.0, 1.0), 0.5 + 0.5 * std::cos(angle)};
+}
+
+std::vector<ChartBox> divideIntoCells(const ChartBox& room, int count, int maxPerRow)
+{
+    const auto rowsFor = [&](int columns) { return (count + columns - 1) / columns; };
+    const auto sizeFor = [&](int columns) {
+        return std::min(room.width() / columns, room.height() / rowsFor(columns));
+    };
+    // Beyond a few rows the limit would only make the cells tiny.
+    const int most = maxPerRow > 0 && maxPerRow < count && rowsFor(maxPerRow) <= 2 ? maxPerRow : count;
+    int columns = 1;
+    for (int candidate = 2; candidate <= most; ++candidate)
+        columns = sizeFor(candidate) > sizeFor(columns) ? candidate : columns;
+
+    const double width = room.width() / columns;
+    const double height = room.height() / std::max(1, rowsFor(columns));
+    std::vector<ChartBox> cells;
+    for (int i = 0; i < count; ++i) {
+        const ChartPoint corner {room.left + i % columns * width, room.top + i / columns * height};
+        cells.push_back({corner.x, corner.y, corner.x + width, corner.y + height});
+    }
+    return cells;
+}

@@ -1,0 +1,350 @@
+// Bars, lines and areas: side by side, stacked or as percentages, over groups or over numbers.
+
+#include "chart/ChartAxes.h"
+#include "chart/ChartPlots.h"
+
+#include <algorithm>
+#include <numeric>
+
+namespace {
+
+using namespace chartAttributes;
+
+// One value, from where it stands to where it reaches.
+struct Riser {
+    int group;
+    double position;
+    double value;
+    double from;
+    double to;
+    bool isMissing;
+};
+using Risers = std::vector<Riser>;
+
+// Inserts a point wherever the line leaves or enters the range of the scale.
+ChartOutline insertCrossings(const ChartOutline& line, const ChartScale& scale)
+{
+    ChartOutline result;
+    for (const ChartPoint to : line) {
+        const ChartPoint from = result.empty() ? to : result.back();
+        for (const double end :
+            from.y < to.y ? std::array {scale.low, scale.high} : std::array {scale.high, scale.low}) {
+            if (std::min(from.y, to.y) < end && end < std::max(from.y, to.y))
+                result.push_back({from.x + (to.x - from.x) * ((end - from.y) / (to.y - from.y)), end});
+        }
+        result.push_back(to);
+    }
+    return result;
+}
+
+class GroupPlot {
+public:
+    GroupPlot(ChartCanvas& canvas, const ChartBox& room)
+        : m_canvas(canvas)
+        , m_data(canvas.data)
+        , m_hasBars(canvas.type.family != ChartFamily::line && canvas.type.family != ChartFamily::area)
+        , m_isPercent(canvas.type.minor == ChartType::percent)
+        , m_isStacked(m_isPercent || (canvas.type.minor & ChartType::stacked))
+        , m_firstOnSecondAxis(canvas.type.hasSecondAxis() ? (m_data.seriesCount + 1) / 2 : m_data.seriesCount)
+    {
+        orderGroups();
+        stack(0, m_firstOnSecondAxis);
+        stack(m_firstOnSecondAxis, m_data.seriesCount);
+        std::optional<ChartAxis> second;
+        if (m_firstOnSecondAxis < m_data.seriesCount)
+            second = fit(ChartAxis::ofSecondValues(canvas), m_firstOnSecondAxis, m_data.seriesCount);
+        m_axes.emplace(canvas, room, ChartAxes::getDirection(canvas), makeGroupAxis(),
+            fit(ChartAxis::ofValues(canvas), 0, m_firstOnSecondAxis), second);
+    }
+
+    void add()
+    {
+        if (m_hasBars)
+            addBars();
+        for (int series = 0; series < m_data.seriesCount && m_canvas.type.family == ChartFamily::line; ++series)
+            addLine(series);
+        if (m_canvas.type.family == ChartFamily::area)
+            addAreas();
+        for (int series = 0; series < m_data.seriesCount && !m_hasBars; ++series)
+            addPoints(series);
+        m_axes->addBaseLine();
+    }
+
+private:
+    double getPosition(int group) const { return m_data.getPosition(group).value_or(0); }
+    const ChartScale& getScale(int series) const { return series < m_firstOnSecondAxis ? m_axes->y() : m_axes->y2(); }
+    ChartPoint at(int series, double x, double y) const
+    {
+        return m_axes->at(x, getScale(series).limit(y), getScale(series));
+    }
+
+    void orderGroups()
+    {
+        m_groups.resize(m_data.groupCount);
+        std::iota(m_groups.begin(), m_groups.end(), 0);
+        if (!m_data.isNumeric)
+            return;
+        std::ranges::stable_sort(m_groups, {}, [&](int group) { return getPosition(group); });
+        double closest = INFINITY;
+        for (std::size_t i = 1; i < m_groups.size(); ++i) {
+            if (const double distance = getPosition(m_groups[i]) - getPosition(m_groups[i - 1]); distance > 0)
+                closest = std::min(closest, distance);
+        }
+        m_slot = std::isinf(closest) ? 1 : closest;
+    }
+
+    // Bars stack their negative values downwards; lines and areas follow the running sum.
+    void stack(int firstSeries, int endSeries)
+    {
+        m_risers.resize(endSeries);
+        for (const int group : m_groups) {
+            double total = 0;
+            for (int series = firstSeries; series < endSeries && m_isPercent; ++series)
+                total += std::abs(m_data.getValue(series, group).value_or(0));
+            double above = 0;
+            double below = 0;
+            for (int series = firstSeries; series < endSeries; ++series) {
+                const std::optional<double> value = m_data.getValue(series, group);
+                if (!value && m_hasBars)
+                    continue;
+                const double size = !m_isPercent ? value.value_or(0) : total > 0 ? value.value_or(0) / total * 100 : 0;
+                double& sum = size < 0 && m_hasBars ? below : above;
+                m_risers[series].push_back({group, getPosition(group), value.value_or(0), sum, sum + size, !value});
+                sum += m_isStacked ? size : 0;
+            }
+        }
+    }
+
+    ChartAxis makeGroupAxis() const
+    {
+        using enum ChartAxis::Groups;
+        if (!m_data.isNumeric)
+            return ChartAxis::ofGroups(m_canvas, m_canvas.type.family == ChartFamily::area ? endToEnd : inSlots);
+        ChartAxis axis = ChartAxis::ofPositions(m_canvas);
+        for (const int group : m_groups)
+            axis.extent.include(getPosition(group));
+        if (m_hasBars && !axis.extent.isEmpty()) {
+            if (axis.rules.includesZero && !axis.rules.isDate)
+                axis.extent.include(0);
+            axis.rules.fixedRange = {axis.extent.low - m_slot * 0.6, axis.extent.high + m_slot * 0.6};
+        }
+        return axis;
+    }
+
+    ChartAxis fit(ChartAxis axis, int firstSeries, int endSeries) const
+    {
+        for (int series = firstSeries; series < endSeries; ++series) {
+            for (const Riser& riser : m_risers[series]) {
+                if (!riser.isMissing)
+                    axis.extent.include(riser.to);
+            }
+        }
+        if (!m_isPercent) {
+            const bool hasLabelsBeyond = m_canvas.showsDataLabels() && !(m_isStacked && m_hasBars);
+            const bool areCrowded = m_hasBars && m_data.seriesCount * m_data.groupCount > 8; // they may stand upright
+            axis.leaveMargin(!hasLabelsBeyond ? 0.02 : areCrowded ? 0.25 : 0.1);
+        } else if (axis.format.kind == ChartNumberFormat::Kind::percent) {
+            axis.format.scale = 100;
+        } else if (axis.format.kind != ChartNumberFormat::Kind::currency && axis.format.text.isEmpty()) {
+            axis.format.text = u"%";
+        }
+        return axis;
+    }
+
+    // Bodies are drawn from the lower left, so that each covers the hidden sides of those before it.
+    void addBars()
+    {
+        struct Bar {
+            int series;
+            const Riser* riser;
+            ChartBox box;
+        };
+        const bool hasTwoStacks = m_firstOnSecondAxis < m_data.seriesCount;
+        const int barsPerGroup = m_isStacked ? 1 + hasTwoStacks : m_data.seriesCount;
+        const double widest = (m_axes->x().high - m_axes->x().low) / 3;
+        const double narrowest = m_data.isNumeric ? 15 / m_axes->getUnitWidth() : 0;
+        const double width = std::max(std::min(m_slot / barsPerGroup, widest) * m_canvas.getBarShare(), narrowest);
+
+        std::vector<Bar> bars;
+        for (int series = 0; series < m_data.seriesCount; ++series) {
+            const int place = m_isStacked ? series >= m_firstOnSecondAxis : series;
+            for (const Riser& riser : m_risers[series]) {
+                const double left = riser.position + width * (place - barsPerGroup / 2.0);
+                const ChartPoint corners[] = {at(series, left, riser.from), at(series, left + width, riser.to)};
+                bars.push_back({series, &riser, ChartBox::around(corners)});
+            }
+        }
+        if (m_axes->getDepth().x > 0) {
+            std::ranges::stable_sort(bars, {}, [&](const Bar& bar) {
+                const ChartPoint centre = bar.box.centre();
+                return m_canvas.isVertical ? std::pair(centre.x, -centre.y) : std::pair(-centre.y, centre.x);
+            });
+        }
+        const double thickness = width * m_axes->getUnitWidth();
+        for (const auto& [series, riser, box] : bars)
+            addBar(series, *riser, box, thickness);
+    }
+
+    void addBar(int series, const Riser& riser, ChartBox box, double thickness)
+    {
+        using enum ChartCanvas::Edge;
+        // Bars that are thinner than a line would fade away, and their edges would hide their colour.
+        constexpr double thinnest = 6;
+        const double widening = std::max(0.0, thinnest - thickness);
+        (m_canvas.isVertical ? box.right : box.bottom) += widening;
+        const bool isThin = thickness < 4 * thinnest;
+        const ChartPoint depth = m_axes->getDepth();
+        m_canvas.addSolid({ChartObject::riser, series, riser.group}, box.corners(), depth,
+            m_canvas.getFill(series, riser.group), isThin ? none : usual);
+
+        const ChartPoint middle = box.centre();
+        const ChartPoint end = at(series, riser.position, riser.to);
+        if (m_isStacked) {
+            m_canvas.addDataLabel({series, riser.group, riser.value, middle, chartAlign::centre, box});
+        } else if (m_canvas.isVertical) {
+            const ChartPoint anchor =
+                ChartPoint {middle.x, end.y} + (riser.value < 0 ? ChartPoint() : ChartPoint {depth.x / 2, depth.y});
+            const double width = m_data.seriesCount > 1 ? thickness : m_slot * m_axes->getUnitWidth() - 1;
+            m_canvas.addDataLabel(
+                {series, riser.group, riser.value, anchor, m_axes->alignBeyond(riser.value), {}, width});
+        } else {
+            const ChartPoint anchor =
+                ChartPoint {end.x, middle.y} + (riser.value < 0 ? ChartPoint() : ChartPoint {depth.x, depth.y / 2});
+            m_canvas.addDataLabel({series, riser.group, riser.value, anchor, m_axes->alignBeyond(riser.value)});
+        }
+    }
+
+    // A missing value interrupts the line, and so does the end of a fixed range.
+    void addLine(int series)
+    {
+        const ChartScale& scale = getScale(series);
+        ChartOutline values;
+        ChartOutline piece;
+        const auto endPiece = [&] {
+            if (piece.size() > 1)
+                addLinePiece(series, piece);
+            piece.clear();
+        };
+        const auto endValues = [&] {
+            for (const ChartPoint point : insertCrossings(values, scale)) {
+                if (scale.contains(point.y))
+                    piece.push_back(at(series, point.x, point.y));
+                else
+                    endPiece();
+            }
+            endPiece();
+            values.clear();
+        };
+        for (const Riser& riser : m_risers[series]) {
+            if (riser.isMissing && !m_isStacked)
+                endValues();
+            else
+                values.push_back({riser.position, riser.to});
+        }
+        endValues();
+    }
+
+    void addLinePiece(int series, const ChartOutline& points)
+    {
+        const ChartElement element {ChartObject::line, series};
+        const ChartPoint depth = m_axes->getDepth();
+        for (std::size_t i = 1; i < points.size() && depth.x > 0; ++i) {
+            m_canvas.addArea(element, {points[i - 1], points[i], points[i] + depth, points[i - 1] + depth},
+                m_canvas.getPaletteFill(series).shaded(1.3));
+        }
+        m_canvas.addLine(points, m_canvas.getLine(series), element);
+    }
+
+    // Areas that aren't stacked cover each other, so the largest lies at the back.
+    void addAreas()
+    {
+        std::vector<std::pair<double, int>> order;
+        for (int series = 0; series < m_data.seriesCount; ++series) {
+            double size = 0;
+            for (const Riser& riser : m_risers[series])
+                size += m_isStacked
+                    ? 0
+                    : std::abs(getScale(series).getFraction(riser.to) - getScale(series).getFraction(0));
+            order.emplace_back(-size, series);
+        }
+        std::ranges::sort(order);
+        for (const auto& [size, series] : order)
+            addArea(series);
+    }
+
+    void addArea(int series)
+    {
+        const auto trace = [&](double Riser::*height) {
+            ChartOutline values;
+            for (const Riser& riser : m_risers[series])
+                values.push_back({riser.position, riser.*height});
+            // A single group has no width of its own.
+            if (values.size() == 1) {
+                const double half = (m_axes->x().high - m_axes->x().low) / 4;
+                values = {values[0] - ChartPoint {half, 0}, values[0] + ChartPoint {half, 0}};
+            }
+            ChartOutline points;
+            for (const ChartPoint point : insertCrossings(values, getScale(series)))
+                points.push_back(at(series, point.x, point.y));
+            return points;
+        };
+        if (!m_risers[series].empty()) {
+            m_canvas.addSolid({ChartObject::area, series}, joinBackwards(trace(&Riser::to), trace(&Riser::from)),
+                m_axes->getDepth(), m_canvas.getPaletteFill(series));
+        }
+    }
+
+    // Every point can be hit. It is marked if the chart has markers and room for them, or if nothing else shows it.
+    void addPoints(int series)
+    {
+        const bool isLine = m_canvas.type.family == ChartFamily::line;
+        const double size = m_canvas.getMarkerSize();
+        const double length = m_axes->getUnitWidth() * (m_axes->x().high - m_axes->x().low);
+        const bool hasMarkers = isLine && m_canvas.graph.getAs<ChartMarkers>(markers) == ChartMarkers::lineAndMarkers
+            && m_data.groupCount * size < 2 * length;
+        const Risers& risers = m_risers[series];
+        const auto isMissing = [&](std::size_t index) {
+            return index >= risers.size() || (risers[index].isMissing && !m_isStacked);
+        };
+        for (std::size_t i = 0; i < risers.size(); ++i) {
+            const Riser& riser = risers[i];
+            if (riser.isMissing || !getScale(series).contains(riser.to))
+                continue;
+            const ChartElement element {ChartObject::marker, series, riser.group};
+            const ChartPoint point = at(series, riser.position, riser.to);
+            if (hasMarkers || (isLine && isMissing(i - 1) && isMissing(i + 1))
+                || m_canvas.graph.isOn(hasOwnColour, {ChartObject::riser, series, riser.group}))
+                m_canvas.addMarker(element, point, m_canvas.getFill(series, riser.group));
+            else
+                m_canvas.addHitArea(element, moved(ChartBox {}.inset(-size).corners(), point));
+            addPointLabel(series, riser);
+        }
+    }
+
+    // The label of a stacked area lies in its band, and those at the ends of the axis lean inwards.
+    void addPointLabel(int series, const Riser& riser)
+    {
+        const bool isInBand = m_isStacked && m_canvas.type.family == ChartFamily::area;
+        ChartPoint align = isInBand ? chartAlign::centre : m_axes->alignBeyond(0);
+        const ChartPoint anchor = at(series, riser.position, isInBand ? (riser.from + riser.to) / 2 : riser.to)
+            + (chartAlign::centre - align) * m_canvas.getMarkerSize();
+        if (const double along = m_axes->x().getFraction(riser.position); along == 0 || along == 1)
+            (m_canvas.isVertical ? align.x : align.y) = m_canvas.isVertical || !m_data.isNumeric ? along : 1 - along;
+        m_canvas.addDataLabel({series, riser.group, riser.value, anchor, align, {}, m_slot * m_axes->getUnitWidth()});
+    }
+
+    ChartCanvas& m_canvas;
+    const ChartSeries& m_data;
+    const bool m_hasBars;
+    const bool m_isPercent;
+    const bool m_isStacked;
+    const int m_firstOnSecondAxis;
+    std::vector<int> m_groups; // along the axis
+    double m_slot = 1; // the width that a group may take, in the units of its axis
+    std::vector<Risers> m_risers; // by series
+    std::optional<ChartAxes> m_axes;
+};
+
+} // namespace
+
+void plotGroups(ChartCanvas& canvas, ChartBox room) { GroupPlot(canvas, room).add(); }

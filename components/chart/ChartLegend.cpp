@@ -1,0 +1,205 @@
+#include "chart/ChartPlots.h"
+
+#include <algorithm>
+
+namespace {
+
+constexpr int mostEntries = 200; // more never fit, so they aren't measured
+
+// Lists the series or groups in columns. What doesn't fit is counted in a last entry.
+class Legend {
+public:
+    explicit Legend(ChartCanvas& canvas)
+        : m_canvas(canvas)
+        , m_style(canvas.getTextStyle(ChartObject::legendText))
+        , m_count(canvas.coloursGroups ? canvas.data.groupCount : canvas.data.seriesCount)
+        , m_showsLines(canvas.type.family == ChartFamily::line || canvas.type.is(ChartType::radar))
+        , m_rowHeight(m_style.height() * 1.25)
+        , m_swatchWidth(m_style.height() * (m_showsLines ? 2 : 0.75))
+    {
+        for (int i = 0; i < std::min(m_count, mostEntries); ++i) {
+            KTString name = canvas.coloursGroups ? canvas.data.getGroupName(i) : canvas.data.getSeriesName(i);
+            name.trim();
+            m_entries.push_back({std::move(name), {}});
+        }
+        if (canvas.type.isPieOrFunnel())
+            addFigures();
+        for (const Entry& entry : m_entries) {
+            m_nameWidth = std::max(m_nameWidth, m_style.widthOf(entry.name));
+            for (std::size_t i = 0; i < m_figureWidths.size(); ++i) {
+                if (!entry.figures[i].isEmpty())
+                    m_figureWidths[i] = std::max(m_figureWidths[i], m_style.widthOf(entry.figures[i]) + 2 * textGap);
+            }
+        }
+    }
+
+    bool isEmpty() const { return m_nameWidth + getFiguresWidth() == 0; }
+
+    // Returns the box that the legend takes from that side of the room.
+    std::optional<ChartBox> takeRoom(ChartBox& room, ChartLegendSide side) const
+    {
+        const bool isBelow = side == ChartLegendSide::bottom;
+        const double maxWidth = room.width() * (isBelow ? 1 : getFiguresWidth() > 0 ? 0.46 : 0.36);
+        const int maxRows = countRows(room.height() * (isBelow ? 0.3 : 1));
+        const double columnWidth = std::min(getColumnWidth(), isBelow && m_count > maxRows ? maxWidth / 2 : maxWidth);
+        if (maxRows < std::min(m_count, isBelow ? 1 : 2) || columnWidth < getNarrowestColumn())
+            return {};
+        const int maxColumns = std::max(1, static_cast<int>(maxWidth / columnWidth));
+        const int rows = std::min(maxRows, isBelow ? divideUp(m_count, maxColumns) : m_count);
+        const double width = std::min(maxColumns, divideUp(m_count, rows)) * columnWidth;
+        const double height = rows * m_rowHeight;
+
+        ChartPoint corner = room.centre() - ChartPoint {width / 2, height / 2};
+        if (isBelow) {
+            corner.y = room.bottom - height;
+            room.bottom = corner.y - textGap;
+        } else if (side == ChartLegendSide::left) {
+            corner.x = room.left;
+            room.left += width + 2 * textGap;
+        } else {
+            corner.x = room.right - width;
+            room.right = corner.x - 2 * textGap;
+        }
+        return ChartBox {corner.x, corner.y, corner.x + width, corner.y + height};
+    }
+
+    void addTo(const ChartBox& box, ChartLegendSide side)
+    {
+        const int rows = std::max(1, countRows(box.height()));
+        const bool readsAcross = side == ChartLegendSide::bottom;
+        const int maxColumns = std::max(readsAcross ? 2 : 1, static_cast<int>(box.width() / getColumnWidth() + 0.01));
+        const int columns = std::min(maxColumns, divideUp(m_count, rows));
+        const int places = std::min({rows * columns, m_count, mostEntries});
+        const double width = box.width() / columns;
+        m_canvas.addHitArea(ChartObject::legend, box.corners());
+        for (int i = 0; i < places; ++i) {
+            const double left = box.left + textGap + width * (readsAcross ? i % columns : i / rows);
+            const double middle = box.top + m_rowHeight * ((readsAcross ? i / columns : i % rows) + 0.5);
+            if (i + 1 == places && places < m_count) {
+                const KTString rest = KTString(u"\u2026 +") + ChartNumberFormat().format(m_count - i);
+                m_canvas.addText(ChartObject::legend, m_style, rest, {left, middle}, chartAlign::left);
+            } else {
+                addEntry(i, {left, middle}, width - 2 * textGap);
+            }
+        }
+    }
+
+private:
+    struct Entry {
+        KTString name;
+        std::array<KTString, 2> figures; // amount and share
+    };
+
+    static int divideUp(int a, int b) { return (a + b - 1) / b; }
+    int countRows(double height) const { return static_cast<int>(height / m_rowHeight + 0.01); }
+    double getFiguresWidth() const { return m_figureWidths[0] + m_figureWidths[1]; }
+    double getColumnWidth() const
+    {
+        return m_swatchWidth + m_nameWidth + getFiguresWidth() + (getFiguresWidth() > 0 ? 5 : 3) * textGap;
+    }
+    double getNarrowestColumn() const
+    {
+        return getColumnWidth() - std::max(0.0, m_nameWidth - 2.5 * m_style.height()) - 0.01;
+    }
+
+    void addFigures()
+    {
+        using enum ChartLegendValues;
+        const auto shown = m_canvas.graph.getAs<ChartLegendValues>(ChartAttribute::legendValues);
+        std::vector<std::optional<double>> amounts(m_count);
+        double total = 0;
+        for (int series = 0; series < m_count; ++series) {
+            for (int pie = 0; pie < countPies(m_canvas); ++pie) {
+                if (const std::optional<double> value = m_canvas.data.getValue(series, pie))
+                    amounts[series] = amounts[series].value_or(0) + *value;
+            }
+            total += std::max(0.0, amounts[series].value_or(0));
+        }
+        const ChartNumberFormat share {ChartNumberFormat::Kind::percent, 1, 1, {}};
+        const bool isWhole =
+            std::ranges::all_of(amounts, [](auto each) { return !each || *each == std::round(*each); });
+        const ChartNumberFormat plain {ChartNumberFormat::Kind::fixed, isWhole ? 0 : 2, 1, {}};
+        for (std::size_t i = 0; i < m_entries.size(); ++i) {
+            // A negative amount has no slice, so it is shown in place of its share.
+            if (amounts[i] && (shown == amount || shown == both))
+                m_entries[i].figures[0] = plain.format(*amounts[i]);
+            if (amounts[i] && *amounts[i] < 0 && shown == percent)
+                m_entries[i].figures[1] = plain.format(*amounts[i]);
+            if (amounts[i] && *amounts[i] >= 0 && total > 0 && (shown == percent || shown == both))
+                m_entries[i].figures[1] = share.format(*amounts[i] / total);
+        }
+    }
+
+    // An entry that stands for a single value shows that value's own colour.
+    ChartFill getSwatchFill(int index) const
+    {
+        if (m_canvas.type.hasPoints() || (m_canvas.type.isPieOrFunnel() && countPies(m_canvas) == 1))
+            return m_canvas.getFill(index, 0);
+        const bool isOneValue = m_canvas.coloursGroups && m_canvas.data.seriesCount == 1;
+        return isOneValue ? m_canvas.getFill(0, index) : m_canvas.getPaletteFill(index);
+    }
+
+    void addSwatch(ChartElement element, int index, ChartPoint left)
+    {
+        const ChartFill fill = getSwatchFill(index);
+        const ChartPoint middle = left + ChartPoint {m_swatchWidth / 2, 0};
+        const bool hasMarkers =
+            m_canvas.graph.getAs<ChartMarkers>(ChartAttribute::markers) == ChartMarkers::lineAndMarkers;
+        if (m_showsLines)
+            m_canvas.addLine({left, left + ChartPoint {m_swatchWidth, 0}}, m_canvas.getLine(index), element);
+        if (m_canvas.type.isScatter() || (m_showsLines && hasMarkers))
+            m_canvas.addMarker(element, middle, fill);
+        else if (!m_showsLines)
+            m_canvas.addArea(
+                element, ChartBox {middle.x, middle.y, middle.x, middle.y}.inset(-m_swatchWidth / 2).corners(), fill);
+    }
+
+    void addEntry(int index, ChartPoint left, double width)
+    {
+        const int series = m_canvas.coloursGroups ? ChartElement::all : index;
+        const int group = m_canvas.coloursGroups ? index : ChartElement::all;
+        const ChartElement text {ChartObject::legendText, series, group};
+        addSwatch({ChartObject::series, series, group}, index, left);
+
+        const Entry& entry = m_entries[index];
+        const double nameWidth = std::min(m_nameWidth, width - m_swatchWidth - textGap - getFiguresWidth());
+        ChartPoint at = left + ChartPoint {m_swatchWidth + textGap, 0};
+        m_canvas.addText(text, m_style, m_style.shortened(entry.name, nameWidth), at, chartAlign::left);
+        at.x += nameWidth;
+        for (std::size_t i = 0; i < m_figureWidths.size(); ++i) {
+            at.x += m_figureWidths[i];
+            m_canvas.addText(text, m_style, entry.figures[i], at, chartAlign::right);
+        }
+    }
+
+    ChartCanvas& m_canvas;
+    const ChartTextStyle m_style;
+    const int m_count;
+    const bool m_showsLines;
+    const double m_rowHeight;
+    const double m_swatchWidth;
+    std::vector<Entry> m_entries;
+    double m_nameWidth = 0;
+    std::array<double, 2> m_figureWidths {};
+};
+
+} // namespace
+
+void addLegend(ChartCanvas& canvas, ChartBox& room)
+{
+    const ChartGraph& graph = canvas.graph;
+    if (!graph.isOn(canvas.type.isThreeD() ? ChartAttribute::showLegend3D : ChartAttribute::showLegend)
+        || graph.isOn(ChartAttribute::isRemoved, ChartObject::legend) || canvas.type.is(ChartType::histogram)
+        || (canvas.type.hasPoints() && !tellsPointsApart(canvas)))
+        return;
+    Legend legend(canvas);
+    if (legend.isEmpty())
+        return;
+    const auto side = graph.getAs<ChartLegendSide>(ChartAttribute::legendSide);
+    std::optional<ChartBox> box =
+        side == ChartLegendSide::custom ? canvas.findPlacement(ChartObject::legend) : std::nullopt;
+    if (!box)
+        box = legend.takeRoom(room, side);
+    if (box)
+        legend.addTo(*box, side);
+}

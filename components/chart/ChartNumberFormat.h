@@ -1,0 +1,21 @@
+#pragma once
+
+#include "chart/ChartAttribute.h"
+
+// How a chart writes a number or a date. Separators and the currency symbol are those of the user's locale.
+struct ChartNumberFormat {
+    enum class Kind : std::int32_t { general = 0, plain = 1, fixed = 2, percent = 4, currency = 6, date = 7 };
+
+    Kind kind = Kind::general;
+    std::int32_t decimals = 0;
+    double scale = 1; // the value is divided by it
+    KTString text; // the suffix, or for dates a pattern such as "M'/'d'/'yyyy"
+
+    static ChartNumberFormat from(const ChartValue&);
+    ChartValue toValue() const;
+
+    // `step` is the distance between the numbers of an axis. The general format takes its decimals from it.
+    KTString format(double value, double step = 0) const;
+
+    bool operator==(const ChartNumberFormat&) const = default;
+};

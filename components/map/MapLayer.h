@@ -1,0 +1,38 @@
+#pragma once
+
+#include "map/MapFeature.h"
+
+#include <memory>
+#include <optional>
+#include <unordered_map>
+
+// The features of one layer. It never changes, so reports and threads share it.
+class MapLayer {
+public:
+    MapLayer(KTString name, KTString file, std::vector<MapFeature>);
+
+    // Reads GeoJSON. Returns null when the text is damaged or holds no feature.
+    static std::shared_ptr<const MapLayer> fromGeoJson(const KTString& file, std::string_view text);
+    static std::shared_ptr<const MapLayer> makeSample(); // a made-up country
+
+    const KTString& getName() const { return m_name; }
+    const KTString& getFile() const { return m_file; } // without a folder; empty for a layer that has no file
+    std::span<const MapFeature> getFeatures() const { return m_features; }
+    const MapBounds& getBounds() const { return m_bounds; }
+    MapFeatureType getFeatureType() const { return m_type; } // that of most features
+
+    // Finds a feature by its key, or by another name that no other feature has. Case and outer blanks don't count.
+    std::optional<std::size_t> findFeature(const KTString& name) const;
+
+private:
+    KTString m_name;
+    KTString m_file;
+    std::vector<MapFeature> m_features;
+    std::unordered_map<KTString, std::optional<std::size_t>> m_byName; // empty for an ambiguous name
+    MapBounds m_bounds;
+    MapFeatureType m_type = MapFeatureType::region;
+};
+
+// Returns the layers of the folder's files that end in .geojson or .json, in the order of their names. A file is read
+// again only when it has changed; one that can't be read is left out.
+std::vector<std::shared_ptr<const MapLayer>> loadMapLayers(const KTString& folder);

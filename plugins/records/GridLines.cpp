@@ -1,0 +1,192 @@
+#include "plugins/records/GridLines.h"
+
+#include <functional>
+
+namespace {
+
+using GridCell = QPFGridCellRecord;
+
+// The rows or the columns of a table.
+struct GridAxis {
+    QPList<QPFGridGroupRecord> groups;
+    bool hasTotalsFirst;
+    std::size_t count;
+    std::function<std::size_t(std::size_t position)> getLevel;
+    std::function<bool(std::size_t position)> isHidden;
+    std::function<const GridCell*(std::size_t position, std::size_t index)> getHeading;
+};
+
+struct ShownStrip {
+    std::size_t position;
+    std::vector<GridEntry> headings;
+};
+
+std::size_t countHeadings(QPList<QPFGridGroupRecord> groups) { return std::max(groups.count - 1, 1); }
+
+// The name of a group is in the strip of its total, so this walks from the side of the totals.
+std::vector<ShownStrip> findShownStrips(const GridAxis& axis)
+{
+    std::vector<const GridCell*> names(countHeadings(axis.groups));
+    std::vector<ShownStrip> strips;
+    for (std::size_t step = 0; step < axis.count; ++step) {
+        const std::size_t position = axis.hasTotalsFirst ? step : axis.count - 1 - step;
+        const std::size_t level = axis.getLevel(position);
+        if (level > 0)
+            names[level - 1] = axis.getHeading(position, level - 1);
+        if (axis.isHidden(position))
+            continue;
+        const GridCell* totalLabel = level < names.size() ? axis.getHeading(position, level) : nullptr;
+        std::vector<GridEntry>& headings = strips.emplace_back(ShownStrip {position, {}}).headings;
+        for (std::size_t index = 0; index < names.size(); ++index) {
+            if (index + 1 == names.size() || !axis.groups.elements[index + 1]->suppressesLabel)
+                headings.push_back({index < level ? names[index] : std::exchange(totalLabel, nullptr)});
+        }
+    }
+    if (!axis.hasTotalsFirst)
+        std::ranges::reverse(strips);
+    return strips;
+}
+
+class GridArranger {
+public:
+    GridArranger(const QPFGridRecord& grid, const QPFGridTableRecord& table)
+        : m_grid(grid)
+        , m_table(table)
+        , m_summaryCount(grid.summarizedFields.count)
+        , m_isStacked(grid.summaryLayout == QPFGridRecord::SummaryLayout::stacked)
+        , m_hasLabelColumn(grid.showsSummaryLabels && m_isStacked)
+        , m_hasLabelRow(grid.showsSummaryLabels && !m_isStacked)
+        , m_firstRow(countHeadings(grid.columns) + m_hasLabelRow)
+        , m_firstColumn(countHeadings(grid.rows) + m_hasLabelColumn)
+    {
+    }
+
+    GridLines arrange();
+
+private:
+    const QPFGridRowRecord& getRow(std::size_t index) const { return *m_table.rows.elements[index]; }
+    const GridCell* getSlot(std::size_t row, std::size_t column, std::size_t summary) const
+    {
+        const std::size_t slot = m_summaryCount * column + summary;
+        return slot < getRow(row).cells.count ? getRow(row).cells.elements[slot] : nullptr;
+    }
+    GridAxis describeRows() const;
+    GridAxis describeColumns() const;
+    // Adds an entry for each shown column, or for each of its summaries if they stand side by side.
+    void addColumns(const std::function<GridEntry(const ShownStrip&, std::size_t summary)>&);
+    void markRepeatedHeadings(std::size_t headingLines, std::size_t headingColumns);
+
+    const QPFGridRecord& m_grid;
+    const QPFGridTableRecord& m_table;
+    const std::size_t m_summaryCount;
+    const bool m_isStacked;
+    const bool m_hasLabelColumn;
+    const bool m_hasLabelRow;
+    const std::size_t m_firstRow; // with values
+    const std::size_t m_firstColumn;
+    std::vector<ShownStrip> m_columns;
+    GridLines m_lines;
+};
+
+GridAxis GridArranger::describeRows() const
+{
+    return {m_grid.rows, m_grid.rowTotalsOnTop != 0, m_table.rows.count - m_firstRow,
+        [this](std::size_t row) { return getRow(m_firstRow + row).level; },
+        [this](std::size_t row) { return getRow(m_firstRow + row).isHidden != 0; },
+        [this](std::size_t row, std::size_t index) { return getSlot(m_firstRow + row, index, 0); }};
+}
+
+GridAxis GridArranger::describeColumns() const
+{
+    auto getHeading = [this](std::size_t column, std::size_t index) {
+        return getRow(index).cells.elements[m_firstColumn + column];
+    };
+    return {m_grid.columns, m_grid.columnTotalsOnLeft != 0, m_table.columnCount - m_firstColumn,
+        [=](std::size_t column) { return getHeading(column, 0)->columnLevel; },
+        [=](std::size_t column) { return getHeading(column, 0)->isHidden != 0; }, getHeading};
+}
+
+void GridArranger::addColumns(const std::function<GridEntry(const ShownStrip&, std::size_t)>& makeEntry)
+{
+    for (const ShownStrip& column : m_columns) {
+        for (std::size_t summary = 0; summary < (m_isStacked ? 1 : m_summaryCount); ++summary)
+            m_lines.back().push_back(makeEntry(column, summary));
+    }
+}
+
+GridLines GridArranger::arrange()
+{
+    const std::vector<ShownStrip> rows = findShownStrips(describeRows());
+    m_columns = findShownStrips(describeColumns());
+    if (rows.empty() || m_columns.empty())
+        return {};
+    const std::size_t headingColumns = rows.front().headings.size();
+    const std::size_t headingLines = m_columns.front().headings.size();
+
+    for (std::size_t index = 0; index < headingLines + m_hasLabelRow; ++index) {
+        m_lines.emplace_back(headingColumns + m_hasLabelColumn);
+        addColumns([&](const ShownStrip& column, std::size_t summary) {
+            return index < headingLines ? column.headings[index]
+                                        : GridEntry {getSlot(m_firstRow - 1, m_firstColumn + column.position, summary)};
+        });
+    }
+    for (const ShownStrip& row : rows) {
+        for (std::size_t line = 0; line < (m_isStacked ? m_summaryCount : 1); ++line) {
+            m_lines.push_back(row.headings);
+            if (m_hasLabelColumn)
+                m_lines.back().push_back({getSlot(m_firstRow + row.position, m_firstColumn - 1, line)});
+            addColumns([&](const ShownStrip& column, std::size_t summary) {
+                return GridEntry {
+                    .cell = getSlot(m_firstRow + row.position, m_firstColumn + column.position, line + summary),
+                    .isHeading = false};
+            });
+        }
+    }
+    markRepeatedHeadings(headingLines, headingColumns);
+    return std::move(m_lines);
+}
+
+void GridArranger::markRepeatedHeadings(std::size_t headingLines, std::size_t headingColumns)
+{
+    for (std::size_t y = 0; y < m_lines.size(); ++y) {
+        const bool isOfColumns = y < headingLines;
+        for (std::size_t x = isOfColumns ? 1 : 0; x < (isOfColumns ? m_lines[y].size() : headingColumns); ++x) {
+            GridEntry& entry = m_lines[y][x];
+            entry.isRepeated = entry.cell && entry.cell == (isOfColumns ? m_lines[y][x - 1] : m_lines[y - 1][x]).cell;
+        }
+    }
+}
+
+} // namespace
+
+GridLines arrangeGrid(const QPFGridRecord& grid, const QPFGridTableRecord& table)
+{
+    return GridArranger(grid, table).arrange();
+}
+
+std::vector<std::string> alignGrid(const GridLines& lines)
+{
+    constexpr std::size_t gap = 2;
+    auto getText = [](const GridEntry& entry) { return entry.isRepeated ? std::string() : entry.text; };
+    std::vector<std::size_t> widths(lines.empty() ? 0 : lines.front().size());
+    for (const std::vector<GridEntry>& line : lines) {
+        for (std::size_t x = 0; x < widths.size(); ++x)
+            widths[x] = std::max(widths[x], countCharacters(getText(line[x])));
+    }
+
+    std::vector<std::string> texts;
+    for (const std::vector<GridEntry>& line : lines) {
+        std::string& out = texts.emplace_back();
+        for (std::size_t x = 0; x < widths.size(); ++x) {
+            const std::string text = getText(line[x]);
+            const std::size_t spare = widths[x] - countCharacters(text);
+            // The headings of a column are aligned like its values.
+            const bool isRight = (line[x].isHeading ? lines.back()[x] : line[x]).alignment == QPFAlignment::right;
+            out.append(isRight ? spare : 0, ' ').append(text).append((isRight ? 0 : spare) + gap, ' ');
+        }
+        std::ranges::replace_if(
+            out, [](char c) { return c >= 0 && c < ' '; }, ' ');
+        out.erase(out.find_last_not_of(' ') + 1);
+    }
+    return texts;
+}

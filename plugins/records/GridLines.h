@@ -1,0 +1,26 @@
+#pragma once
+
+#include "export/interface/QPGridRecords.h"
+#include "plugins/records/FieldValue.h"
+
+#include <vector>
+
+// A place of a grid that is written as a plain table.
+struct GridEntry {
+    const QPFGridCellRecord* cell = nullptr; // null for an empty place
+    bool isHeading = true; // or a label
+    bool isRepeated = false; // the heading also covers the place before this one
+
+    // RecordJob::readGrid fills these.
+    FieldValue value = {};
+    std::string text = {};
+    QPFAlignment alignment = QPFAlignment::left;
+};
+using GridLines = std::vector<std::vector<GridEntry>>;
+
+// Returns lines of equal length without the hidden rows and columns. Each line and column has the names of all its
+// groups, and each summary has a line or a column of its own. The table must include the labels of the summaries.
+GridLines arrangeGrid(const QPFGridRecord&, const QPFGridTableRecord&);
+
+// Returns the lines as text, in columns of blanks. Headings are not repeated.
+std::vector<std::string> alignGrid(const GridLines&);

@@ -1,0 +1,5 @@
+#pragma once
+
+// These are called once, when the engine starts.
+void registerChartProxy();
+void registerMapProxy();

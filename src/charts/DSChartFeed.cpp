@@ -1,0 +1,238 @@
+#include "charts/DSChartFeed.h"
+
+#include "print/valuegrid/DSValueGrids.h"
+
+#include <algorithm>
+
+namespace {
+
+using GridAxis = DSGridValueBase::Axis;
+
+constexpr std::int32_t mostPoints = 32000;
+constexpr std::int64_t lastIndex = 65535;
+constexpr int detachedOffset = 50;
+
+// Cuts one direction of a window, and returns how many indexes were lost.
+std::int64_t clampRange(std::int32_t& first, std::int32_t& last, std::int32_t limit)
+{
+    const std::int64_t requested = std::int64_t {last} - first + 1;
+    const bool isBeyondEnd = first > lastIndex;
+    first = static_cast<std::int32_t>(std::clamp<std::int64_t>(first, 0, lastIndex));
+    last = static_cast<std::int32_t>(
+        requested > 0 ? std::min<std::int64_t>({last, first + limit - 1, lastIndex}) : first - 1);
+    return isBeyondEnd ? requested : requested - (last - first + 1);
+}
+
+std::optional<double> dataValueToChartNumber(const DSGridHeaderValue& value)
+{
+    if (value.type == RDValueType::boolean)
+        return toGridNumber(RDValueType::int16s, value.get());
+    return toGridNumber(value.type, value.get());
+}
+
+// Brings the numbers, labels and colours of a value grid into a graph.
+class Feeder {
+public:
+    Feeder(DSChartInterface& charts, DSChartSource& source, const DSChartValueGrid& grid)
+        : m_charts(charts)
+        , m_graph(charts.getGraph())
+        , m_grid(grid)
+        , m_options(source.getOptions())
+        , m_mapping(source, grid, m_graph)
+    {
+    }
+
+    void feedData()
+    {
+        const int width = m_mapping.feeding == DSFeeding::pairs ? 2 : 1;
+        const auto rowCount = static_cast<int>(m_mapping.rows.size());
+        const auto columnCount = static_cast<int>(m_mapping.columns.size());
+        ChartData data(rowCount, columnCount * width);
+        data.excessPoints = m_mapping.clamped.excessPoints;
+        data.pointLimit = m_mapping.clamped.pointLimit;
+        for (int row = 0; row < rowCount; ++row)
+            data.rowLabels[row] = makeLabel(m_grid.getRowLabel(m_mapping.rows[row]));
+
+        // Bars between two dates take two rows, or none.
+        const int fedRows = !m_graph.getType().is(ChartType::dateBars) ? rowCount : rowCount < 2 ? 0 : 2;
+        for (int column = 0; column < columnCount; ++column) {
+            const std::int32_t inGrid = m_mapping.columns[column];
+            std::fill_n(data.columnLabels.begin() + column * width, width, makeLabel(m_grid.getColumnLabel(inGrid)));
+            for (int row = 0; row < fedRows; ++row) {
+                if (m_mapping.feeding == DSFeeding::pairs)
+                    data.set(row, 2 * column, getPosition(inGrid));
+                if (const std::optional<double> value = m_grid.getValue(m_mapping.rows[row], inGrid))
+                    data.set(row, (column + 1) * width - 1, *value);
+            }
+        }
+        m_graph.setData(std::move(data));
+    }
+
+    void feedColours()
+    {
+        if (!m_options.seriesColours.empty()) {
+            setHeaderColours(GridAxis::rows);
+            setHeaderColours(GridAxis::columns);
+        }
+        for (const auto& [row, column, colour] : m_grid.getColouredCells()) {
+            if (!outranks(row, GridAxis::rows, colour) && !outranks(column, GridAxis::columns, colour))
+                setRiserColour({row, column}, colour.colour);
+        }
+    }
+
+    // Only positive values have a slice, so only they are compared.
+    void detachSlice(VXSliceDetachment which)
+    {
+        if (which != vxSmallestSlice && which != vxLargestSlice)
+            return;
+        std::optional<DSChartCell> found;
+        double best = 0;
+        for (const std::int32_t row : m_mapping.rows) {
+            for (const std::int32_t column : m_mapping.columns) {
+                const double value = m_grid.getNumber(row, column);
+                if (value > 0 && (!found || (which == vxLargestSlice ? value > best : value < best))) {
+                    found = {row, column};
+                    best = value;
+                }
+            }
+        }
+        if (found) {
+            const ChartElement slice {ChartObject::slice, m_mapping.toPlace(*found)->series};
+            m_graph.set(ChartAttribute::sliceOffset, detachedOffset, slice, ChartGraph::Layer::data);
+        }
+    }
+
+private:
+    KTString makeLabel(KTString label) const
+    {
+        if (const KTString* named = m_options.findNamedValue(label))
+            label = *named;
+        return label.isEmpty() ? u" " : label;
+    }
+
+    double getPosition(std::int32_t column) const
+    {
+        const DSGridHeaderValue* value = m_grid.getColumnValue(column);
+        return (value ? dataValueToChartNumber(*value) : std::nullopt).value_or(column);
+    }
+
+    bool outranks(std::int32_t index, GridAxis axis, DSGridColour colour) const
+    {
+        const DSGridColour header = m_grid.getHeaderColour(index, axis);
+        return header.isSet() && header.priority < colour.priority;
+    }
+
+    void setRiserColour(DSChartCell cell, plat::Colour colour)
+    {
+        if (const std::optional<ChartSeries::Place> place = m_mapping.toPlace(cell)) {
+            const ChartElement riser {ChartObject::riser, place->series, place->group};
+            m_graph.set(ChartAttribute::hasOwnColour, true, riser, ChartGraph::Layer::data);
+            m_charts.setElementColour(riser, colour, ChartGraph::Layer::data);
+        }
+    }
+
+    // The palette goes by either the rows or the columns. A colour of the other kind is given to each of its values.
+    void setHeaderColours(GridAxis axis)
+    {
+        const bool isRows = axis == GridAxis::rows;
+        const bool coloursGroups = m_graph.getAs<ChartColourBy>(ChartAttribute::colourBy) == ChartColourBy::group;
+        const bool paletteGoesByRows = coloursGroups == ChartSeries(m_graph).isExchanged;
+        const auto cellAt = [&](std::int32_t own, std::int32_t other) {
+            return isRows ? DSChartCell {own, other} : DSChartCell {other, own};
+        };
+        for (const std::int32_t index : isRows ? m_mapping.rows : m_mapping.columns) {
+            const DSGridColour own = m_grid.getHeaderColour(index, axis);
+            if (isRows == paletteGoesByRows) {
+                const ChartSeries::Place place = *m_mapping.toPlace(cellAt(index, DSGridValueBase::whole));
+                const plat::Colour usual = m_options.seriesColours[index % m_options.seriesColours.size()];
+                m_charts.setElementColour(ChartElement::paletteEntry(std::max(place.series, place.group)),
+                    own.isSet() ? own.colour : usual, ChartGraph::Layer::data);
+            } else if (own.isSet()) {
+                for (const std::int32_t other : isRows ? m_mapping.columns : m_mapping.rows) {
+                    if (!outranks(other, isRows ? GridAxis::columns : GridAxis::rows, own))
+                        setRiserColour(cellAt(index, other), own.colour);
+                }
+            }
+        }
+    }
+
+    DSChartInterface& m_charts;
+    ChartGraph& m_graph;
+    const DSChartValueGrid& m_grid;
+    const RDChartOptions& m_options;
+    const DSChartMapping m_mapping;
+};
+
+} // namespace
+
+DSClampedWindow clampDataWindow(DSChartWindow window, DSFeeding feeding)
+{
+    const std::int32_t limit = feeding == DSFeeding::pairs ? mostPoints / 2 : mostPoints;
+    const std::int64_t lostRows = clampRange(window.firstRow, window.lastRow, limit);
+    const std::int64_t lostColumns = clampRange(window.firstColumn, window.lastColumn, limit);
+    return {window, static_cast<std::int32_t>(std::clamp<std::int64_t>(std::max(lostRows, lostColumns), 0, INT32_MAX)),
+        limit};
+}
+
+DSChartMapping::DSChartMapping(DSChartSource& source, const DSChartValueGrid& grid, const ChartGraph& graph)
+    : feeding(ChartSeries(graph).isNumeric ? DSFeeding::pairs : DSFeeding::cells)
+    , clamped(clampDataWindow(source.getDataWindow(), feeding))
+    , m_graph(graph)
+{
+    const DSChartWindow& window = clamped.window;
+    if (window.lastRow < window.firstRow || window.lastColumn < window.firstColumn)
+        return;
+    for (std::int32_t row = window.firstRow; row <= window.lastRow; ++row)
+        rows.push_back(row);
+    for (std::int32_t column = window.firstColumn; column <= window.lastColumn; ++column) {
+        // The group of null values has no place on a numeric axis.
+        const DSGridHeaderValue* value = feeding == DSFeeding::pairs ? grid.getColumnValue(column) : nullptr;
+        if (!value || value->get())
+            columns.push_back(column);
+    }
+}
+
+DSChartCell DSChartMapping::toGrid(ChartElement element) const
+{
+    const auto [row, column] = ChartSeries(m_graph).toCell({element.series, element.group});
+    const auto lookUp = [](const std::vector<std::int32_t>& indexes, int index) {
+        return index < 0 ? DSGridValueBase::whole : index < std::ssize(indexes) ? indexes[index] : INT32_MAX;
+    };
+    return {lookUp(rows, row), lookUp(columns, column)};
+}
+
+std::optional<ChartSeries::Place> DSChartMapping::toPlace(DSChartCell cell) const
+{
+    const auto search = [](const std::vector<std::int32_t>& indexes, std::int32_t index) -> std::optional<int> {
+        if (index < 0)
+            return ChartElement::all;
+        const auto found = std::ranges::lower_bound(indexes, index);
+        return found != indexes.end() && *found == index ? std::optional<int>(found - indexes.begin()) : std::nullopt;
+    };
+    const std::optional<int> row = search(rows, cell.row), column = search(columns, cell.column);
+    return row && column ? std::optional(ChartSeries(m_graph).toPlace({*row, *column})) : std::nullopt;
+}
+
+bool DSChartInterface::loadChartData()
+{
+    const DSChartValueGrid* grid = m_source ? m_source->getValueGrid() : nullptr;
+    if (!grid) {
+        getGraph().setData({});
+        return false;
+    }
+    const RDChartOptions& options = m_source->getOptions();
+    applyFont(ChartObject::legendText, options.font(RDChartFont::legend));
+    Feeder feeder(*this, *m_source, *grid);
+    feeder.feedData();
+    setRunTimeTitles(options);
+    feeder.feedColours();
+    if (m_source->detachesSlice() && m_source->isSingleSeries())
+        feeder.detachSlice(options.sliceDetachment);
+    return true;
+}
+
+DSChartCell DSChartInterface::mapElementToGrid(ChartElement element) const
+{
+    const DSChartValueGrid* grid = m_source ? m_source->getValueGrid() : nullptr;
+    return grid ? DSChartMapping(*m_source, *grid, getGraph()).toGrid(element) : DSChartCell();
+}

@@ -1,0 +1,102 @@
+#include "maps/DSMapJobServer.h"
+
+#include "ktlib/module/KTLocks.h"
+#include "messages/ktlib.h"
+#include "platform/threads/ServerThread.h"
+
+std::recursive_mutex& getMapLock()
+{
+    static std::recursive_mutex lock;
+    return lock;
+}
+
+std::shared_ptr<DSMapJobServer> DSMapJobServer::getMapJobServer()
+{
+    static std::weak_ptr<DSMapJobServer> current; // guarded by the map lock
+    std::lock_guard guard(getMapLock());
+    std::shared_ptr<DSMapJobServer> server = current.lock();
+    if (server)
+        return server;
+    server.reset(new DSMapJobServer);
+    std::optional<DSMapControl>& control = server->m_control;
+    if (needsLocks()) {
+        server->m_worker =
+            plat::ServerThread::start([&control] { control.emplace(); }, [&control] { control.reset(); });
+        if (!server->m_worker)
+            return nullptr;
+    } else {
+        control.emplace();
+    }
+    current = server;
+    return server;
+}
+
+DSMapJobServer::~DSMapJobServer() = default;
+
+void DSMapJobServer::run(const std::function<void(DSMapControl&)>& request)
+{
+    if (m_worker)
+        m_worker->call([&] { request(*m_control); });
+    else
+        request(*m_control);
+}
+
+KTCode DSMapJobServer::setMapInstance(DSMapState* instance, DSMapBinding binding)
+{
+    if (instance)
+        instance->m_server = shared_from_this();
+    KTCode code = codes::notSupported;
+    run([&](DSMapControl& control) { code = control.setMapInstance(instance, binding); });
+    return code;
+}
+
+DSMapState* DSMapJobServer::getMapInstance()
+{
+    DSMapState* instance = nullptr;
+    run([&](DSMapControl& control) { instance = control.getMapInstance(); });
+    return instance;
+}
+
+void DSMapJobServer::createImage(TwipSize size)
+{
+    run([&](DSMapControl& control) { control.createImage(size); });
+}
+
+void DSMapJobServer::buildMapPicture(TwipSize size)
+{
+    run([&](DSMapControl& control) { control.buildMapPicture(size); });
+}
+
+void DSMapJobServer::buildLegendPicture(TwipSize size)
+{
+    run([&](DSMapControl& control) { control.buildLegendPicture(size); });
+}
+
+void DSMapJobServer::draw(KTPort& port, const TwipRect& rect, const DSMapState* instance, DSMapParts parts)
+{
+    run([&](DSMapControl& control) { control.draw(port, rect, instance, parts); });
+}
+
+std::optional<KTString> DSMapJobServer::hitTest(TwipPoint point, TwipSize size)
+{
+    std::optional<KTString> text;
+    run([&](DSMapControl& control) { text = control.hitTest(point, size); });
+    return text;
+}
+
+std::optional<KTString> DSMapJobServer::getRegionNameAt(TwipPoint point, TwipSize size)
+{
+    std::optional<KTString> name;
+    run([&](DSMapControl& control) { name = control.getRegionNameAt(point, size); });
+    return name;
+}
+
+void DSMapJobServer::pan(TwipPoint displacement, TwipSize size)
+{
+    run([&](DSMapControl& control) { control.pan(displacement, size); });
+}
+
+void DSMapJobServer::zoom(TwipPoint point, TwipSize size, double factor)
+{
+    run([&](DSMapControl& control) { control.zoom(point, size, factor); });
+}

@@ -1,0 +1,72 @@
+#include "maps/DSMapState.h"
+
+#include "maps/DSMapJobServer.h"
+#include "print/valuegrid/DSValueGrids.h"
+#include "reportdef/map/RDMapObject.h"
+
+DSMapState::~DSMapState()
+{
+    if (!m_server)
+        return;
+    std::lock_guard guard(getMapLock());
+    if (m_server->getMapInstance() == this)
+        (void)m_server->setMapInstance(nullptr);
+}
+
+RDMapStyle* DSMapState::getStyle() const
+{
+    if (mapStyle)
+        return mapStyle.get();
+    return getMapDefinition() ? &getMapDefinition()->getStyle() : nullptr;
+}
+
+double DSMapState::getMapWidthShare() const
+{
+    constexpr double widestLegend = 0.9;
+    bool hasLegend = (!getStyle() || getStyle()->isLegendShown) && legendFraction > 0;
+    return hasLegend ? 1 - std::min(legendFraction, widestLegend) : 1;
+}
+
+DSMapState::Selection DSMapState::zoomToRectangle(const TwipRect& map, const TwipRect& selection) const
+{
+    constexpr double strongest = 0.05;
+    double width = std::max(static_cast<Twips>(map.width() * getMapWidthShare()), 1);
+    double height = std::max(map.height(), 1);
+    return {std::max({selection.width() / width, selection.height() / height, strongest}),
+        {selection.left + selection.width() / 2 - map.left, selection.top + selection.height() / 2 - map.top}};
+}
+
+std::optional<KTString> DSMapState::findGroupNameOfRegion(const KTString& region) const
+{
+    std::size_t matches = 0;
+    KTString candidate;
+    bool isSuppressed = false; // the value of that very name matches no region
+    for (std::size_t i = 0; i < std::min(valueNames.size(), substituteNames.size()); ++i) {
+        if (substituteNames[i] != region)
+            continue;
+        ++matches;
+        if (valueNames[i] == region)
+            isSuppressed = true;
+        else
+            candidate = valueNames[i];
+    }
+    if (matches == 0)
+        return region;
+    if (!getMapGrid() || !getMapGrid()->findColumn(region))
+        return matches == 1 ? std::optional(candidate) : std::nullopt;
+    if (!isSuppressed || matches > 2)
+        return region;
+    return matches == 2 ? std::optional(candidate) : std::nullopt;
+}
+
+std::size_t DSMapState::getPictureBytes() const
+{
+    return (picture ? picture->getBytes().size() : 0) + (legendPicture ? legendPicture->getBytes().size() : 0);
+}
+
+void DSMapState::discardPictures()
+{
+    picture.reset();
+    legendPicture.reset();
+    drawMap = drawLegend = true;
+}

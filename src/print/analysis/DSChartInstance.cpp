@@ -1,0 +1,155 @@
+#include "print/analysis/DSChartInstance.h"
+
+#include "ktlib/base/KTError.h"
+#include "messages/ktlib.h"
+#include "print/analysis/DSAnalysisRecordType.h"
+#include "reportdef/chart/RDChartRecordFields.h"
+#include "reportdef/chart/RDChartTitles.h"
+#include "reportdef/report/RDReport.h"
+
+DSChartInstance::DSChartInstance(DSObjectInstanceKey key)
+    : DSObjectInstance(std::move(key))
+{
+}
+
+// --- The style
+
+RDChartStyle& DSChartInstance::getStyle() const { return m_style ? *m_style : getChartDefinition().getStyle(); }
+
+void DSChartInstance::setChartStyle(std::shared_ptr<RDChartStyle> style)
+{
+    if (!keepsOwnStyle())
+        return getChartDefinition().setStyle(std::move(style));
+    m_style = std::move(style);
+    storable = true;
+}
+
+void DSChartInstance::copyStyleFrom(const RDAnalysisObjectDefinition& definition)
+{
+    if (const auto* chart = castTo<RDChartDefinition>(&definition); chart && m_style)
+        m_style->assignFrom(chart->getStyle());
+}
+
+// --- The data
+
+KTString DSChartInstance::getSubtitle()
+{
+    const RDChartOptions::Title& subtitle = getOptions().title(RDChartTitle::subtitle);
+    if (!subtitle.isDefault || getValues().getGroupLevel() == 0)
+        return subtitle.text;
+    return groupName.isEmpty() ? KTString() : makeSubtitleFor(groupName);
+}
+
+bool DSChartInstance::detachesSlice()
+{
+    return getOptions().sliceDetachment != vxNoDetachment && getOptions().isSinglePie();
+}
+
+bool DSChartInstance::findDrillDownCell(std::int32_t& row, std::int32_t& column)
+{
+    const DSChartValueGrid* grid = getValueGrid();
+    if (!grid || getValues().getKind() != RDValueGridKind::group)
+        return false;
+    if (row < 0 || isSingleSeries())
+        row = -1;
+    return column >= 0 && column < grid->getNColumns() && row < grid->getNRows();
+}
+
+DSChartWindow DSChartInstance::getWholeWindow()
+{
+    constexpr std::int32_t mostIn3D = 700, mostCellsIn3D = 5000, mostOfBothIn3D = 100;
+    const DSChartValueGrid* grid = getValueGrid();
+    std::int32_t rows = grid ? grid->getNRows() : 0;
+    std::int32_t columns = grid ? grid->getNColumns() : 0;
+    auto limit = [&](std::int32_t most) {
+        rows = std::min(rows, most);
+        columns = std::min(columns, most);
+    };
+    if (getOptions().isSinglePie() && !isSingleSeries())
+        columns = std::min(columns, 1);
+    if (getOptions().isThreeD()) {
+        limit(mostIn3D);
+        if (rows * columns > mostCellsIn3D)
+            limit(mostOfBothIn3D);
+    }
+    return {.lastRow = rows - 1, .lastColumn = columns - 1};
+}
+
+// A window that sticks out at the side is moved in, so that scrolling keeps its width.
+static DSChartWindow fitWindow(DSChartWindow window, const DSChartWindow& whole)
+{
+    const std::int64_t width = std::int64_t {window.lastColumn} - window.firstColumn;
+    const std::int64_t last = std::min<std::int64_t>(std::max(window.firstColumn, 0) + width, whole.lastColumn);
+    return {.firstRow = std::max(window.firstRow, 0),
+        .firstColumn = static_cast<std::int32_t>(std::max<std::int64_t>(last - width, 0)),
+        .lastRow = std::min(window.lastRow, whole.lastRow),
+        .lastColumn = static_cast<std::int32_t>(last)};
+}
+
+DSChartWindow DSChartInstance::getDataWindow()
+{
+    return hasRange && getOptions().isBarOrLine() ? fitWindow(m_range, getWholeWindow()) : getWholeWindow();
+}
+
+bool DSChartInstance::setDataWindow(DSChartWindow window)
+{
+    m_range = fitWindow(window, getWholeWindow());
+    return true;
+}
+
+// --- Storage
+
+struct DSChartInstance::Record : DSChartWindow {
+    bool hasStyle = false;
+    bool hasRange = false;
+
+    static const KTRecordLayout& layout()
+    {
+        constexpr std::size_t colourEntrySize = 10;
+        static constexpr KTRecordField fields[] = {
+            reservedBytes<8 * sizeof(std::int16_t)>(),
+            reservedList<colourEntrySize>(),
+            reservedList<colourEntrySize>(),
+            stored<&Record::hasStyle>("hasStyle"),
+            reserved<std::int16_t {0}>(),
+            stored<&Record::hasRange>("hasRange"),
+            onlyIf<&Record::hasRange>(stored<&Record::firstRow, std::int16_t>("firstRow")),
+            onlyIf<&Record::hasRange>(stored<&Record::firstColumn, std::int16_t>("firstColumn")),
+            onlyIf<&Record::hasRange>(stored<&Record::lastRow, std::int16_t>("lastRow")),
+            onlyIf<&Record::hasRange>(stored<&Record::lastColumn, std::int16_t>("lastColumn")),
+        };
+        static constexpr KTRecordLayout layout {DSAnalysisRecordType::chartInstance, analysisRecordVersion, 4, fields};
+        return layout;
+    }
+};
+
+static constexpr KTRecordLayout endOfChartInstance {DSAnalysisRecordType::endOfChartInstance, analysisRecordVersion, 0};
+
+KTCode DSChartInstance::store(KTRecordArchive& archive)
+{
+    TRY(storeRecord(archive, Record {m_range, hasStyle(), hasRange}));
+    if (m_style)
+        TRY(m_style->store(archive));
+    TRY(storeKey(archive));
+    return storeRecord(archive, endOfChartInstance, this);
+}
+
+KTCode DSChartInstance::load(KTRecordArchive& archive)
+{
+    Record record;
+    TRY(loadRecord(archive, record));
+    m_range = record;
+    hasRange = record.hasRange;
+    if (record.hasStyle)
+        m_style = TRY(RDChartStyle::loadNew(archive, *RDReport::of(archive)));
+    TRY(loadKey(archive));
+    if (!getKey().reportObject->isChartObject())
+        return KTRStoreError(codes::notSupported);
+    if (m_style) {
+        if (getValues().getKind() == RDValueGridKind::detail)
+            m_style->resolveHighlightingFields(getValues());
+        m_style->followDataArrangement(getValues());
+        m_style->applyPendingChanges(*this);
+    }
+    return loadRecord(archive, endOfChartInstance, this);
+}

@@ -1,0 +1,122 @@
+#include "print/analysis/DSGridManager.h"
+
+#include "messages/chartdefinition.h"
+#include "print/analysis/DSAnalysisStream.h"
+#include "print/datasource/DSDataContext.h"
+#include "print/datasource/DSDataSource.h"
+#include "print/datasource/DSErrors.h"
+#include "print/valuegrid/filling/DSValueGridFilling.h"
+#include "reportdef/containers/RDReportDocument.h"
+#include "reportdef/reportobj/RDAnalysisObject.h"
+
+#include <unordered_set>
+
+static DSGridManager::Grid createGrid(RDAnalysisObject& object)
+{
+    if (object.isMapObject())
+        return std::make_shared<DSMapValueGrid>(&object);
+    return std::make_shared<DSChartValueGrid>(&object);
+}
+
+KTResult<DSGridManager::Grid> DSGridManager::getGrid(DSDataContext& context, RDAnalysisObject& object)
+{
+    const DSGridKey ownKey = TRY(makeGridKey(context, object));
+    DSDataSource& reader = ownKey.dataSource->getReader();
+    DSGridKey key = ownKey;
+    if (key.dataSource != &reader && key.isComputableWhileReadingRecords())
+        key.dataSource = &reader; // a view sees the same values
+
+    const Grids& grids = m_grids[&reader];
+    if (const auto found = grids.find(key); found != grids.end()) {
+        found->second->refreshLabelsForLocale();
+        return found->second;
+    }
+    Grid grid = createGrid(object);
+    grid->key = ownKey;
+    TRY(fillValueGrid(*grid, context));
+    grid->key = key;
+    return m_grids[&reader][key] = std::move(grid); // reading may have changed the lists
+}
+
+void DSGridManager::removeGridsOfObject(const RDAnalysisObject& object)
+{
+    for (auto& [reader, grids] : m_grids)
+        std::erase_if(grids, [&](const auto& entry) { return entry.first.reportObject == &object; });
+}
+
+void DSGridManager::removeGridsOfDataSource(DSDataSourceBase& source)
+{
+    const auto found = m_grids.find(&source.getReader());
+    if (found == m_grids.end())
+        return;
+    if (found->first == &source)
+        m_grids.erase(found);
+    else
+        std::erase_if(found->second, [&](const auto& entry) { return entry.first.dataSource == &source; });
+}
+
+// --- Storage
+
+namespace {
+
+constexpr DSAnalysisStream gridStream {
+    u"AnalysisGridsStream", DSAnalysisRecordType::grids, DSAnalysisRecordType::endOfGrids};
+
+struct GridsRecord {
+    std::uint32_t streamNumber = 0;
+
+    static const KTRecordLayout& layout()
+    {
+        static constexpr KTRecordField fields[] = {
+            reserved<std::uint32_t {2}>(),
+            stored<&GridsRecord::streamNumber>("streamNumber"),
+        };
+        static constexpr KTRecordLayout layout {.type = DSAnalysisRecordType::gridsStream,
+            .version = analysisRecordVersion,
+            .level = 1,
+            .fields = fields,
+            .end = DSAnalysisRecordType::endOfGridsStream};
+        return layout;
+    }
+};
+
+} // namespace
+
+KTCode DSGridManager::store(KTRecordArchive& archive, DSGridKey::DataSources sources) const
+{
+    const std::unordered_set<const DSDataSourceBase*> storedSources(sources.begin(), sources.end());
+    std::vector<const DSGridValueBase*> storable;
+    for (const auto& [reader, grids] : m_grids) {
+        for (const auto& [key, grid] : grids) {
+            if (storedSources.contains(key.dataSource) && grid->isStorable())
+                storable.push_back(grid.get());
+        }
+    }
+    const GridsRecord record {archive.getDocument()->assignStreamID()};
+    TRY_AS(codes::storeValueGridsFailed,
+        gridStream.write(*archive.getDocument(), record.streamNumber, storable.size(),
+            [&](KTRecordArchive& stream, std::size_t index) { return storable[index]->storeGrid(stream, sources); }));
+    return storeRecord(archive, record);
+}
+
+// Versions before 10.2 stored grids with a group for each record in another way.
+static bool isOutdatedGrid(const DSGridValueBase& grid, const RDReportDocument& document)
+{
+    const auto* details = castTo<RDDetailValueGridDefinition>(grid.getReportObject()->getValueGridDefinition());
+    return details && details->isForEachRecord() && document.getVersion() < RDFileVersion {10, 2};
+}
+
+KTCode DSGridManager::load(KTRecordArchive& archive, DSGridKey::DataSources sources)
+{
+    GridsRecord record;
+    TRY(loadRecord(archive, record));
+    auto loadOne = [&](KTRecordArchive& stream) {
+        Grid grid = TRY(DSGridValueBase::createValueGridFromArchive(stream, *RDReport::of(stream), sources));
+        if (grid->isMapGrid() == grid->getReportObject()->isMapObject()
+            && !isOutdatedGrid(*grid, RDReportDocument::of(*stream.getDocument())))
+            m_grids[&grid->key.dataSource->getReader()].emplace(grid->key, grid);
+        return success;
+    };
+    TRY_AS(codes::loadValueGridsFailed, gridStream.read(archive, record.streamNumber, loadOne));
+    return success;
+}

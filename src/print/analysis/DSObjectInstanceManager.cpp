@@ -1,0 +1,139 @@
+#include "print/analysis/DSObjectInstanceManager.h"
+
+#include "messages/chartdefinition.h"
+#include "print/analysis/DSAnalysisStream.h"
+#include "print/datasource/DSErrors.h"
+#include "reportdef/reportobj/RDAnalysisObject.h"
+
+KTResult<DSObjectInstanceManager::Instance> DSObjectInstanceManager::findInstance(
+    DSDataContext& context, RDAnalysisObject& object)
+{
+    DSObjectInstanceKey key = TRY(DSObjectInstanceKey::create(context, object));
+    Instances& instances = m_instances[key.dataSource];
+    auto found = instances.find(key);
+    if (found == instances.end())
+        found = instances.emplace(key, TRY(DSObjectInstance::create(key))).first;
+    const Instance& instance = found->second;
+    std::erase_if(m_recentlyUsed, [&](const auto& used) { return used.lock() == instance; });
+    limitCaches();
+    m_recentlyUsed.push_back(instance);
+    return instance;
+}
+
+void DSObjectInstanceManager::addInstance(Instance instance)
+{
+    if (const DSObjectInstanceKey& key = instance->getKey(); key.dataSource)
+        m_instances[key.dataSource].emplace(key, instance);
+}
+
+// The latest pictures stay. Instances without any leave the list, which therefore stays short.
+void DSObjectInstanceManager::limitCaches()
+{
+    std::size_t total = 0;
+    for (auto used = m_recentlyUsed.rbegin(); used != m_recentlyUsed.rend(); ++used) {
+        const Instance instance = used->lock();
+        total += instance ? instance->getCacheSize() : 0;
+        if (instance && total > cacheLimit)
+            instance->discardCache();
+        if (instance && instance->getCacheSize() == 0)
+            used->reset();
+    }
+    std::erase_if(m_recentlyUsed, [](const auto& used) { return used.expired(); });
+}
+
+// --- Changes
+
+std::vector<DSObjectInstance*> DSObjectInstanceManager::getInstancesOf(const RDAnalysisObject& object) const
+{
+    std::vector<DSObjectInstance*> found;
+    for (const auto& [source, instances] : m_instances) {
+        for (const auto& [key, instance] : instances) {
+            if (key.reportObject == &object)
+                found.push_back(instance.get());
+        }
+    }
+    return found;
+}
+
+void DSObjectInstanceManager::removeInstancesOfObject(const RDAnalysisObject& object)
+{
+    for (auto& [source, instances] : m_instances)
+        std::erase_if(instances, [&](const auto& entry) { return entry.first.reportObject == &object; });
+}
+
+void DSObjectInstanceManager::removeDataSource(const DSDataSourceBase& source) { m_instances.erase(&source); }
+
+void DSObjectInstanceManager::discardInstanceCaches(const RDAnalysisObject& object, KeepStyled keepStyled)
+{
+    for (DSObjectInstance* instance : getInstancesOf(object)) {
+        if (keepStyled == KeepStyled::no || !instance->hasStyle())
+            instance->discardCache();
+    }
+}
+
+void DSObjectInstanceManager::propagateStyle(const RDAnalysisObject& object)
+{
+    for (DSObjectInstance* instance : getInstancesOf(object)) {
+        if (instance->storable && !object.isChartObject())
+            instance->copyStyleFrom(*object.getDefinition());
+    }
+}
+
+// --- Storage
+
+namespace {
+
+constexpr DSAnalysisStream instanceStream {
+    u"ObjectInstancesStream", DSAnalysisRecordType::instances, DSAnalysisRecordType::endOfInstances};
+constexpr std::uint32_t instanceStreamNumber = 1;
+
+struct InstancesRecord {
+    bool hasStream = false;
+
+    static const KTRecordLayout& layout()
+    {
+        static constexpr KTRecordField fields[] = {stored<&InstancesRecord::hasStream>("hasStream")};
+        static constexpr KTRecordLayout layout {.type = DSAnalysisRecordType::instancesStream,
+            .version = analysisRecordVersion,
+            .level = 1,
+            .fields = fields,
+            .end = DSAnalysisRecordType::endOfInstancesStream};
+        return layout;
+    }
+};
+
+} // namespace
+
+KTCode DSObjectInstanceManager::store(KTRecordArchive& archive, DSGridKey::DataSources sources) const
+{
+    std::vector<DSObjectInstance*> marked;
+    for (const DSDataSourceBase* source : sources) {
+        const auto found = m_instances.find(source);
+        if (found == m_instances.end())
+            continue;
+        for (const auto& [key, instance] : found->second) {
+            if (instance->storable)
+                marked.push_back(instance.get());
+        }
+    }
+    if (!marked.empty()) {
+        TRY_AS(codes::storeInstancesFailed,
+            instanceStream.write(*archive.getDocument(), instanceStreamNumber, marked.size(),
+                [&](KTRecordArchive& stream, std::size_t index) { return marked[index]->store(stream); }));
+    }
+    return storeRecord(archive, InstancesRecord {!marked.empty()});
+}
+
+KTCode DSObjectInstanceManager::load(KTRecordArchive& archive)
+{
+    InstancesRecord record;
+    TRY(loadRecord(archive, record));
+    if (!record.hasStream)
+        return success;
+    auto loadOne = [&](KTRecordArchive& stream) {
+        addInstance(TRY(DSObjectInstance::loadInstance(stream)));
+        return success;
+    };
+    TRY_AS(codes::loadInstancesFailed, instanceStream.read(archive, instanceStreamNumber, loadOne));
+    return success;
+}

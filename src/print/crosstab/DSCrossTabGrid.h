@@ -1,0 +1,25 @@
+#pragma once
+
+#include "print/crosstab/DSValueGrid.h"
+
+// The result of a cross-tab for one group of the report. Get it from DSDataContext::getCrossTabGrid. It refers to the
+// cross-tab's definition, so drop it when the design changes.
+class DSCrossTabGrid final : public DSValueGrid {
+public:
+    explicit DSCrossTabGrid(const RDCrossTabObject&);
+
+    const RDCrossTabObject& getCrossTab() const;
+    const RDGroupOptions& getGroupOptions(const DSGridHeaderNode&) const;
+
+    const void* getGroupValue(const DSGridHeaderNode&) const override;
+    bool hasOwnName(const DSGridHeaderNode&) const override;
+    KTString getGroupName(const DSGridHeaderNode&) const override; // empty for the grand total
+
+    std::string dump() const; // a line for the columns and one for each row, in display order
+
+private:
+    std::int32_t getGroupCode(const DSGridHeaderNode&) const;
+};
+
+// Returns the fields whose values a node keeps as its grouping value and its secondary value. Both may be null.
+std::array<RDFieldDefinition*, 2> getGroupingFields(const RDGroupOptions&);

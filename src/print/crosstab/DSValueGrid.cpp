@@ -1,0 +1,158 @@
+#include "print/crosstab/DSValueGrid.h"
+
+#include "formulas/base/FLFormulaValue.h"
+#include "reportdef/grid/RDGridObject.h"
+
+#include <numeric>
+
+const DSGridHeaderNode* DSGridHeaderNode::findAncestorAtLevel(std::uint16_t wanted) const
+{
+    const DSGridHeaderNode* node = parent;
+    while (node && node->level > wanted)
+        node = node->parent;
+    return node && node->level == wanted ? node : nullptr;
+}
+
+// --- Cells
+
+const void* DSGridCell::getValue(std::size_t index) const
+{
+    if (index >= m_grid->m_valueTypes.size())
+        return nullptr;
+    if (RDValueType type = m_grid->m_valueTypes[index]; isEmpty())
+        return isNumericType(type) ? getDefaultFieldValue(type) : nullptr;
+    return m_offsets[index] == DSValueGrid::noValue ? nullptr : &m_grid->m_values[m_offsets[index]];
+}
+
+std::optional<double> DSGridCell::getNumericValue(std::size_t index) const
+{
+    const void* value = isEmpty() ? nullptr : getValue(index);
+    if (!value || !isNumericType(m_grid->m_valueTypes[index]))
+        return {};
+    return valueToDouble(m_grid->m_valueTypes[index], value);
+}
+
+DSGridCell DSValueGrid::getCell(std::size_t row, std::size_t column) const
+{
+    return getCell(getNode(RDGridAxis::rows, row), getNode(RDGridAxis::columns, column));
+}
+
+DSGridCell DSValueGrid::getCell(const DSGridHeaderNode& row, const DSGridHeaderNode& column) const
+{
+    DSGridCell cell;
+    cell.m_grid = this;
+    cell.m_row = &row;
+    cell.m_column = &column;
+    std::span<const std::uint16_t> columns = getFilledColumns(row);
+    if (auto found = std::ranges::lower_bound(columns, column.index);
+        found != columns.end() && *found == column.index) {
+        std::size_t number = m_firstCells[row.index] + static_cast<std::size_t>(found - columns.begin());
+        cell.m_offsets = m_offsets.data() + number * m_valueTypes.size();
+    }
+    return cell;
+}
+
+std::span<const std::uint16_t> DSValueGrid::getFilledColumns(const DSGridHeaderNode& row) const
+{
+    return {m_cellColumns.data() + m_firstCells[row.index], m_cellColumns.data() + m_firstCells[row.index + 1]};
+}
+
+// --- Rows and columns
+
+DSValueGrid::DSValueGrid(const RDGridObject& object, std::vector<RDValueType> valueTypes)
+    : m_object(object)
+    , m_valueTypes(std::move(valueTypes))
+{
+}
+
+const DSGridHeaderNode& DSValueGrid::getNode(RDGridAxis axis, std::size_t position, Order order) const
+{
+    bool isReordered = order == Order::display && m_object.style.totalsFirst[axis];
+    return m_nodes[axis][isReordered ? m_totalsFirst[axis][position] : position];
+}
+
+const RDGridGroup& DSValueGrid::getDefinitionGroup(const DSGridHeaderNode& node) const
+{
+    return m_object.getDefinition().getGroup(node.axis, node.level);
+}
+
+std::size_t DSValueGrid::countVisibleLabelLevels(const DSGridHeaderNode& node) const
+{
+    auto outer = m_object.getDefinition().getGroups(node.axis).first(node.level);
+    return static_cast<std::size_t>(std::ranges::count_if(
+        outer, [](const auto& group) { return group->getConditionField() && !group->suppressesLabel(); }));
+}
+
+// --- Filling
+
+void DSValueGrid::appendNode(DSGridHeaderNode node)
+{
+    assert(m_nodes[node.axis].size() < maxNodes);
+    node.index = static_cast<std::uint16_t>(m_nodes[node.axis].size());
+    if (node.axis == RDGridAxis::rows)
+        m_firstCells.push_back(m_cellColumns.size());
+    m_nodes[node.axis].push_back(std::move(node));
+}
+
+void DSValueGrid::setFormulaName(const DSGridHeaderNode& node, RDValueBytes name)
+{
+    m_nodes[node.axis][node.index].formulaName = std::move(name);
+}
+
+void DSValueGrid::appendCell(std::uint16_t column)
+{
+    m_cellColumns.push_back(column);
+    ++m_firstCells.back();
+}
+
+void DSValueGrid::appendValue(const void* value)
+{
+    std::size_t length = getValueLength(m_valueTypes[m_offsets.size() % m_valueTypes.size()], value);
+    std::size_t offset = m_values.size();
+    m_offsets.push_back(length > 0 ? static_cast<std::uint32_t>(offset) : noValue);
+    if (length == 0)
+        return;
+    m_values.resize(offset + (length + sizeof(double) - 1) / sizeof(double));
+    std::memcpy(&m_values[offset], value, length);
+}
+
+// A group closes all deeper ones that are still open: they are its children. With totals first, it stands where its
+// first descendant stands in build order.
+void DSValueGrid::buildTrees()
+{
+    for (RDGridAxis axis : bothAxes) {
+        std::vector<DSGridHeaderNode>& nodes = m_nodes[axis];
+        std::vector<std::uint16_t> starts(nodes.size());
+        std::vector<DSGridHeaderNode*> open;
+        for (DSGridHeaderNode& node : nodes) {
+            starts[node.index] = node.index;
+            for (; !open.empty() && open.back()->level > node.level; open.pop_back()) {
+                open.back()->parent = node.level > 0 ? &node : nullptr;
+                starts[node.index] = starts[open.back()->index];
+            }
+            open.push_back(&node);
+        }
+        std::vector<std::uint16_t>& order = m_totalsFirst[axis];
+        order.resize(nodes.size());
+        std::iota(order.begin(), order.end(), 0);
+        std::ranges::sort(order, {}, [&](std::uint16_t i) { return std::pair(starts[i], nodes[i].level); });
+    }
+}
+
+// --- Named values
+
+FLDataValue* DSGridRowColumnValues::findValue(std::u16string_view name)
+{
+    for (RDGridAxis axis : bothAxes) {
+        for (const DSGridHeaderNode* node = m_nodes[axis]; node; node = node->parent) {
+            const RDGridGroup& group = m_grid.getDefinitionGroup(*node);
+            if (!group.getConditionField() || !group.getName().equalsNoCase(name))
+                continue;
+            bool isNamed = group.getGroupNameField() && (group.usesSpecifiedOrder() || node->isOthers);
+            m_values.push_back(isNamed ? makeDataValue(*group.getGroupNameField(), m_grid.getGroupName(*node).c_str())
+                                       : makeDataValue(*group.getConditionField(), m_grid.getGroupValue(*node)));
+            return m_values.back().get();
+        }
+    }
+    return nullptr;
+}

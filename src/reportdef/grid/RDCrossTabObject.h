@@ -1,0 +1,62 @@
+#pragma once
+
+#include "reportdef/grid/RDCrossTabDefinition.h"
+#include "reportdef/grid/RDGridObject.h"
+#include "reportdef/report/RDGrid.h"
+
+// Summarises the records of the report, or of the group in whose area it stands, by rows and columns.
+class RDCrossTabObject final : public RDGridObject, public RDCrossTab {
+public:
+    static const KTRuntimeClass runtimeClass;
+
+    // Returns a cross-tab that has only its grand totals. The caller inserts it into the section. It fails when the
+    // report has 255 cross-tabs.
+    static KTResult<std::unique_ptr<RDCrossTabObject>> create(RDSection&);
+    static void registerMaker(); // lets reports load cross-tabs
+
+    explicit RDCrossTabObject(RDSection* = nullptr); // for loading
+    ~RDCrossTabObject() override;
+
+    const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
+    RDReportObjectType getObjectTypeCode() const override { return RDReportObjectType::crossTab; }
+    bool isCrossTabObject() const override { return true; }
+    KTString getKindName() const override { return u"CrossTab"; }
+    KTString getToolTipText() const override;
+
+    RDCrossTabDefinition& getDefinition() const override { return *m_definition; }
+    bool isPlaceholderOnly() const; // it has no groups, and no summary but the placeholder
+    enum class LabelKind { none, groupHeader, groupTotal, grandTotal, summary, placeholderSummary };
+    LabelKind classifyObject(RDGridAxis, const RDReportObject&) const;
+
+    Twips getLineWidth(RDGridLine) const override;
+    RDGridLength getLabelExtent(RDGridAxis) const override;
+
+    void visitConditionFormulas(RDFieldVisit&) const override;
+    const KTRecordLayout& getLayout() const override;
+    KTCode finishLoading() override;
+
+    // --- RDCrossTab
+    KTObjectWithDependencies& asObject() override { return *this; }
+    std::uint8_t getGridId() const override { return m_gridId; }
+    std::size_t getNSummarizedFields() const override { return m_definition->getNSummarizedFields(); }
+    RDFieldDefinition* getSummarizedField(std::size_t i) const override { return m_definition->getSummarizedField(i); }
+    std::span<RDGroupOptions* const> getRowGroups() const override { return getGroupOptions(RDGridAxis::rows); }
+    std::span<RDGroupOptions* const> getColumnGroups() const override { return getGroupOptions(RDGridAxis::columns); }
+    std::span<RDGroupOptions* const> getGroupOptions(RDGridAxis) const; // valid until groups are added or deleted
+    KTString getGroupName(bool ofRow, std::size_t index) const override;
+    void visitFields(RDFieldVisit& visit) override { visitConditionFormulas(visit); }
+    bool canComputeWhileReading() const override { return m_definition->isComputableWhileReadingRecords(); }
+    bool needsSectionFields() const override { return !canComputeWhileReading(); }
+
+private:
+    KTRecordType getColumnRecordType() const override;
+    KTCode loadComponents(KTRecordArchive&) override;
+    KTCode storeTotalLineFlags(KTRecordArchive&) const;
+    KTCode loadTotalLineFlags(KTRecordArchive&);
+    void enterReport();
+    RDGridLength getIndentedLabelExtent(RDGridAxis) const;
+
+    std::unique_ptr<RDCrossTabDefinition> m_definition;
+    RDReport* m_listedIn = nullptr;
+    mutable RDPerAxis<std::vector<RDGroupOptions*>> m_groupOptions;
+};

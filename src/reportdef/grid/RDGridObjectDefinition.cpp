@@ -1,0 +1,341 @@
+#include "reportdef/grid/RDGridObjectDefinition.h"
+
+#include "ktlib/base/KTError.h"
+#include "messages/ktlib.h"
+#include "reportdef/grid/RDGridObject.h"
+#include "reportdef/report/RDGrid.h"
+
+RDGridObjectDefinition::RDGridObjectDefinition(RDGridObject& grid)
+    : m_grid(grid)
+{
+}
+
+RDGridObjectDefinition::~RDGridObjectDefinition() = default;
+
+// --- Finding groups
+
+std::vector<RDGridGroup*> RDGridObjectDefinition::getAllGroups() const
+{
+    std::vector<RDGridGroup*> groups;
+    for (RDGridAxis axis : bothAxes)
+        std::ranges::transform(m_groups[axis], std::back_inserter(groups), [](auto& group) { return group.get(); });
+    return groups;
+}
+
+RDGridGroup* RDGridObjectDefinition::getActiveGroup(RDGridAxis axis, std::size_t activeIndex) const
+{
+    for (const auto& group : m_groups[axis]) {
+        if (group->isActive && activeIndex-- == 0)
+            return group.get();
+    }
+    return nullptr;
+}
+
+std::size_t RDGridObjectDefinition::getActiveIndex(const RDGridGroup& group) const
+{
+    auto before = getGroups(group.getAxis()).first(group.getIndex());
+    return static_cast<std::size_t>(std::ranges::count_if(before, &RDGridGroup::isActive));
+}
+
+RDGridGroup* RDGridObjectDefinition::findGroup(std::u16string_view name, KTCase letterCase) const
+{
+    for (RDGridGroup* group : getAllGroups()) {
+        KTString own = group->getName();
+        if (group->getConditionField() && (letterCase == KTCase::exact ? own.view() == name : own.equalsNoCase(name)))
+            return group;
+    }
+    return nullptr;
+}
+
+RDGridGroup* RDGridObjectDefinition::findGroupByField(const RDFieldDefinition& groupNameField) const
+{
+    std::vector<RDGridGroup*> groups = getAllGroups();
+    auto found = std::ranges::find(groups, &groupNameField, &RDGridGroup::getGroupNameField);
+    return found == groups.end() ? nullptr : *found;
+}
+
+std::optional<RDValueType> RDGridObjectDefinition::findGroupValueType(std::u16string_view name) const
+{
+    const RDGridGroup* group = findGroup(name, KTCase::ignore);
+    if (!group)
+        return {};
+    return group->usesSpecifiedOrder() ? RDValueType::string : group->getConditionField()->getValueType();
+}
+
+bool RDGridObjectDefinition::anyGroupUsesSpecifiedOrder() const
+{
+    return std::ranges::any_of(getAllGroups(), &RDGridGroup::usesSpecifiedOrder);
+}
+
+// --- Changing groups
+
+void RDGridObjectDefinition::renumberGroups()
+{
+    for (RDGridAxis axis : bothAxes) {
+        for (std::size_t i = 0; i < m_groups[axis].size(); ++i) {
+            m_groups[axis][i]->m_axis = axis;
+            m_groups[axis][i]->m_index = static_cast<std::uint8_t>(i);
+        }
+    }
+    linkCells();
+    for (RDGridGroup* group : getAllGroups())
+        group->keyGroupOptions();
+}
+
+void RDGridObjectDefinition::linkCells()
+{
+    for (RDGridGroup* group : getAllGroups())
+        group->m_cells.clear();
+    for (const auto& cell : m_cells) {
+        for (RDGridAxis axis : bothAxes)
+            cell->groups[axis]->m_cells.push_back(cell.get());
+    }
+    for (RDGridGroup* group : getAllGroups()) {
+        RDGridAxis other = otherAxis(group->getAxis());
+        std::ranges::sort(group->m_cells, {}, [&](const RDGridCell* cell) { return cell->groups[other]->getIndex(); });
+    }
+}
+
+// The first cell of a row or column decides on its size, so the objects of the other cells get the same lengths.
+void RDGridObjectDefinition::evenOutCells()
+{
+    for (RDGridGroup* group : getAllGroups()) {
+        if (group->m_cells.empty())
+            continue;
+        RDGridCell& first = *group->m_cells.front();
+        first.recomputeSize();
+        for (std::size_t i = 0; i < first.content.size(); ++i)
+            group->resizeObjectInCells(i, along(group->getAxis(), first.content[i].getSize()));
+    }
+}
+
+KTCode RDGridObjectDefinition::finishChange()
+{
+    KTCode result;
+    for (RDGridGroup* group : getAllGroups()) {
+        if (!hasSummaryLabels(group->getAxis()))
+            group->deleteSummaryLabels();
+        else if (group->getSummaryLabels().size() != getNSummarizedFields() && result.succeeded())
+            result = group->createSummaryLabels();
+    }
+    m_grid.layout();
+    return result;
+}
+
+KTResult<std::unique_ptr<RDGridCell>> RDGridObjectDefinition::createCell(
+    RDGridGroup& group, RDGridGroup& crossing) const
+{
+    auto cell = std::make_unique<RDGridCell>();
+    cell->groups[group.getAxis()] = &group;
+    cell->groups[crossing.getAxis()] = &crossing;
+    if (m_cells.empty())
+        return cell;
+    cell->margins = m_cells.front()->margins;
+    cell->content.orientation = m_cells.front()->content.orientation;
+    for (std::size_t i = 0; i < getNSummarizedFields(); ++i) {
+        RDFieldDefinition* field = getSummarizedField(i);
+        TRY(field ? cell->addSummary(*field) : KTRStoreError(codes::notSupported));
+    }
+    return cell;
+}
+
+KTCode RDGridObjectDefinition::insertGroup(std::unique_ptr<RDGridGroup> added, std::size_t level)
+{
+    RDGridGroup& group = *added;
+    auto& groups = m_groups[group.getAxis()];
+    const auto& crossingGroups = m_groups[otherAxis(group.getAxis())];
+    if (groups.size() >= maxGroups || m_cells.size() + crossingGroups.size() > UINT16_MAX)
+        return KTRStoreError(codes::notSupported);
+
+    std::vector<std::unique_ptr<RDGridCell>> cells;
+    for (const auto& crossing : crossingGroups) {
+        if (group.isActive && crossing->isActive)
+            cells.push_back(TRY(createCell(group, *crossing)));
+    }
+    level = std::min(level, groups.size());
+    groups.insert(groups.begin() + static_cast<std::ptrdiff_t>(level), std::move(added));
+    std::ranges::move(cells, std::back_inserter(m_cells));
+    renumberGroups();
+    if (KTCode code = group.createHeaderObjects(); code.failed()) {
+        deleteGroup(group.getAxis(), level);
+        return code;
+    }
+    evenOutCells();
+    return finishChange();
+}
+
+void RDGridObjectDefinition::deleteGroup(RDGridAxis axis, std::size_t level)
+{
+    if (level >= m_groups[axis].size() || (level == 0 && m_grid.isCrossTabObject())) // which keeps its grand totals
+        return;
+    std::unique_ptr<RDGridGroup> group = std::move(m_groups[axis][level]);
+    m_groups[axis].erase(m_groups[axis].begin() + static_cast<std::ptrdiff_t>(level));
+    std::erase_if(m_cells, [&](const auto& cell) { return cell->groups[axis] == group.get(); });
+    linkCells();
+    group.reset(); // its name field must be gone before the next group takes its number
+    renumberGroups();
+    m_grid.layout();
+}
+
+KTCode RDGridObjectDefinition::pivot()
+{
+    m_groups.transpose();
+    for (const auto& cell : m_cells)
+        cell->groups.transpose();
+    std::ranges::sort(m_cells, {},
+        [](const auto& cell) { return std::pair(cell->groups.rows->getIndex(), cell->groups.columns->getIndex()); });
+    renumberGroups();
+    // The labels were stretched over the cells of the other axis.
+    for (RDGridGroup* group : getAllGroups())
+        group->resetHeaderSizes();
+    evenOutCells();
+    return finishChange();
+}
+
+// --- Label areas
+
+std::size_t RDGridObjectDefinition::getNHeaderLevels(RDGridAxis axis, SummaryLabels summaryLabels) const
+{
+    bool indentsGrandTotal =
+        m_grid.isCrossTabObject() && m_grid.style.indentLabels[axis] && !m_grid.style.hidesGrandTotal(axis);
+    return getNLabelLevels(axis) + (summaryLabels == SummaryLabels::included && hasSummaryLabels(axis))
+        + indentsGrandTotal;
+}
+
+RDGridLength RDGridObjectDefinition::getHeaderContentExtent(RDGridAxis axis) const
+{
+    std::size_t level = getFirstLevelOfLastDimension(axis);
+    if (level >= getNLevels(axis))
+        return 0;
+    return getGroup(axis, level).getHeaderExtent() + getGroup(axis, level).getSummaryLabelRoom();
+}
+
+// --- Cells
+
+RDGridCell* RDGridObjectDefinition::getCell(std::size_t rowLevel, std::size_t columnLevel) const
+{
+    if (rowLevel >= m_groups.rows.size())
+        return nullptr;
+    for (RDGridCell* cell : m_groups.rows[rowLevel]->m_cells) {
+        if (cell->groups.columns->getIndex() == columnLevel)
+            return cell;
+    }
+    return nullptr;
+}
+
+RDGridCell* RDGridObjectDefinition::getBodyCell() const
+{
+    return getCell(m_groups.rows.size() - 1, m_groups.columns.size() - 1);
+}
+
+RDGridCell* RDGridObjectDefinition::findCellOfObject(const RDReportObject& object) const
+{
+    auto found = std::ranges::find_if(m_cells, [&](const auto& cell) { return !!cell->content.indexOf(object); });
+    return found == m_cells.end() ? nullptr : found->get();
+}
+
+// --- Summarised fields
+
+RDFieldDefinition* RDGridObjectDefinition::getSummarizedField(std::size_t index) const
+{
+    return index < getNSummarizedFields() ? m_cells.front()->content[index].getFieldDefinition() : nullptr;
+}
+
+void RDGridObjectDefinition::removeFromCells(std::size_t index)
+{
+    // They are destroyed only when all cells agree again, since that may notify others.
+    std::vector<std::unique_ptr<RDFieldObjectInCrossTab>> removed;
+    for (const auto& cell : m_cells) {
+        if (index < cell->content.size())
+            removed.push_back(cell->content.remove(index));
+    }
+}
+
+KTCode RDGridObjectDefinition::addSummarizedField(RDFieldDefinition& field)
+{
+    std::size_t index = getNSummarizedFields();
+    for (const auto& cell : m_cells) {
+        if (KTCode code = cell->addSummary(field); code.failed()) {
+            removeFromCells(index);
+            return code;
+        }
+    }
+    return finishChange();
+}
+
+void RDGridObjectDefinition::deleteSummarizedField(std::size_t index)
+{
+    if (index >= getNSummarizedFields())
+        return;
+    for (RDGridGroup* group : getAllGroups())
+        group->deleteSummaryLabel(index);
+    removeFromCells(index);
+    m_grid.layout();
+    m_grid.changed(SummarizedFieldChanged {static_cast<std::uint16_t>(index)});
+}
+
+KTCode RDGridObjectDefinition::changeSummarizedField(std::size_t index, RDFieldDefinition& field)
+{
+    if (index >= getNSummarizedFields())
+        return KTRStoreError(codes::notSupported);
+    KTCode result; // a formula that no longer compiles doesn't keep the other cells from following
+    for (const auto& cell : m_cells) {
+        if (KTCode code = cell->content[index].setFieldDefinition(&field); code.failed())
+            result = code;
+    }
+    m_grid.changed(SummarizedFieldChanged {static_cast<std::uint16_t>(index)});
+    return result;
+}
+
+// --- Storage
+
+constexpr RDGridAxis storedOrder[] = {RDGridAxis::columns, RDGridAxis::rows};
+
+KTCode RDGridObjectDefinition::store(KTRecordArchive& archive) const
+{
+    for (RDGridAxis axis : storedOrder) {
+        for (const auto& group : m_groups[axis])
+            TRY(group->store(archive));
+    }
+    for (const auto& cell : m_cells)
+        TRY(storeCell(archive, *cell));
+    return success;
+}
+
+bool RDGridObjectDefinition::areCellsComplete() const
+{
+    auto countActive = [&](RDGridAxis axis) { return std::ranges::count_if(m_groups[axis], &RDGridGroup::isActive); };
+    if (std::ssize(m_cells) != countActive(RDGridAxis::rows) * countActive(RDGridAxis::columns))
+        return false;
+    auto columnOf = [](const RDGridCell* cell) { return cell->groups.columns; };
+    auto hasDouble = [&](const auto& row) {
+        return std::ranges::adjacent_find(row->m_cells, {}, columnOf) != row->m_cells.end();
+    };
+    auto fieldOf = [](const auto& object) { return object->getFieldDefinition(); };
+    auto isLikeFirst = [&](const auto& cell) {
+        const RDFieldGrid& first = m_cells.front()->content;
+        return std::ranges::equal(cell->content.getObjects(), first.getObjects(), {}, fieldOf, fieldOf);
+    };
+    return std::ranges::none_of(m_groups.rows, hasDouble) && std::ranges::all_of(m_cells, isLikeFirst);
+}
+
+KTCode RDGridObjectDefinition::load(
+    KTRecordArchive& archive, RDPerAxis<std::uint16_t> groupCounts, std::uint16_t cellCount)
+{
+    for (RDGridAxis axis : storedOrder) {
+        if (groupCounts[axis] > maxGroups)
+            return KTRStoreError(codes::invalidTaggedRecord);
+        for (std::size_t i = 0; i < groupCounts[axis]; ++i) {
+            RDGridGroup& group = *m_groups[axis].emplace_back(createGroup(axis));
+            TRY(group.load(archive));
+            group.m_index = static_cast<std::uint8_t>(i);
+        }
+    }
+    for (; cellCount > 0; --cellCount) {
+        auto cell = std::make_unique<RDGridCell>();
+        TRY(loadCell(archive, *cell));
+        m_cells.push_back(std::move(cell));
+    }
+    linkCells();
+    return areCellsComplete() ? success : KTRStoreError(codes::invalidTaggedRecord);
+}

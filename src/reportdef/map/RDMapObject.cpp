@@ -1,0 +1,138 @@
+#include "reportdef/map/RDMapObject.h"
+
+#include "ktlib/archive/RecordType.h"
+#include "ktlib/base/KTError.h"
+#include "messages/ktlib.h"
+#include "messages/maps.h"
+#include "reportdef/fieldmgr/RDFieldReferences.h"
+#include "reportdef/reportobj/RDReportObjectRecords.h"
+#include "reportdef/reportobj/RDSection.h"
+
+const KTRuntimeClass RDMapDefinition::runtimeClass {"RDMapDefinition", sizeof(RDMapDefinition),
+    KTRuntimeClass::notArchived, &RDAnalysisObjectDefinition::runtimeClass, nullptr};
+const KTRuntimeClass RDMapObject::runtimeClass {
+    "RDMapObject", sizeof(RDMapObject), 0, &RDAnalysisObject::runtimeClass, &createObject<RDMapObject>};
+
+// --- The definition
+
+static constexpr KTRecordLayout endOfMapDefinition {
+    .type = RecordType::endOfMapDefinition, .version = 0x0700, .level = 4, .stopType = RecordType::endOfMapObject};
+
+RDMapDefinition::RDMapDefinition(RDReport& report, std::unique_ptr<RDValueGridDefinitionBase> valueGrid)
+    : RDAnalysisObjectDefinition(report, std::move(valueGrid))
+    , m_style(std::make_shared<RDMapStyle>())
+{
+}
+
+RDMapDefinition::~RDMapDefinition() = default;
+
+void RDMapDefinition::setStyle(std::shared_ptr<RDMapStyle> style)
+{
+    m_style = style ? std::move(style) : std::make_shared<RDMapStyle>();
+}
+
+void RDMapDefinition::dependeeChanged(KTObject& sender, const KTChange& change)
+{
+    if (change.code == KTChange::goingAway && &sender == m_field.get())
+        m_field.set(nullptr);
+}
+
+const KTRecordLayout& RDMapDefinition::headLayout()
+{
+    static constexpr KTRecordField fields[] = {fieldReference<&RDMapDefinition::m_field>("field")};
+    static constexpr KTRecordLayout layout {.type = RecordType::mapDefinition,
+        .version = 0x0700,
+        .level = 4,
+        .fields = fields,
+        .stopType = RecordType::endOfMapObject};
+    return layout;
+}
+
+KTCode RDMapDefinition::store(KTRecordArchive& archive)
+{
+    TRY(storeRecord(archive, headLayout(), this));
+    TRY(RDAnalysisObjectDefinition::store(archive));
+    TRY(m_style->store(archive));
+    return storeRecord(archive, endOfMapDefinition, nullptr);
+}
+
+KTCode RDMapDefinition::load(KTRecordArchive& archive)
+{
+    TRY(loadRecord(archive, headLayout(), this));
+    auto loadRest = [&] {
+        TRY(RDAnalysisObjectDefinition::load(archive));
+        TRY(m_style->load(archive));
+        return loadRecord(archive, endOfMapDefinition, nullptr);
+    };
+    KTCode code = loadRest();
+    return code == codes::recordNotFound ? KTRStoreError(codes::notSupported, KTRStoreError(code)) : code;
+}
+
+KTString RDMapDefinition::dump() const
+{
+    KTString out = RDAnalysisObjectDefinition::dump();
+    dumpRecord(out, headLayout(), this);
+    return out + m_style->dump();
+}
+
+// --- The object
+
+void registerMapObject()
+{
+    registerReportObjectMaker(
+        RecordType::mapObject, []() -> std::unique_ptr<RDReportObject> { return std::make_unique<RDMapObject>(); });
+}
+
+RDMapObject::RDMapObject(RDSection& section, std::shared_ptr<RDMapDefinition> definition)
+    : RDAnalysisObject(&section)
+{
+    setDefinition(std::move(definition));
+    setAreaPair(&section.getAreaPair());
+}
+
+KTString RDMapObject::getToolTipText() const
+{
+    KTString text = RDAnalysisObject::getToolTipText();
+    if (text.isEmpty())
+        text.loadString(codes::mapToolTip);
+    return text;
+}
+
+const KTRecordLayout& RDMapObject::layout()
+{
+    static constexpr KTRecordField fields[] = {
+        baseRecord<RDMapObject, RDAnalysisObject>("analysis"), stored<&RDMapObject::m_mapSize>("mapSize")};
+    static constexpr KTRecordField parts[] = {componentsField()};
+    static constexpr KTRecordLayout layout {.type = RecordType::mapObject,
+        .version = 0x0700,
+        .level = 4,
+        .fields = fields,
+        .parts = parts,
+        .end = RecordType::endOfMapObject};
+    return layout;
+}
+
+KTCode RDMapObject::storeComponents(KTRecordArchive& archive) const
+{
+    TRY(RDAnalysisObject::storeComponents(archive));
+    return getDefinition() ? getDefinition()->store(archive) : success;
+}
+
+KTCode RDMapObject::loadComponents(KTRecordArchive& archive)
+{
+    TRY(RDAnalysisObject::loadComponents(archive));
+    if (!getReport())
+        return KTRStoreError(codes::notSupported);
+    auto definition = std::make_shared<RDMapDefinition>(*getReport());
+    KTCode code = definition->load(archive);
+    if (code.succeeded())
+        setDefinition(std::move(definition));
+    return code == codes::recordNotFound ? success : code;
+}
+
+void RDMapObject::dumpComponents(KTString& out) const
+{
+    RDAnalysisObject::dumpComponents(out);
+    if (getDefinition())
+        out += getDefinition()->dump();
+}

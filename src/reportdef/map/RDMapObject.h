@@ -1,0 +1,64 @@
+#pragma once
+
+#include "reportdef/map/RDMapStyle.h"
+#include "reportdef/reportobj/RDAnalysisObject.h"
+
+// The data of a map and the style in which it is drawn.
+class RDMapDefinition final : public RDAnalysisObjectDefinition {
+public:
+    static const KTRuntimeClass runtimeClass;
+
+    explicit RDMapDefinition(RDReport&, std::unique_ptr<RDValueGridDefinitionBase> = nullptr);
+    ~RDMapDefinition() override;
+
+    const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
+
+    RDFieldDefinition* getValueField() const { return m_field.get(); } // only loaded and stored again
+    void setValueField(RDFieldDefinition* field) { m_field.set(field); }
+    RDMapStyle& getStyle() const { return *m_style; }
+    void setStyle(std::shared_ptr<RDMapStyle>); // null gives it a new one
+
+    void dependeeChanged(KTObject& sender, const KTChange&) override;
+    KTCode store(KTRecordArchive&) override;
+    KTCode load(KTRecordArchive&) override; // returns recordNotFound when the map has no definition
+    KTString dump() const override;
+
+private:
+    static const KTRecordLayout& headLayout();
+
+    RDFieldUse<> m_field {*this};
+    std::shared_ptr<RDMapStyle> m_style;
+};
+
+// A map in a section.
+class RDMapObject final : public RDAnalysisObject {
+public:
+    static const KTRuntimeClass runtimeClass;
+
+    RDMapObject() = default; // for loading
+    RDMapObject(RDSection&, std::shared_ptr<RDMapDefinition>);
+
+    const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
+    RDReportObjectType getObjectTypeCode() const override { return RDReportObjectType::map; }
+    bool isMapObject() const override { return true; }
+    KTString getKindName() const override { return u"Map"; }
+    KTString getToolTipText() const override;
+
+    // Null for a map that was stored without one. Such a map shows nothing.
+    RDMapDefinition* getMapDefinition() const { return castTo<RDMapDefinition>(getDefinition().get()); }
+    std::optional<TwipSize> getPreferredSize() const override { return m_mapSize; }
+    void setMapSize(TwipSize size) { m_mapSize = size; }
+
+    const KTRecordLayout& getLayout() const override { return layout(); }
+    static const KTRecordLayout& layout();
+
+protected:
+    KTCode storeComponents(KTRecordArchive&) const override;
+    KTCode loadComponents(KTRecordArchive&) override;
+    void dumpComponents(KTString& out) const override;
+
+private:
+    TwipSize m_mapSize {1440, 1440};
+};
+
+void registerMapObject(); // lets reports with maps be loaded

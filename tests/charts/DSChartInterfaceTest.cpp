@@ -1,0 +1,341 @@
+#include "charts/DSChartEditor.h"
+#include "charts/DSChartFeed.h"
+#include "charts/TestChart.h"
+#include "ktlib/base/KTError.h"
+#include "messages/ktlib.h"
+#include "reportdef/containers/RDReportDocument.h"
+
+#include <numbers>
+
+namespace {
+
+using Object = ChartObject;
+using Type = RDChartSubtype;
+
+constexpr plat::Colour red = plat::colourOf(255, 0, 0), green = plat::colourOf(0, 255, 0);
+const TestChart::Rows twoSeries {{40, -10, 25, NAN}, {20, 30, 5, 15}};
+
+TEST(ChartDrawing, barsAreAsLongAsTheirValues)
+{
+    for (const Type type : {Type::sideBySideBar, Type::stackedBar, Type::numericBar}) {
+        for (const VXGraphDirection direction : {vxVerticalGraph, vxHorizontalGraph}) {
+            TestChart chart(type, twoSeries);
+            chart.options.direction = direction;
+            chart.options.dataAxis = {.minimum = -20, .maximum = 80, .autoRange = false};
+            chart.update();
+            const auto lengthOf = [&](ChartElement element) {
+                const ChartBox box = chart.boundsOf(element);
+                return direction == vxVerticalGraph ? box.height() : box.width();
+            };
+            for (int series = 0; series < 2; ++series) {
+                for (int group = 0; group < 3; ++group)
+                    EXPECT_NEAR(lengthOf({Object::riser, series, group}) / lengthOf(Object::plot) * 100,
+                        std::abs(twoSeries[series][group]), 1e-6);
+            }
+            EXPECT_FALSE(chart.picture().findBounds({Object::riser, 0, 3}));
+        }
+    }
+    TestChart stacked(Type::percentBar, {{10, 1}, {30, 1}});
+    EXPECT_NEAR(stacked.boundsOf({Object::riser, 0, 0}).top, stacked.boundsOf({Object::riser, 1, 0}).bottom, 1e-6);
+    EXPECT_NEAR(stacked.boundsOf({Object::riser, 1, 0}).height() / stacked.boundsOf(Object::plot).height(), 0.75, 1e-6);
+}
+
+TEST(ChartDrawing, slicesAreAsWideAsTheirShares)
+{
+    TestChart chart(Type::pie, {{10, 25, -7, 5}});
+    for (const auto& [series, degrees] : {std::pair {0, 90}, {1, 225}, {3, 45}}) {
+        const ChartOutline& outline = chart.itemOf({Object::slice, series, 0}).outline;
+        const auto angleOf = [&](ChartPoint point) {
+            return std::atan2(point.y - outline.back().y, point.x - outline.back().x);
+        };
+        const double swept = (angleOf(outline[outline.size() - 2]) - angleOf(outline.front())) * 180 / std::numbers::pi;
+        EXPECT_NEAR(std::fmod(swept + 360, 360), degrees, 1e-6);
+    }
+    EXPECT_EQ(chart.textsOf(Object::legendText), "North | 25.0% | East | 62.5% | South | -7 | West | 12.5%");
+}
+
+TEST(ChartDrawing, reachesThePortAndStaysInItsRectangle)
+{
+    TestChart chart(Type::sideBySideBar, twoSeries);
+    const plat::Bitmap bitmap = chart.draw();
+    const TwipPoint bar = chart.centreOf({Object::riser, 1, 1});
+    EXPECT_EQ(bitmap.row(bar.y / 15)[bar.x / 15] & 0xFFFFFF, 0xEFA252u);
+    EXPECT_TRUE(std::ranges::all_of(
+        bitmap.row(TestChart::rect.top / 15 - 1), [](auto pixel) { return (pixel & 0xFFFFFF) == 0xFFFFFF; }));
+}
+
+TEST(ChartDrawing, blackLinesDifferInTheirDashes)
+{
+    for (const Type type : {Type::line, Type::numericLine, Type::radar}) {
+        const TestChart chart(type, twoSeries, vxBlackAndWhiteGraph);
+        EXPECT_NE(chart.itemOf({Object::line, 0}).stroke->dash, chart.itemOf({Object::line, 1}).stroke->dash);
+    }
+}
+
+TEST(ChartStyle, everyTypeIsReadBackAndHasAllItsLabels)
+{
+    for (const Type type : getAllSubtypes()) {
+        TestChart chart(type, {{4, 5, 6}, {1, 2, 3}, {7, 8, 9}});
+        EXPECT_EQ(chart.bind()->getChartType(), (DSChartType {chart.options.kind, type})) << static_cast<int>(type);
+        const char* labels = chart.options.kind <= RDChartKind::area ? "North | East | South" : nullptr;
+        EXPECT_TRUE(!labels || chart.textsOf(Object::groupLabel) == labels) << static_cast<int>(type);
+    }
+    TestChart chart(Type::pie, {});
+    EXPECT_FALSE(chart.bind()->setChartType(RDChartKind::stock, static_cast<Type>(102)));
+    EXPECT_TRUE(chart.bind()->setChartType(RDChartKind::fromGraph, Type::none));
+    EXPECT_EQ(chart.bind()->getChartType().subtype, Type::pie);
+}
+
+TEST(ChartStyle, optionsChangeThePictureAndAreReadBackFromTheFile)
+{
+    using Options = RDChartOptions;
+    const std::pair<Type, void (*)(Options&)> cases[] = {
+        {Type::stackedBar,
+            [](Options& o) {
+                o.title(RDChartTitle::dataAxis) = {u"Amount", false};
+            }},
+        {Type::stackedBar, [](Options& o) { o.font(RDChartFont::groupLabel).height = -14; }},
+        {Type::stackedBar, [](Options& o) { o.font(RDChartFont::legend).italic = 1; }},
+        {Type::stackedBar, [](Options& o) { o.showLegend = false; }},
+        {Type::stackedBar, [](Options& o) { o.legendPosition = RDLegendPosition::left; }},
+        {Type::stackedBar, [](Options& o) { o.direction = vxHorizontalGraph; }},
+        {Type::stackedBar, [](Options& o) { o.setBarSize(vxSmallBarSize); }},
+        {Type::stackedBar, [](Options& o) { o.dataAxis.gridlines = vxMinorGridlines; }},
+        {Type::stackedBar, [](Options& o) { o.dataAxis = {.divisionMethod = vxManualDivision, .divisionCount = 3}; }},
+        {Type::line,
+            [](Options& o) {
+                o.dataAxis = {.minimum = 15, .maximum = 35, .numberFormat = vxCurrencyTwoDecimal, .autoRange = false};
+            }},
+        {Type::markedLine, [](Options& o) { o.markerShape = vxTriangleShape; }},
+        {Type::markedLine, [](Options& o) { o.setMarkerSize(vxLargeMarkers); }},
+        {Type::scatter, [](Options& o) { o.dataLabels = RDDataLabels::label; }},
+        {Type::bubble, [](Options& o) { o.dataLabels = RDDataLabels::value, o.dataLabelFormat = vxOneDecimal; }},
+        {Type::multiplePie,
+            [](Options& o) { o.dataLabels = RDDataLabels::labelAndValue, o.dataLabelFormat = vxPercentNoDecimal; }},
+        {Type::multiplePie, [](Options& o) { o.setPieSize(vxSmallPieSize); }},
+        {Type::funnel, [](Options& o) { o.legendLayout = vxBothLayout; }},
+        {Type::funnel, [](Options& o) { o.hasDepthEffect = true; }},
+        {Type::riser, [](Options& o) { o.viewingAngle = vxTopView; }},
+        {Type::riser, [](Options& o) { o.groupGridlines = vxMajorAndMinorGridlines; }},
+    };
+    for (int index = 0; const auto& [type, change] : cases) {
+        SCOPED_TRACE(index++);
+        TestChart chart(type, twoSeries);
+        chart.bind()->readStyle(chart.options);
+        const plat::Bitmap before = chart.draw();
+        Options readBack = chart.options;
+        change(chart.options);
+        chart.update();
+        EXPECT_TRUE(chart.draw().pixels != before.pixels);
+
+        ChartGraph loaded;
+        const std::vector<std::byte> file = chart.bind()->saveGraphToBytes();
+        const DSChartBinding bound = chart.charts.setGraph(loaded);
+        ASSERT_EQ(bound->loadGraphFromBytes(file), success);
+        bound->readStyle(readBack);
+        EXPECT_TRUE(readBack == chart.options);
+    }
+}
+
+TEST(ChartStyle, keepsItsOddities)
+{
+    TestChart chart(Type::sideBySideBar, {{1010, 1040}});
+    chart.options.font(RDChartFont::title).weight = 800;
+    chart.options.dataLabels = RDDataLabels::value;
+    chart.options.dataAxis = {.numberFormat = vxTwoDecimal, .autoScale = true};
+    chart.update();
+    chart.options.dataLabels = RDDataLabels::unchanged;
+    chart.update();
+    EXPECT_EQ(chart.bind()->readFont(Object::title).weight, 400);
+    EXPECT_EQ(chart.textsOf(Object::dataLabel), "1,010 | 1,040");
+    EXPECT_TRUE(chart.textsOf(Object::yLabel).starts_with("1,005 | ")) << chart.textsOf(Object::yLabel);
+    for (int code = vxNoDecimal; code <= vxCurrencyMillions; ++code) {
+        const ChartNumberFormat other {ChartNumberFormat::Kind::fixed, 5, 1, {}};
+        EXPECT_EQ(
+            chartNumberFormatCode(makeChartNumberFormat(static_cast<VXNumberFormat>(code)).value_or(other)), code);
+    }
+}
+
+TEST(ChartStyle, secondAxisTakesTheLaterSeries)
+{
+    TestChart chart(Type::sideBySideBar, {{1, 2}, {1000, 2000}});
+    chart.options.subtype = Type::none;
+    chart.graph.setType({ChartFamily::bar, ChartType::sideBySide + 1});
+    chart.options.dataAxis = {.maximum = 4, .autoRange = false};
+    chart.options.data2Axis = {.maximum = 4000,
+        .numberFormat = vxThousandsNoDecimal,
+        .autoRange = false,
+        .divisionMethod = vxManualDivision,
+        .divisionCount = 2};
+    chart.update();
+    EXPECT_EQ(chart.textsOf(Object::y2Label), "0K | 2K | 4K");
+    EXPECT_NEAR(chart.boundsOf({Object::riser, 0, 1}).height(), chart.boundsOf({Object::riser, 1, 1}).height(), 1e-6);
+}
+
+TEST(ChartFeed, clampsTheWindow)
+{
+    const DSClampedWindow tall = clampDataWindow({0, 0, 39999, 2}, DSFeeding::cells);
+    EXPECT_EQ(tall.window, (DSChartWindow {0, 0, 31999, 2}));
+    EXPECT_EQ(tall.excessPoints, 8000);
+    EXPECT_EQ(clampDataWindow({0, 0, 0, 16000}, DSFeeding::pairs).excessPoints, 1);
+    EXPECT_EQ(clampDataWindow({70000, 0, 70009, 0}, DSFeeding::cells).excessPoints, 10);
+    EXPECT_EQ(clampDataWindow({}, DSFeeding::cells).window, DSChartWindow());
+    EXPECT_NE(tooManyPointsText(32000, 8000).find(u"32000 data points but 40000 points"), KTString::notFound);
+    EXPECT_NE(tooManyPointsText(32000, 38000).find(u"but 60000+ points"), KTString::notFound);
+
+    TestChart chart(Type::sideBySideBar, twoSeries);
+    const TwipPoint bar = chart.centreOf({Object::riser, 0, 0});
+    chart.window = {0, 0, 1, 32000};
+    chart.update();
+    const plat::Bitmap notice = chart.draw();
+    EXPECT_TRUE(std::ranges::all_of(notice.pixels, [](auto pixel) { return (pixel & 0xFF) == (pixel >> 16 & 0xFF); }));
+    EXPECT_GT(std::ranges::count_if(notice.pixels, [](auto pixel) { return (pixel & 0xFF) < 128; }),
+        1300); // more than its frame
+    EXPECT_FALSE(chart.bind()->hitTestDataPoint(bar, TestChart::rect));
+}
+
+TEST(ChartFeed, coloursAndHitsFollowTheWindow)
+{
+    for (const Type type : {Type::sideBySideBar, Type::numericBar}) {
+        TestChart chart(type, twoSeries);
+        chart.bind()->readPaletteIntoStyle(chart.options);
+        chart.window = {0, 1, 1, 3};
+        chart.grid.setCellColour(1, 2, {red, 1});
+        chart.grid.setCellColour(0, 2, {red, 5});
+        chart.grid.setHeaderColour(0, DSGridValueBase::Axis::rows, {green, 2});
+        chart.update();
+        EXPECT_EQ(chart.itemOf({Object::riser, 1, 1}).fill->colour, red);
+        EXPECT_EQ(chart.itemOf({Object::riser, 0, 1}).fill->colour, green);
+        EXPECT_EQ(chart.itemOf({Object::riser, 1, 2}).fill->colour, chart.options.seriesColours[1]);
+
+        const DSChartBinding bound = chart.bind();
+        EXPECT_EQ(
+            bound->hitTestDataPoint(chart.centreOf({Object::riser, 1, 1}), TestChart::rect), (DSChartCell {1, 2}));
+        EXPECT_EQ(
+            bound->getTooltipText(chart.centreOf({Object::riser, 1, 1}), TestChart::rect).text, u"South: Helmets : 5");
+        EXPECT_EQ(bound->getTooltipText({1001, 2001}, TestChart::rect).text, u"Chart");
+        EXPECT_EQ(bound->hitTestRegions(chart.centreOf(Object::plot), TestChart::rect), DSChartInterface::Region::area);
+    }
+}
+
+TEST(ChartFeed, leavesNothingOfOneChartForTheNext)
+{
+    TestChart chart(Type::pie, {{10, 25, -7, 5}});
+    const std::string look = chart.graph.save();
+    chart.subtitle = u"For Peru";
+    chart.options.sliceDetachment = vxSmallestSlice;
+    chart.options.namedValues[u"East"] = u"Orient";
+    chart.grid.setCellColour(0, 1, {red, 0});
+    chart.update();
+    EXPECT_EQ(chart.textsOf(Object::subtitle), "For Peru");
+    EXPECT_EQ(chart.graph.getData().columnLabels[1], u"Orient");
+    EXPECT_EQ(chart.itemOf({Object::slice, 1, 0}).fill->colour, red);
+    EXPECT_LT(
+        chart.itemOf({Object::slice, 3, 0}).outline.back().y, chart.itemOf({Object::slice, 0, 0}).outline.back().y);
+    EXPECT_EQ(
+        chart.bind()->hitTestDataPoint(chart.centreOf({Object::slice, 0, 0}), TestChart::rect), (DSChartCell {0, 0}));
+
+    EXPECT_EQ(chart.graph.save(), look);
+    EXPECT_EQ(chart.charts.getChartSource(), nullptr);
+    chart.charts.setGraph(chart.graph)->readStyle(chart.options);
+    EXPECT_EQ(chart.options.title(RDChartTitle::subtitle), RDChartOptions::Title());
+}
+
+TEST(ChartStorage, graphComesBackFromItsStream)
+{
+    using enum DSChartInterface::Compression;
+    RDReportDocument document;
+    TestChart chart(Type::doughnut, twoSeries);
+    const KTCipherVector vector {std::byte {7}};
+    ASSERT_EQ(chart.bind()->storeGraph(document, 12, vector), success);
+
+    ChartGraph loaded;
+    const DSChartBinding bound = DSChartInterface::of(document).setGraph(loaded);
+    EXPECT_FALSE(bound->loadGraph(document, 13, zlib, vector));
+    EXPECT_FALSE(bound->loadGraph(document, 12, zlib, {}));
+    EXPECT_FALSE(bound->loadGraph(document, 12, implode, vector));
+    EXPECT_EQ(bound->loadGraphFromBytes(vector), codes::notSupported);
+    EXPECT_EQ(bound->getChartType().subtype, Type::sideBySideBar);
+    EXPECT_TRUE(bound->loadGraph(document, 12, zlib, vector));
+    EXPECT_EQ(bound->getChartType().subtype, Type::doughnut);
+}
+
+class ChartEditing : public testing::Test {
+protected:
+    plat::Point centreOf(ChartElement element) const { return port.docPtToViewPt(chart.centreOf(element)); }
+    plat::Rect boundsOf(ChartElement element) const
+    {
+        return port.docRectToViewRect(editor->findBounds(element, TestChart::rect));
+    }
+
+    TestChart chart {Type::sideBySideBar, {{4, 5, 6, 7, 8}, {1, 2, 3, 4, 5}}};
+    std::unique_ptr<plat::Surface> surface = plat::createScreenInformation();
+    KTPort port {*surface};
+    DSChartEditor editor {chart.charts, chart, port, TestChart::rect};
+};
+
+TEST_F(ChartEditing, selectsAndRemoves)
+{
+    const ChartElement bar {Object::riser, 0, 2};
+    EXPECT_EQ(editor.elementAtPoint(centreOf(bar)), bar);
+    EXPECT_EQ(editor.selectElement({Object::slice, 0, 0}), ChartElement());
+    EXPECT_EQ(editor.selectElement(bar), bar);
+    editor.selectElement(Object::any);
+    EXPECT_FALSE(editor.beginDrag(centreOf(bar)));
+    EXPECT_FALSE(editor.copyWithoutSelection()->getPicture(chart.getObjectSize()).findBounds(bar));
+    editor.addToSelection(Object::plot);
+    EXPECT_EQ(editor.copyWithoutSelection(), nullptr);
+    EXPECT_EQ(editor.getElementLabel({Object::legendText, 1}), u"Helmets");
+    EXPECT_EQ(editor.getElementLabel({Object::groupLabel, ChartElement::all, 9}), std::nullopt);
+    EXPECT_EQ(editor->getElementColour(bar), plat::colourOf(58, 101, 152));
+}
+
+TEST_F(ChartEditing, dragsWithinTheChart)
+{
+    editor.selectElement(Object::legend);
+    const plat::Rect before = boundsOf(Object::legend);
+    const plat::Point from = centreOf(Object::legend);
+    ASSERT_TRUE(editor.beginDrag(from));
+    editor.dragTo({from.x - 4, from.y + 4}, *surface);
+    EXPECT_EQ(editor.getDragRectangles()[0], before);
+    editor.dragTo({from.x + 500, from.y - 30}, *surface);
+    EXPECT_TRUE(editor.endDragFeedback(*surface));
+    editor.finishDrag();
+    EXPECT_NEAR(boundsOf(Object::legend).left, before.left, 1);
+    EXPECT_NEAR(boundsOf(Object::legend).top, before.top - 30, 1);
+    EXPECT_EQ(chart.options.legendPosition, RDLegendPosition::custom);
+
+    editor.selectElement(Object::plot);
+    const plat::Rect plot = boundsOf(Object::plot);
+    EXPECT_EQ(editor.getCursorForPoint({plot.right, plot.top}), DSChartEditor::Cursor::rising);
+    ASSERT_TRUE(editor.beginDrag({plot.right, plot.top}));
+    editor.dragTo({plot.right - 100, plot.top + 20}, *surface);
+    editor.finishDrag();
+    EXPECT_NEAR(boundsOf(Object::plot).width(), plot.width() - 100, 1);
+    editor.placeAllDefaultElements();
+    EXPECT_EQ(boundsOf(Object::legend), before);
+}
+
+TEST_F(ChartEditing, zoomsToGroups)
+{
+    const plat::Rect plot = boundsOf(Object::plot);
+    const plat::Rect some {
+        boundsOf({Object::riser, 0, 1}).left - 2, plot.top, boundsOf({Object::riser, 1, 2}).right + 2, plot.bottom + 2};
+    EXPECT_EQ(editor.zoomToRectangle(some), (DSChartWindow {0, 1, 1, 2}));
+    EXPECT_TRUE(editor.getSelection().empty());
+    EXPECT_EQ(editor.zoomToRectangle(port.docRectToViewRect(TestChart::rect)), std::nullopt);
+    EXPECT_FALSE(editor.getSelection().empty());
+}
+
+TEST_F(ChartEditing, keepsEffects)
+{
+    const std::vector<ChartEffectRecord> effects {
+        {.kind = 4, .pathMode = 2, .path = 3}, {.kind = 11, .strength = 40, .start = 5, .end = 9}};
+    editor.setElementEffects(Object::title, std::array {ChartEffectRecord {.kind = 1}});
+    editor.setElementEffects(Object::title, effects);
+    EXPECT_EQ(editor.getElementEffects(Object::title), effects);
+    editor.setElementEffects(Object::wall, effects);
+    EXPECT_TRUE(editor.getElementEffects(Object::wall).empty());
+}
+
+} // namespace

@@ -1,0 +1,402 @@
+#include "TestPages.h"
+#include "messages/gridpages.h"
+#include "print/format/PFFormattedGridObject.h"
+#include "print/format/PFGridView.h"
+#include "reportdef/TestCrossTab.h"
+#include "reportdef/format/RDConditionFormulaTypes.h"
+
+#include <gmock/gmock.h>
+
+#include <random>
+
+namespace {
+
+using enum RDGridAxis;
+using testing::HasSubstr;
+
+constexpr const char* citySales = "create table t (land varchar(9), city varchar(9), kind varchar(9), n int);"
+                                  "insert into t values ('DE','Bonn','x',1), ('DE','Kiel','y',2), ('DE','Kiel','x',4),"
+                                  "('FR','Lyon','y',8), ('FR','Nice','z',0)";
+
+std::vector<const PFFormattedGridObject*> findGrids(const PFFormattedPage& page)
+{
+    std::vector<const PFFormattedGridObject*> grids;
+    for (const auto& section : page.getSections()) {
+        for (const PFObjectPtr& object : section->getObjects()) {
+            if (const auto* grid = dynamic_cast<const PFFormattedGridObject*>(object.get()))
+                grids.push_back(grid);
+        }
+    }
+    return grids;
+}
+
+class GridPages : public testing::Test {
+protected:
+    // Returns the texts of each page, and of each line of it from left to right.
+    std::string lines()
+    {
+        std::string result;
+        for (const PFPagePtr& page : run.pages()) {
+            for (const PFFormattedGridObject* grid : findGrids(*page)) {
+                result += result.empty() ? "" : " ||";
+                for (Twips top = notSet; const PFFormattedReportObject* object : grid->collectObjects()) {
+                    KTString shown = object->getDisplayText();
+                    shown.replace(u".00", u"");
+                    shown.trim();
+                    result += top == notSet || object->top == top ? " " : " / ";
+                    result += shown.toUtf8();
+                    top = object->top;
+                }
+            }
+        }
+        return result;
+    }
+    Twips getRowHeight() const { return crossTab.getDefinition().getBodyCell()->size.height; }
+    void setPage(TwipSize size)
+    {
+        const TwipSize paper = run.report.definition.getPageSize();
+        run.report.definition.setPageMargins({0, paper.width - size.width, 0, paper.height - size.height});
+        run.info = nullptr;
+    }
+    RDGridStyle& restyle()
+    {
+        run.info = nullptr;
+        return crossTab.style;
+    }
+
+    DataFile data {citySales};
+    TestPages run {data, {12000, 12000}};
+    RDCrossTabObject& crossTab =
+        addCrossTab(run.report, run.use(run.report.reportHeader()), {u"t.land", u"t.city"}, {u"t.kind"}, {u"t.n"});
+};
+
+TEST_F(GridPages, totalsFollowOrPrecedeTheirGroups)
+{
+    EXPECT_EQ(lines(),
+        " x y z Total / DE Bonn 1 0 0 1 / Kiel 4 2 0 6 / Total 5 2 0 7"
+        " / FR Lyon 0 8 0 8 / Nice 0 0 0 0 / Total 0 8 0 8 / Total 5 10 0 15");
+    restyle().totalsFirst = {true, true};
+    restyle().suppressEmpty = {true, true};
+    EXPECT_EQ(
+        lines(), " Total x y / Total 15 5 10 / DE Total 7 5 2 / Bonn 1 1 0 / Kiel 6 4 2 / FR Total 8 0 8 / Lyon 8 0 8");
+    restyle().indentLabels.rows = true;
+    restyle().suppressRowGrandTotals = true;
+    crossTab.layout();
+    EXPECT_EQ(lines(), " x y / Total 5 10 / DE 5 2 / Bonn 1 0 / Kiel 4 2 / FR 0 8 / Lyon 0 8");
+}
+
+TEST_F(GridPages, eachPageRepeatsTheColumnHeadingsAndTheOuterGroup)
+{
+    setPage({12000, toTwips(crossTab.getLabelExtent(columns)) + 4 * getRowHeight() + 20});
+    restyle().suppressRowGrandTotals = true;
+    EXPECT_EQ(lines(),
+        " x y z / DE Bonn 1 0 0 / Kiel 4 2 0 / Total 5 2 0 / FR Lyon 0 8 0 ||"
+        " x y z / FR Nice 0 0 0 / Total 0 8 0 / Total 5 10 0");
+}
+
+TEST_F(GridPages, aRowThatFitsNoPageIsAnError)
+{
+    setPage({12000, toTwips(crossTab.getLabelExtent(columns)) + getRowHeight()});
+    std::uint32_t number = 1;
+    const KTCode code = PFPageFormatter(run.startAnew(), {}).getPage(number).code();
+    EXPECT_THAT([&] { require(code); }, testing::ThrowsMessage<std::runtime_error>(HasSubstr("31568")));
+}
+
+TEST_F(GridPages, anotherObjectMovesTheEndOfThePageUp)
+{
+    run.hide(run.report.reportHeader());
+    run.put(run.report.details(), run.field(u"n"));
+    RDSection& footer = run.use(run.report.reportFooter());
+    run.set(footer, &RDSectionOptionsInstance::keepTogether, false);
+    run.set(
+        addCrossTab(run.report, footer, {u"t.city"}, {}, {u"t.n"}), &RDReportObjectFormatInstance::keepTogether, false);
+    const Twips top = toTwips(crossTab.getLabelExtent(columns)) + 2 * getRowHeight() + 100;
+    setPage({12000, 5 * TestPages::line + top + 2 * getRowHeight()});
+    EXPECT_EQ(lines(), " Total / Bonn 1 / Kiel 6 / Lyon 8 / Nice 0 || Total / Total 15");
+
+    RDFieldObject& note = run.put(footer, u"'a b c d e f g h'", {11000, top, 11200, top + TestPages::line});
+    run.set(note, &RDReportObjectFormatInstance::canGrow);
+    run.set(note, &RDReportObjectFormatInstance::keepTogether);
+    run.startAnew();
+    EXPECT_EQ(lines(), " Total / Bonn 1 / Kiel 6 || Total / Lyon 8 / Nice 0 / Total 15");
+}
+
+TEST_F(GridPages, groupSectionsAndSubreportsShowTheirOwnRecords)
+{
+    run.hide(run.report.reportHeader());
+    addCrossTab(run.report, run.use(run.report.footer(run.group(u"land"))), {u"t.city"}, {}, {u"t.n"});
+    EXPECT_EQ(lines(), " Total / Bonn 1 / Kiel 6 / Total 7 || Total / Lyon 8 / Nice 0 / Total 8");
+
+    RDReportDocument& document = *require(run.report.document.createSubreport(u"Kinds"));
+    run.addTable(document, data, u"t");
+    TestBuilder inner(document);
+    for (RDSection* section : inner.definition.getSections())
+        run.hide(*section);
+    addCrossTab(inner, run.use(inner.reportHeader()), {u"t.kind"}, {}, {u"t.n"});
+    RDReportObject& frame = run.report.addSubreport(run.use(run.report.reportFooter()), document, {0, 0, 6000, 300});
+    run.set(frame, &RDReportObjectFormatInstance::canGrow);
+    run.set(frame, &RDReportObjectFormatInstance::keepTogether, false);
+    run.set(run.report.reportFooter(), &RDSectionOptionsInstance::keepTogether, false);
+    setPage({12000, 11 * getRowHeight() + 200});
+    EXPECT_THAT(run.texts(), testing::ContainsRegex(R"(Total x 5\S* *y 10\S* *\| Total z 0\S* *Total 15)"));
+}
+
+TEST_F(GridPages, formulasSeeTheGroupsOfTheirCellOrHeading)
+{
+    auto suppressIf = [&](RDReportObject& object, const KTString& text) {
+        RDReportObjectFormat format = object.getObjectFormat();
+        require(setConditionFormulaText(
+            format, vxEnableSuppressConditionFormulaType, text, FLSyntax::vortane, run.report.fields()));
+        object.setObjectFormat(format);
+    };
+    RDCrossTabDefinition& definition = crossTab.getDefinition();
+    suppressIf(definition.getBodyCell()->content[0],
+        u"CurrentFieldValue = 0 or (GridRowColumnValue('t.land') = 'DE' and GridRowColumnValue('t.kind') = 'y')");
+    suppressIf(*definition.getGroup(rows, 2).getHeaderFieldObject(), u"CurrentFieldValue = 'Lyon'");
+    restyle().suppressRowGrandTotals = restyle().suppressColumnGrandTotals = true;
+    definition.getGroup(rows, 1).options.suppressSubtotal = true;
+    EXPECT_THAT(run.texts(), testing::MatchesRegex(R"(x y z DE Bonn 1\S* *Kiel 4\S* *FR 8\S* *Nice)"));
+}
+
+TEST_F(GridPages, backgroundsAndLinesAreDrawn)
+{
+    RDCrossTabDefinition& definition = crossTab.getDefinition();
+    definition.getGroup(rows, 0).backgroundColour = 0x0000FF;
+    definition.getGroup(rows, 1).backgroundColour = 0x00FF00;
+    definition.getGroup(columns, 1).backgroundColour = 0xFF0000;
+    for (RDGridLine kind : {RDGridLine::cellsHorizontal, RDGridLine::rowLabelsLeft}) {
+        crossTab.style.lineStyles.setWidth(kind, 60);
+        crossTab.style.lineStyles.setColour(kind, 0x00FFFF);
+    }
+    crossTab.layout();
+    run.report.reportHeader().growToObjects();
+    const plat::Bitmap bitmap = run.draw(1);
+    const PFPagePtr page = run.page(1);
+    const PFGridPiece& piece = findGrids(*page)[0]->getPieces()[0];
+    auto colourOf = [&](std::size_t row, std::size_t column, Twips below = 40) {
+        return run.colourAt(bitmap,
+            {piece.getStrips(columns)[column].along.start + 40, piece.getStrips(rows)[row].along.start + below});
+    };
+    EXPECT_EQ(colourOf(0, 3), 0xFFFFFFu);
+    EXPECT_EQ(colourOf(2, 3), 0x00FF00u);
+    EXPECT_EQ(colourOf(2, 0), 0x0000FFu); // a column lies over a row
+    EXPECT_EQ(colourOf(6, 0), 0xFF0000u); // and the grand total over both
+    EXPECT_EQ(colourOf(1, 0, -30), 0xFFFF00u);
+    const Twips inKiel = piece.getStrips(rows)[1].along.start + 40;
+    EXPECT_EQ(run.colourAt(bitmap, {30, inKiel}), 0xFFFF00u);
+    EXPECT_EQ(run.colourAt(bitmap, {100, inKiel - 70}), 0x00FF00u); // no line divides the heading "DE"
+}
+
+TEST_F(GridPages, searchesAndHitTestsFindTheObjectsInside)
+{
+    using enum PFFormattedPage::Direction;
+    const PFPagePtr page = run.page(1);
+    std::vector<std::int32_t> matches;
+    for (PFTextPosition at; page->searchText(u"total", at, forward, KTCase::ignore, true); ++at.character)
+        matches.push_back(at.character);
+    ASSERT_EQ(matches.size(), 4u);
+    for (PFTextPosition at {.section = -1}; page->searchText(u"total", at, backward, KTCase::ignore, true);
+         matches.pop_back())
+        ASSERT_EQ(at.character, matches.back());
+    EXPECT_TRUE(matches.empty());
+
+    using Kind = PFFormattedGridObject::Hit::Kind;
+    const PFFormattedGridObject& grid = *findGrids(*page)[0];
+    const PFFormattedReportObject& kiel =
+        *grid.collectObjects(crossTab.getDefinition().getGroup(rows, 2).getHeaderFieldObject())[1];
+    const auto heading = grid.hitTest({kiel.left, kiel.top});
+    EXPECT_TRUE(heading.kind == Kind::heading && heading.object == &kiel && !heading.nodes.columns);
+    const auto cell = grid.hitTest({grid.getPieces()[0].getStrips(columns)[0].along.start + 200, kiel.top});
+    ASSERT_EQ(cell.kind, Kind::cell);
+    EXPECT_EQ(cell.nodes.rows, heading.nodes.rows);
+    EXPECT_THAT(cell.object->getDisplayText().toUtf8(), HasSubstr("4"));
+    EXPECT_EQ(grid.hitTest({kiel.left - 10, kiel.top}).kind, Kind::nothing);
+}
+
+// --- Random grids
+
+// A cross-tab over random records, with random options on random paper.
+class RandomGrid {
+public:
+    explicit RandomGrid(unsigned seed)
+        : m_random(seed)
+        , m_data(makeRecords().c_str())
+        , run(m_data, {between(8000, 12000), between(4500, 9000)})
+        , crossTab(addCrossTab(run.report, run.use(run.report.reportHeader()), {}, {}, {u"t.n"}))
+    {
+        RDCrossTabDefinition& definition = crossTab.getDefinition();
+        RDGridStyle& style = crossTab.style;
+        for (RDGridAxis axis : bothAxes) {
+            for (int level = 0; level < m_levelCounts[axis]; ++level) {
+                addGroup(crossTab, axis, run.field(KTString::fromUtf8(getColumnName(axis, level))))
+                    .options.suppressSubtotal = oneIn(4);
+            }
+            style.totalsFirst[axis] = oneIn(2);
+        }
+        if (oneIn(2))
+            addSummary(crossTab, run.field(u"n"), RDSummaryOperation::maximum);
+        require(definition.setSummaryOrientation(static_cast<RDSummaryOrientation>(oneIn(3))));
+        require(definition.showSummaryLabels(oneIn(3)));
+        style.suppressRowGrandTotals = oneIn(4);
+        style.suppressColumnGrandTotals = oneIn(4);
+        style.repeatRowLabels = oneIn(2);
+        style.keepColumnsTogether = !oneIn(5);
+        for (int count = between(0, 6); count > 0; --count)
+            style.lineStyles.setWidth(static_cast<RDGridLine>(between(0, gridLineCount - 1)), between(10, 90));
+        crossTab.setShowCellMargins(!oneIn(4));
+        crossTab.setRect(crossTab.getRect().offsetBy(between(0, 300), between(0, 1) * between(0, 5000)));
+        run.set(run.report.reportHeader(), &RDSectionOptionsInstance::keepTogether, oneIn(2));
+        run.report.reportHeader().growToObjects();
+    }
+
+    // Returns the sum for each pair of shown paths, such as "r0.1 r1.0 |c0.2 Total ".
+    std::map<std::string, int> computeSums() const
+    {
+        std::map<std::string, int> sums;
+        RDPerAxis<std::set<std::string>> paths;
+        for (const Record& record : m_records) {
+            for (const std::string& row : getPaths(record, rows)) {
+                paths.rows.insert(row);
+                for (const std::string& column : getPaths(record, columns))
+                    sums[row + "|" + column] += record.n;
+            }
+            for (const std::string& column : getPaths(record, columns))
+                paths.columns.insert(column);
+        }
+        for (const std::string& row : paths.rows) {
+            for (const std::string& column : paths.columns)
+                sums[row + "|" + column] += 0;
+        }
+        return sums;
+    }
+
+private:
+    struct Record {
+        RDPerAxis<std::vector<std::string>> groups;
+        int n;
+    };
+
+    int between(int low, int high) { return std::uniform_int_distribution(low, high)(m_random); }
+    bool oneIn(int count) { return between(1, count) == 1; }
+    static std::string getColumnName(RDGridAxis axis, int level)
+    {
+        return (axis == rows ? "r" : "c") + std::to_string(level);
+    }
+
+    std::string makeRecords()
+    {
+        m_levelCounts = {between(0, 2), between(0, 3)};
+        std::string sql = "create table t (r0 varchar(5), r1 varchar(5), r2 varchar(5), c0 varchar(5), c1 varchar(5),"
+                          "c2 varchar(5), n int);";
+        for (int count = between(1, 40); count > 0; --count) {
+            Record& record = m_records.emplace_back(Record {{}, between(1, 20)});
+            sql += "insert into t values (";
+            for (RDGridAxis axis : bothAxes) {
+                for (int level = 0; level < 3; ++level) {
+                    const int value = between(0, axis == rows ? 5 : 2);
+                    sql += "'"
+                        + record.groups[axis].emplace_back(getColumnName(axis, level) + "." + std::to_string(value))
+                        + "',";
+                }
+            }
+            sql += std::to_string(record.n) + ");";
+        }
+        return sql;
+    }
+
+    std::vector<std::string> getPaths(const Record& record, RDGridAxis axis) const
+    {
+        std::vector<std::string> paths;
+        std::string path;
+        for (int level = 0; level <= m_levelCounts[axis]; ++level) {
+            const bool isTotal = level < m_levelCounts[axis] || level == 0;
+            path += level > 0 ? record.groups[axis][level - 1] + " " : "";
+            if (level == 0 ? !crossTab.style.hidesGrandTotal(axis)
+                           : !isTotal || !crossTab.getDefinition().getGroup(axis, level).suppressesSubtotal())
+                paths.push_back(path + (isTotal ? "Total " : ""));
+        }
+        return paths;
+    }
+
+    std::mt19937 m_random;
+    RDPerAxis<int> m_levelCounts;
+    std::vector<Record> m_records;
+    DataFile m_data;
+
+public:
+    TestPages run;
+    RDCrossTabObject& crossTab;
+};
+
+// Reads the headings that lie beside or above the middle of a value, from the outermost, as a person would.
+std::string readPath(const PFGridPiece& piece, RDGridAxis axis, const PFFormattedReportObject& value)
+{
+    const RDGridLength middle = along(axis, TwipPoint {value.left + value.width / 2, value.top + value.height / 2});
+    std::map<RDGridLength, std::string> names;
+    for (const PFGridHeading& heading : piece.getHeadings(axis)) {
+        const PFFormattedReportObject& object = *heading.object;
+        const TwipPoint corner {object.left, object.top};
+        const RDGridLength offset = middle - along(axis, corner);
+        if (!heading.isSummaryLabel() && offset >= 0 && offset < along(axis, TwipSize {object.width, object.height}))
+            names[across(axis, corner)] += object.getDisplayText().toUtf8() + " ";
+    }
+    std::string path;
+    for (const auto& [place, name] : names)
+        path += name;
+    return path;
+}
+
+void expectTidyPlaces(const PFFormattedGridObject& grid, const PFFormattedPage& page)
+{
+    const RDGridStyle& style = grid.getGridInfo().object.style;
+    const auto objects = grid.collectObjects();
+    for (std::size_t i = 0; i < objects.size(); ++i) {
+        const TwipRect rect = objects[i]->getRect();
+        ASSERT_EQ(rect.intersectionWith(grid.getRect()), rect);
+        for (std::size_t k = i + 1; k < objects.size() && objects[k]->top < rect.bottom; ++k)
+            ASSERT_TRUE(rect.intersectionWith(objects[k]->getRect()).isEmpty());
+    }
+    EXPECT_LE(grid.getRect().bottom, page.bodySize.height);
+    const Twips width = page.bodySize.width;
+    for (const PFGridPiece& piece : grid.getPieces()) {
+        EXPECT_EQ(!piece.getHeadings(rows).empty(), style.repeatRowLabels || &piece == &grid.getPieces().front());
+        if (style.keepColumnsTogether && piece.getStrips(columns).size() > 1
+            && piece.getStrips(columns)[0].along.end < width) {
+            EXPECT_EQ(piece.getRect().left / width, piece.getRect().right / width);
+        }
+        EXPECT_EQ(page.getHorizontalPageCount(), grid.getPieces().back().getRect().right / width + 1);
+    }
+}
+
+TEST(RandomGrids, showEveryCellOnceWithItsHeadings)
+{
+    const char* wanted = std::getenv("RANDOM_LAYOUTS");
+    for (unsigned seed = 0; seed < (wanted ? std::stoul(wanted) : 40) && !HasFailure(); ++seed) {
+        SCOPED_TRACE(seed);
+        RandomGrid made(seed);
+        const std::vector<PFPagePtr> pages = made.run.pages();
+        std::map<std::string, int> shown;
+        for (const PFPagePtr& page : pages) {
+            for (const PFFormattedGridObject* grid : findGrids(*page)) {
+                expectTidyPlaces(*grid, *page);
+                for (const PFGridPiece& piece : grid->getPieces()) {
+                    const PFGridPiece& labelled = piece.getHeadings(rows).empty() ? grid->getPieces().front() : piece;
+                    for (const auto& [value, strip] : piece.getCellObjects()) {
+                        if (value->getInfo().field.get() != made.crossTab.getSummarizedField(0))
+                            continue;
+                        const std::string path =
+                            readPath(labelled, rows, *value) + "|" + readPath(piece, columns, *value);
+                        EXPECT_TRUE(shown.emplace(path, std::stoi(value->getDisplayText().toUtf8())).second) << path;
+                    }
+                }
+            }
+        }
+        EXPECT_EQ(shown, made.computeSums());
+
+        const KTString last = pages.back()->dump();
+        made.run.startAnew();
+        EXPECT_EQ(made.run.page(pages.back()->pageNumber)->dump(), last);
+    }
+}
+
+} // namespace
