@@ -55,7 +55,8 @@ function(library_tests)
     target_precompile_headers(${name} REUSE_FROM precompiled-tests)
     target_link_libraries(${name} PRIVATE ${ARGN} GTest::gmock GTest::gtest_main Threads::Threads)
     add_test(NAME ${path} COMMAND ${name} WORKING_DIRECTORY ${CMAKE_CURRENT_SOURCE_DIR})
-    set_tests_properties(${path} PROPERTIES TIMEOUT 600)
+    set_tests_properties(${path} PROPERTIES TIMEOUT 600
+        ENVIRONMENT_MODIFICATION "DISPLAY=unset:;WAYLAND_DISPLAY=unset:") # so that no dialog waits for an answer
 endfunction()
 
 # One program for each *Bench.cpp of a folder below bench/, linked with the libraries and packages that it measures.

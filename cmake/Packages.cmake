@@ -20,6 +20,7 @@ system_package(sqlite sqlite3)
 system_package(odbc odbc)
 system_package(tidy tidy)
 system_package(json nlohmann_json)
+system_package(pugixml pugixml)
 
 # Only its header is needed for building. The library is loaded when a picture is first fetched.
 pkg_check_modules(curl REQUIRED libcurl)

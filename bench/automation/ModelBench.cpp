@@ -79,3 +79,36 @@ static void addCurrentValues(benchmark::State& state)
     }
 }
 BENCHMARK(addCurrentValues)->Arg(3000)->Arg(30000)->Unit(benchmark::kMillisecond);
+
+static void exportChartOfEachGroup(benchmark::State& state)
+{
+    const std::string path = std::filesystem::temp_directory_path() / "mobelux-charts.db";
+    const std::string statement = "create table t (customer integer, month integer, amount real);"
+                                  "with recursive n (i) as (select 0 union all select i + 1 from n where i + 1 < "
+        + std::to_string(state.range(0) * 12) + ") insert into t select i / 12, i % 12, i % 97 from n";
+    sqlite3* database = nullptr;
+    sqlite3_open(path.c_str(), &database);
+    sqlite3_exec(database, statement.c_str(), nullptr, nullptr, nullptr);
+    sqlite3_close(database);
+
+    for (auto _ : state) {
+        const Variant report = newReport();
+        const Variant tables = call(call(report, u"Database"), u"Tables");
+        call(tables, u"Add", {widen(path), u"t"});
+        const Variant customer = call(call(call(tables, u"Item", {1}), u"Fields"), u"Item", {1});
+        call(report, u"AddGroup", {std::int16_t {0}, customer, +vxGCAnyValue, +vxAscendingOrder});
+        const Variant sections = call(report, u"Sections");
+        call(call(sections, u"Item", {u"D"}), u"Suppress", {true}, CallKind::put);
+        const Variant chart = call(call(sections, u"Item", {u"GH1"}), u"AddGraphObject", {+vxDetailGraph, 0, 0});
+        call(call(chart, u"ConditionFields"), u"Add", {u"{t.month}"});
+        call(call(chart, u"SummaryFields"), u"Add", {u"{t.amount}"});
+        const Variant options = call(report, u"ExportOptions");
+        call(options, u"FormatType", {+vxEFTPortableDocFormat}, CallKind::put);
+        call(options, u"DestinationType", {+vxEDTDiskFile}, CallKind::put);
+        call(options, u"DiskFileName", {widen(path + ".pdf")}, CallKind::put);
+        call(report, u"Export", {false});
+    }
+    std::filesystem::remove(path);
+    std::filesystem::remove(path + ".pdf");
+}
+BENCHMARK(exportChartOfEachGroup)->Arg(1000)->Arg(10000)->Unit(benchmark::kMillisecond);

@@ -96,13 +96,14 @@ ChartAxes::ChartAxes(
     , m_y(std::move(y))
     , m_y2(std::move(y2))
 {
-    const auto addTitle = [&](const ChartAxis& axis, ChartSide side) {
-        canvas.addTitle(axis.title, canvas.getTextStyle(axis.title), axis.titleText, room, side);
+    std::vector<ChartCanvas::Title> titles;
+    const auto reserveTitle = [&](const ChartAxis& axis, ChartSide side) {
+        titles.push_back(canvas.reserveTitle(axis.title, canvas.getTextStyle(axis.title), axis.titleText, room, side));
     };
-    addTitle(m_bottom, ChartSide::bottom);
-    addTitle(m_left, ChartSide::left);
+    reserveTitle(m_bottom, ChartSide::bottom);
+    reserveTitle(m_left, ChartSide::left);
     if (m_y2)
-        addTitle(*m_y2, m_isVertical ? ChartSide::right : ChartSide::top);
+        reserveTitle(*m_y2, m_isVertical ? ChartSide::right : ChartSide::top);
 
     chooseScale(m_left, room, false);
     chooseScale(m_bottom, room, true);
@@ -118,6 +119,8 @@ ChartAxes::ChartAxes(
     m_plot.bottom = std::max(m_plot.top + 1, m_plot.bottom - across.height);
     m_plot = canvas.findPlacement(ChartObject::plot).value_or(m_plot);
 
+    for (const ChartCanvas::Title& title : titles)
+        canvas.addTitle(title, m_plot.centre());
     canvas.addHitArea(ChartObject::plot, m_plot.corners());
     addWalls();
     addGridLines(m_y);

@@ -238,27 +238,42 @@ ChartTextStyle ChartCanvas::resized(ChartTextStyle style, double factor) const
     return {m_picture.fonts.findFont(description), style.colour};
 }
 
-void ChartCanvas::addTitle(
-    ChartElement element, ChartTextStyle style, const KTString& title, ChartBox& room, ChartSide side)
+static bool isUpright(ChartSide side) { return side == ChartSide::left || side == ChartSide::right; }
+
+ChartCanvas::Title ChartCanvas::reserveTitle(
+    ChartElement element, ChartTextStyle style, const KTString& words, ChartBox& room, ChartSide side) const
 {
-    const bool isUpright = side == ChartSide::left || side == ChartSide::right;
-    const double breadth = isUpright ? room.width() : room.height();
+    const double breadth = isUpright(side) ? room.width() : room.height();
     const auto wrap = [&] {
         const auto maxLines = static_cast<std::size_t>(std::clamp(breadth / 4.5 / style.height(), 0.0, 2.0));
-        return style.wrapped(title, isUpright ? room.height() : room.width(), maxLines);
+        return style.wrapped(words, isUpright(side) ? room.height() : room.width(), maxLines);
     };
-    if (title.isEmpty())
-        return;
     constexpr Twips smallestShrunk = 150;
     std::vector<KTString> lines = wrap();
-    while ((lines.empty() || std::ranges::any_of(lines, isShortened)) && style.font->getSizeValue() > smallestShrunk) {
+    while (!words.isEmpty() && (lines.empty() || std::ranges::any_of(lines, isShortened))
+        && style.font->getSizeValue() > smallestShrunk) {
         style = resized(style, 0.9);
         lines = wrap();
     }
-    if (lines.empty())
-        return;
+    const double taken = lines.empty() ? 0 : style.height() * static_cast<double>(lines.size()) + textGap * m_textScale;
+    Title title {element, style, std::move(lines), room, side};
+    double* edges[] = {&room.left, &room.top, &room.right, &room.bottom};
+    *edges[static_cast<int>(side)] += side == ChartSide::left || side == ChartSide::top ? taken : -taken;
+    return title;
+}
+
+void ChartCanvas::addTitle(const Title& title, ChartPoint middle)
+{
+    const auto& [element, style, lines, room, side] = title;
+    double widest = 0;
+    for (const KTString& line : lines)
+        widest = std::max(widest, style.widthOf(line));
+    const ChartPoint centre = room.centre();
+    const double slack = std::max(0.0, ((isUpright(side) ? room.height() : room.width()) - widest) / 2);
+    middle = {std::clamp(middle.x, centre.x - slack, centre.x + slack),
+        std::clamp(middle.y, centre.y - slack, centre.y + slack)};
+
     const double height = style.height() * static_cast<double>(lines.size());
-    const ChartPoint middle = room.centre();
     for (double offset = 0; const KTString& line : lines) {
         const ChartPoint anchors[] = {{room.left + offset, middle.y}, {middle.x, room.top + offset},
             {room.right - offset, middle.y}, {middle.x, room.bottom - height + offset}};
@@ -266,9 +281,13 @@ void ChartCanvas::addTitle(
         addText(element, style, line, anchors[static_cast<int>(side)], chartAlign::top, angles[static_cast<int>(side)]);
         offset += style.height();
     }
-    const double taken = height + textGap * m_textScale;
-    double* edges[] = {&room.left, &room.top, &room.right, &room.bottom};
-    *edges[static_cast<int>(side)] += side == ChartSide::left || side == ChartSide::top ? taken : -taken;
+}
+
+void ChartCanvas::addTitle(
+    ChartElement element, ChartTextStyle style, const KTString& words, ChartBox& room, ChartSide side)
+{
+    const Title title = reserveTitle(element, style, words, room, side);
+    addTitle(title, title.room.centre());
 }
 
 void ChartCanvas::addDataLabel(const DataLabel& label)
@@ -294,9 +313,9 @@ void ChartCanvas::placeDataLabel(const DataLabel& label)
 
     if (!label.inside) {
         const ChartPoint anchor = label.anchor + (chartAlign::centre - label.align) * textGap;
-        const bool isUpright = type.family == ChartFamily::bar && style.widthOf(words) > label.width;
-        bool isPlaced = isUpright ? addText(element, style, words, anchor, {1 - label.align.y, 0.5}, 90)
-                                  : addText(element, style, words, anchor, label.align);
+        const bool isTurned = type.family == ChartFamily::bar && style.widthOf(words) > label.width;
+        bool isPlaced = isTurned ? addText(element, style, words, anchor, {1 - label.align.y, 0.5}, 90)
+                                 : addText(element, style, words, anchor, label.align);
         // Where the label of a line doesn't fit, it may below its point.
         if (!isPlaced && type.family == ChartFamily::line)
             isPlaced = addText(

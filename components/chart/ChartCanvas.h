@@ -77,6 +77,16 @@ public:
     void addBacking(); // puts white behind the last text, which may lie on the data
     // Puts a title along one side of the room and takes that strip away. A long one is set smaller before it is cut.
     void addTitle(ChartElement, ChartTextStyle, const KTString&, ChartBox& room, ChartSide);
+    // The same in two steps, for a title that is centred on something that is laid out in the remaining room.
+    struct Title {
+        ChartElement element;
+        ChartTextStyle style;
+        std::vector<KTString> lines;
+        ChartBox room; // before the strip was taken
+        ChartSide side;
+    };
+    Title reserveTitle(ChartElement, ChartTextStyle, const KTString&, ChartBox& room, ChartSide) const;
+    void addTitle(const Title&, ChartPoint middle);
 
     // --- Data labels. They are placed last, wherever the other texts have left room.
     bool showsDataLabels() const { return m_showsDataLabels; }

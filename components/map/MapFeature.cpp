@@ -100,6 +100,28 @@ static void placeAnchor(MapFeature& region)
     }
 }
 
+static double getLength(const MapFigure& line)
+{
+    double length = 0;
+    for (std::size_t i = 1; i < line.points.size(); ++i)
+        length += std::hypot(line.points[i].x - line.points[i - 1].x, line.points[i].y - line.points[i - 1].y);
+    return length;
+}
+
+static MapPoint findMiddle(const MapFigure& line)
+{
+    double remaining = getLength(line) / 2;
+    for (std::size_t i = 1; i < line.points.size(); ++i) {
+        MapPoint from = line.points[i - 1];
+        MapPoint way {line.points[i].x - from.x, line.points[i].y - from.y};
+        double length = std::hypot(way.x, way.y);
+        if (remaining < length)
+            return {from.x + way.x * remaining / length, from.y + way.y * remaining / length};
+        remaining -= length;
+    }
+    return line.points.front();
+}
+
 MapFeature::MapFeature(KTString name, MapFeatureType featureType, std::vector<MapFigure> parts)
     : key(std::move(name))
     , type(featureType)
@@ -112,7 +134,7 @@ MapFeature::MapFeature(KTString name, MapFeatureType featureType, std::vector<Ma
     if (type == MapFeatureType::region && !figures.empty())
         placeAnchor(*this);
     else if (type == MapFeatureType::line && !figures.empty())
-        anchor = figures.front().points[figures.front().points.size() / 2];
+        anchor = findMiddle(*std::ranges::max_element(figures, {}, getLength));
 }
 
 bool MapFeature::contains(MapPoint point) const

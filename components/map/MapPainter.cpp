@@ -13,6 +13,7 @@ using Point = MapCanvas::Point;
 using Layer = MapControl::Layer;
 
 constexpr MapCanvas::Line border {mapBorderColour, 0.45};
+constexpr double colouredLineWidth = 2;
 
 bool isDark(plat::Colour colour)
 {
@@ -117,10 +118,15 @@ void MapPainter::paintLayer(const Layer& layer)
     for (std::size_t index = 0; const MapFeature& feature : layer.data->getFeatures()) {
         bool isColoured = getData(layer, index) && m_scale->theme.type == MapThemeType::ranged;
         plat::Colour fill = getFill(layer, index++);
-        if (feature.type == MapFeatureType::line)
-            m_canvas.drawPath(makePath(feature), {}, isColoured ? MapCanvas::Line {fill, 2} : border);
-        else
+        if (feature.type != MapFeatureType::line) {
             m_canvas.drawPath(makePath(feature), fill, border);
+        } else if (isColoured) { // the edges let a pale line show
+            m_canvas.drawPath(
+                makePath(feature), {}, MapCanvas::Line {mapBorderColour, colouredLineWidth + 2 * border.width});
+            m_canvas.drawPath(makePath(feature), {}, MapCanvas::Line {fill, colouredLineWidth});
+        } else {
+            m_canvas.drawPath(makePath(feature), {}, border);
+        }
     }
 }
 
@@ -221,6 +227,8 @@ void MapPainter::paintLabels(const Layer& layer)
         Point at = toPoints(feature.anchor);
         if (auto symbol = m_symbolBoxes.find(index); symbol != m_symbolBoxes.end())
             at.y = symbol->second.yMax + style.size * 0.7;
+        else if (feature.type == MapFeatureType::line)
+            at.y -= style.size * 0.7 + colouredLineWidth;
         double width = style.measure(feature.key);
         MapBounds box {at.x - width / 2, at.y - style.size / 2, at.x + width / 2, at.y + style.size / 2};
         auto isInTheWay = [&](const MapBounds& other) { return overlap(box, other); };

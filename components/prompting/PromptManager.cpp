@@ -117,7 +117,7 @@ KTCode PromptManager::cleanupPromptGroup(std::u16string_view uri)
     }
     PromptGroup* group = find<PromptGroup>(uri);
     if (!group)
-        return KTRStoreError(codes::promptGroupUpdateFailed);
+        return success;
     KTString sourceUri = group->sourceUri;
     log.addInformation(u"oldLovURI", sourceUri);
     removeEntry<PromptGroup>(uri);

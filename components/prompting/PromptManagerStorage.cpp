@@ -52,6 +52,19 @@ const KTRecordLayout& PromptManager::Places::layout()
 
 // --- Writing
 
+// Attachments mean nothing in a group without a source. Returns whether there were any.
+static bool detachPromptAttachments(std::list<PromptGroup>& groups)
+{
+    bool hasDetached = false;
+    for (PromptGroup& group : groups) {
+        if (!group.sourceUri.isEmpty())
+            continue;
+        for (Prompt& prompt : group.prompts)
+            hasDetached |= std::exchange(prompt.attachment, std::nullopt).has_value();
+    }
+    return hasDetached;
+}
+
 template <typename T>
 KTCode PromptManager::storeBlock(KTFileBase& stream, const KTRecordArchive& archive, Place& place) const
 {
@@ -80,6 +93,10 @@ KTCode PromptManager::store(KTRecordArchive& archive) const
         TRY(storeBlock<PromptGroup>(stream, archive, places.groups));
         TRY(storeBlock<PromptValueSource>(stream, archive, places.sources));
         places.latestGroups = places.groups;
+        PromptManager detached;
+        detached.objects<PromptGroup>() = getObjects<PromptGroup>();
+        if (detachPromptAttachments(detached.objects<PromptGroup>()))
+            TRY(detached.storeBlock<PromptGroup>(stream, archive, places.latestGroups));
         TRY(stream.close());
     }
     return storeRecord(archive, places);

@@ -3,9 +3,6 @@
 #include "platform/com/Guid.h"
 #include "prompting/PromptRecordType.h"
 
-static constexpr std::u16string_view objectScheme = u"vxobj://";
-static constexpr std::u16string_view repositoryScheme = u"eor://";
-
 bool isObjectUri(std::u16string_view uri) { return uri.starts_with(objectScheme); }
 
 bool isRepositoryUri(std::u16string_view uri) { return uri.starts_with(repositoryScheme); }
@@ -59,6 +56,7 @@ const KTRecordLayout& Prompt::layout()
         stored<&Prompt::showsDescriptionOnly>("showsDescriptionOnly"),
         stored<&Prompt::sortMethod>("sortMethod"),
         stored<&Prompt::isSortedByDescription>("isSortedByDescription"),
+        stored<&Prompt::attachment>("attachment"),
     };
     static constexpr KTRecordLayout layout = makeLayout(PromptRecordType::prompt, fields);
     return layout;
@@ -126,7 +124,55 @@ const KTRecordLayout& PromptValueSource::layout()
     static constexpr KTRecordField fields[] = {
         stored<&PromptValueSource::uri>("uri"),
         stored<&PromptValueSource::name>("name"),
+        stored<&PromptValueSource::levels>("levels"),
     };
     static constexpr KTRecordLayout layout = makeLayout(PromptRecordType::valueSource, fields);
+    return layout;
+}
+
+const KTRecordLayout& PromptAttachment::layout()
+{
+    static constexpr KTRecordField fields[] = {
+        stored<&PromptAttachment::level>("level"),
+    };
+    static constexpr KTRecordLayout layout = makeLayout(PromptRecordType::attachment, fields);
+    return layout;
+}
+
+const KTRecordLayout& PromptSourceField::layout()
+{
+    static constexpr KTRecordField fields[] = {
+        stored<&PromptSourceField::table>("table"),
+        stored<&PromptSourceField::column>("column"),
+    };
+    static constexpr KTRecordLayout layout = makeLayout(PromptRecordType::sourceField, fields);
+    return layout;
+}
+
+const KTRecordLayout& PromptSourceLevel::layout()
+{
+    static constexpr KTRecordField fields[] = {
+        stored<&PromptSourceLevel::value>("value"),
+        stored<&PromptSourceLevel::description>("description"),
+    };
+    static constexpr KTRecordLayout layout = makeLayout(PromptRecordType::sourceLevel, fields);
+    return layout;
+}
+
+const KTRecordLayout& PromptSelection::Level::layout()
+{
+    static constexpr KTRecordField fields[] = {
+        stored<&PromptSelection::Level::values>("values"),
+    };
+    static constexpr KTRecordLayout layout = makeLayout(PromptRecordType::selectedLevel, fields);
+    return layout;
+}
+
+const KTRecordLayout& PromptSelection::layout()
+{
+    static constexpr KTRecordField fields[] = {
+        stored<&PromptSelection::levels>("levels"),
+    };
+    static constexpr KTRecordLayout layout = makeLayout(PromptRecordType::selection, fields);
     return layout;
 }

@@ -15,6 +15,28 @@ struct PromptRow {
     static const KTRecordLayout& layout();
 };
 
+// One discrete value or a range.
+struct PromptValue {
+    enum class Bound : std::int32_t { none = 0, excluded = 1, included = 2 };
+
+    KTString start; // for a discrete value, the value itself
+    KTString end;
+    bool isNull = false;
+    bool isRange = false;
+    Bound startBound = Bound::included;
+    Bound endBound = Bound::included;
+
+    bool operator==(const PromptValue&) const = default;
+    static const KTRecordLayout& layout();
+};
+
+// Says which level of its group's source offers the values of a prompt.
+struct PromptAttachment {
+    std::uint16_t level = 0;
+
+    static const KTRecordLayout& layout();
+};
+
 struct Prompt {
     KTString name;
     KTString text;
@@ -33,20 +55,8 @@ struct Prompt {
     bool showsDescriptionOnly = false;
     std::int32_t sortMethod = 0;
     bool isSortedByDescription = false;
-
-    static const KTRecordLayout& layout();
-};
-
-// One discrete value or a range.
-struct PromptValue {
-    enum class Bound : std::int32_t { none = 0, excluded = 1, included = 2 };
-
-    KTString start; // for a discrete value, the value itself
-    KTString end;
-    bool isNull = false;
-    bool isRange = false;
-    Bound startBound = Bound::included;
-    Bound endBound = Bound::included;
+    std::optional<PromptAttachment> attachment; // without one, the level is the prompt's position in its group
+    std::vector<PromptValue> values; // those shown or answered in a run; not stored
 
     static const KTRecordLayout& layout();
 };
@@ -87,9 +97,39 @@ struct PromptGroup {
     static const KTRecordLayout& layout();
 };
 
+// A column of one of the report's tables.
+struct PromptSourceField {
+    KTString table; // the alias
+    KTString column; // empty for no field
+
+    bool operator==(const PromptSourceField&) const = default;
+    static const KTRecordLayout& layout();
+};
+
+struct PromptSourceLevel {
+    PromptSourceField value;
+    PromptSourceField description;
+
+    static const KTRecordLayout& layout();
+};
+
+// A list of values from the report's own tables. Each level is narrowed by the values chosen in the levels before it.
 struct PromptValueSource {
     KTString uri;
     KTString name;
+    std::vector<PromptSourceLevel> levels;
+
+    static const KTRecordLayout& layout();
+};
+
+// What the user chose in each level of a group, from the first down to that of one parameter.
+struct PromptSelection {
+    struct Level {
+        std::vector<PromptValue> values;
+
+        static const KTRecordLayout& layout();
+    };
+    std::vector<Level> levels;
 
     static const KTRecordLayout& layout();
 };
@@ -110,6 +150,9 @@ KTCode loadPromptObjectFromStream(KTFileBase& stream, T& object)
 }
 
 // A URI names an object of the report or of a repository. Repository objects are never removed with the report.
+inline constexpr std::u16string_view objectScheme = u"vxobj://";
+inline constexpr std::u16string_view repositoryScheme = u"eor://";
+inline constexpr std::u16string_view invalidPromptUri = u"INVALID"; // replaces the URI of a source that lost a field
 bool isObjectUri(std::u16string_view);
 bool isRepositoryUri(std::u16string_view);
 KTString makeNewPromptObjectURI();

@@ -12,4 +12,9 @@ enum class PromptRecordType : std::uint16_t {
     group = 6,
     valueSource = 7,
     objectList = 8,
+    attachment = 9,
+    sourceField = 10,
+    sourceLevel = 11,
+    selectedLevel = 12,
+    selection = 13,
 };

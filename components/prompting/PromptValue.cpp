@@ -48,6 +48,15 @@ static KTString write(
 static KTString writeDate(KTDate value) { return write("%04d-%02d-%02d", &DateToYearMonthDay, value); }
 static KTString writeTime(KTTime value) { return write("%02d:%02d:%02d", &TimeToHourMinuteSecond, value); }
 
+// Users see these texts, so only extreme numbers get an exponent.
+static KTString writeNumber(double value)
+{
+    const bool isPlain = value == 0 || (std::abs(value) >= 1e-9 && std::abs(value) < 1e21);
+    const auto form = isPlain ? std::chars_format::fixed : std::chars_format::scientific;
+    char digits[40];
+    return KTString::fromUtf8({digits, std::to_chars(digits, std::end(digits), value == 0 ? 0 : value, form).ptr});
+}
+
 KTResult<KTString> promptValueToText(PromptValueKind kind, const Variant& value)
 {
     Variant converted = value.dereferenced();
@@ -63,8 +72,7 @@ KTResult<KTString> promptValueToText(PromptValueKind kind, const Variant& value)
     if (auto* value = converted.getIf<double>()) {
         if (!std::isfinite(*value))
             return KTRStoreError(codes::parameterComponentFailed);
-        char digits[32];
-        return KTString::fromUtf8({digits, std::to_chars(digits, std::end(digits), *value).ptr});
+        return writeNumber(*value);
     }
 
     KTDate day = noDate;

@@ -5,6 +5,7 @@
 #include "platform/files/Text.h"
 #include "query/QEAliasNames.h"
 #include "query/QERoot.h"
+#include "query/drivers/QELogonPage.h"
 
 static constexpr std::u16string_view dataObjectName = u"Data Object";
 static constexpr std::u16string_view queryDefinitionName = u"Query Definition";
@@ -69,6 +70,22 @@ QERef<QEPropertyBag> QEConnectionInfo::getEditableLogonProperties() const
     if (const QEDriver* driver = m_root->findDriver(m_driverName))
         driver->describeLogon(*properties);
     return properties;
+}
+
+QERef<QEPropertyBag> QEConnectionInfo::handleUiRequest(
+    std::uint32_t handler, std::u16string_view message, QEPropertyBag& edited)
+{
+    const QEDriver* driver = m_root->findDriver(m_driverName);
+    return driver ? driver->handleUiRequest(handler, message, edited) : nullptr;
+}
+
+void QEConnectionInfo::takeEditedLogonProperties(const QEPropertyBag& edited)
+{
+    QERef<QEPropertyBag> properties = edited.copy();
+    QELogonPage::removeFrom(*properties);
+    m_logonProperties->removeAll();
+    for (const QERef<QEProperty>& property : properties->getProperties())
+        m_logonProperties->add(property);
 }
 
 QELogon QEConnectionInfo::getLogon() const

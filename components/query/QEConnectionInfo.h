@@ -32,6 +32,8 @@ public:
     QEPropertyBag& getLogonProperties() const { return *m_logonProperties; }
     // Returns a copy for a logon dialog, with descriptors that say how to show each property.
     QERef<QEPropertyBag> getEditableLogonProperties() const;
+    QERef<QEPropertyBag> handleUiRequest(std::uint32_t handler, std::u16string_view message, QEPropertyBag& edited);
+    void takeEditedLogonProperties(const QEPropertyBag& edited); // replaces all; the driver's descriptors are dropped
     // What the database can do. Most of it is known only after a logon.
     QEPropertyBag& getCapabilities() const { return *m_capabilities; }
 

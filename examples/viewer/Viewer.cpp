@@ -14,6 +14,8 @@ namespace {
 
 using Numbers = std::vector<std::int32_t>;
 
+constexpr auto nothingToDrillOn = static_cast<plat::HResult>(0x80047CB7);
+
 template <typename Number>
 Number toNumber(const std::string& text)
 {
@@ -100,8 +102,10 @@ void Answer::drill()
     auto x = toNumber<std::int32_t>(m_query["x"]);
     auto y = toNumber<std::int32_t>(m_query["y"]);
     Ref<IPageGenerator> target; // of a chart, a map or a subreport
-    if (failed(m_view->DrillOnGraph(m_page, x, y, target))) // a click beside the bars stays on the page
+    plat::HResult result = m_view->DrillOnGraph(m_page, x, y, target);
+    if (result == nothingToDrillOn) // a click beside the bars stays on the page
         return;
+    m_engine.check(result, "drill down");
     if (!has("subreport") && m_engine.get(*target, &IPageGenerator::get_ContainingPageNumber) > 0) {
         std::string& place = m_query["subreport"];
         place = std::to_string(m_page) + "_" + std::to_string(x) + "_" + std::to_string(y);

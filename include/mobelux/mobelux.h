@@ -17,3 +17,4 @@
 #include "platform/com/Persistence.h"
 #include "platform/com/SafeArray.h"
 #include "platform/com/TypeInfo.h"
+#include "platform/system/UserInterface.h"

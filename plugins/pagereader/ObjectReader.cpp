@@ -54,6 +54,7 @@ static KTCode readDesignedObject(RecordReader& reader, const SharedTables& table
     case textObjectWithFields:
     case graphicObject:
     case oleObject:
+    case olapLabelsObject:
         return reader.read(object.toolTip, object.name);
     default:
         return success;

@@ -212,8 +212,8 @@ KTCode PageReader::readObjects(Content& content)
         ReadObject read =
             TRY(readObject(m_reader, type, m_tables, m_designedObjects, {section.rect.left, section.rect.top}));
         if (read.object.kind == Object::Kind::grid)
-            read.object.grid =
-                TRY(readGrid(m_reader, m_tables, m_designedObjects, {section.rect.left, section.rect.top}));
+            read.object.grid = TRY(readGrid(
+                m_reader, m_tables, m_designedObjects, {section.rect.left, section.rect.top}, section.objects));
         const ObjectPlace place {&content, content.sections.size() - 1, section.objects.size()};
         if (read.object.kind == Object::Kind::picture)
             m_pictures.emplace(PictureKey {m_ordinal, read.pictureIndex}, place);

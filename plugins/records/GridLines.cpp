@@ -47,6 +47,24 @@ std::vector<ShownStrip> findShownStrips(const GridAxis& axis)
     return strips;
 }
 
+// A member of a cube is named in its first strip, and holds until another one of its level or an outer one is named.
+std::vector<ShownStrip> findOlapStrips(const GridAxis& axis)
+{
+    std::vector<GridEntry> names(countHeadings(axis.groups));
+    std::vector<ShownStrip> strips;
+    for (std::size_t position = 0; position < axis.count; ++position) {
+        bool isNew = false;
+        for (std::size_t index = 0; index < names.size(); ++index) {
+            const GridCell* heading = axis.getHeading(position, index);
+            const bool isNamed = heading && heading->object;
+            if (isNew |= isNamed)
+                names[index] = {isNamed ? heading : nullptr};
+        }
+        strips.push_back({position, names});
+    }
+    return strips;
+}
+
 class GridArranger {
 public:
     GridArranger(const QPFGridRecord& grid, const QPFGridTableRecord& table)
@@ -116,8 +134,9 @@ void GridArranger::addColumns(const std::function<GridEntry(const ShownStrip&, s
 
 GridLines GridArranger::arrange()
 {
-    const std::vector<ShownStrip> rows = findShownStrips(describeRows());
-    m_columns = findShownStrips(describeColumns());
+    const auto findStrips = m_grid.isOlapGrid ? findOlapStrips : findShownStrips;
+    const std::vector<ShownStrip> rows = findStrips(describeRows());
+    m_columns = findStrips(describeColumns());
     if (rows.empty() || m_columns.empty())
         return {};
     const std::size_t headingColumns = rows.front().headings.size();

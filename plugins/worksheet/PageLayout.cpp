@@ -1,6 +1,7 @@
 // The form that looks like the pages. Each page gets its own rows, from the edges of the things on it.
 
 #include "plugins/documents/PageParts.h"
+#include "plugins/worksheet/GridTable.h"
 #include "plugins/worksheet/Layout.h"
 
 #include <numeric>
@@ -12,9 +13,9 @@ namespace worksheet {
 namespace {
 
 // The cells of one page.
-class Grid {
+class PageCells {
 public:
-    Grid(const Axis& columns, CellMaker&, const Page&, Sections);
+    PageCells(const Axis& columns, CellMaker&, const Page&, Sections);
 
     xls::Block block;
     std::vector<CellSource> sources;
@@ -22,11 +23,13 @@ public:
 private:
     struct Item {
         const Object* object;
-        const Section* section; // null inside a subreport
+        const Section* section; // null inside a subreport or a cross-tab
+        TwipRect rect;
         xls::Range range = {};
     };
 
     void collect(const Section&, const Section* mainSection);
+    std::size_t collectGrid(const Object&, std::size_t firstColumn);
     void makeRows(Sections);
     xls::Range findRange(const TwipRect&);
     void widen(std::size_t row, std::size_t lastColumn);
@@ -49,7 +52,7 @@ private:
     std::vector<std::vector<bool>> m_isTaken;
 };
 
-Grid::Grid(const Axis& columns, CellMaker& cells, const Page& page, Sections sections)
+PageCells::PageCells(const Axis& columns, CellMaker& cells, const Page& page, Sections sections)
     : m_columns(columns)
     , m_cells(cells)
     , m_page(page)
@@ -83,22 +86,25 @@ Grid::Grid(const Axis& columns, CellMaker& cells, const Page& page, Sections sec
     dropUnusedRows(sections);
 }
 
-void Grid::collect(const Section& section, const Section* mainSection)
+void PageCells::collect(const Section& section, const Section* mainSection)
 {
     const auto first = std::ssize(m_items);
     std::vector<const Content*> subreports;
+    std::size_t columnAfterGrid = 0;
     for (const Object& object : section.objects) {
-        if (object.picture || object.text.paragraphs.empty())
+        if (object.grid)
+            columnAfterGrid = collectGrid(object,
+                isFurtherPiece(section, object) ? columnAfterGrid : m_columns.findNearestEdge(object.rect.left));
+        else if (object.picture || object.text.paragraphs.empty())
             m_boxes.push_back({object.rect, object.border});
         else
-            m_items.push_back({&object, mainSection});
+            m_items.push_back({&object, mainSection, object.rect});
         if (object.picture)
             m_pictures.push_back(&object);
         if (object.subreport)
             subreports.push_back(object.subreport.get());
     }
-    std::ranges::stable_sort(
-        std::span(m_items).subspan(first), {}, [](const Item& item) { return item.object->rect.left; });
+    std::ranges::stable_sort(std::span(m_items).subspan(first), {}, [](const Item& item) { return item.rect.left; });
 
     for (const Content* subreport : subreports) {
         for (const Section& inner : subreport->sections)
@@ -110,8 +116,41 @@ void Grid::collect(const Section& section, const Section* mainSection)
     }
 }
 
+// Each column of a cross-tab gets whole columns of the sheet, at least one. Returns the column after the last.
+std::size_t PageCells::collectGrid(const Object& object, std::size_t firstColumn)
+{
+    const GridTable table(*object.grid);
+    if (table.places.empty())
+        return firstColumn;
+    std::size_t column = firstColumn;
+    std::vector<Twips> edges {m_columns.getStart(column)};
+    for (std::size_t i = 1; i < table.columnEdges.size(); ++i) {
+        const Twips width = table.columnEdges[i] - table.columnEdges[i - 1];
+        column = std::max(m_columns.findNearestEdge(edges.back() + width), column + 1);
+        edges.push_back(m_columns.getStart(column));
+    }
+
+    m_boxes.push_back({{edges.front(), object.rect.top, edges.back(), object.rect.bottom}, object.border});
+    for (const auto& [range, shown, background] : table.places) {
+        const TwipRect rect {edges[range.firstColumn], table.rowEdges[range.firstRow], edges[range.lastColumn + 1],
+            table.rowEdges[range.lastRow + 1]};
+        m_boxes.push_back({rect, {.background = background}});
+        if (shown)
+            m_items.push_back({shown, nullptr, rect});
+    }
+    auto findNearest = [](std::span<const Twips> among, Twips place) {
+        auto nearest = std::ranges::min_element(among, {}, [=](Twips edge) { return std::abs(edge - place); });
+        return static_cast<std::size_t>(nearest - among.begin());
+    };
+    auto moveX = [&](Twips x) { return edges[findNearest(table.columnEdges, x)]; };
+    auto moveY = [&](Twips y) { return table.rowEdges[findNearest(table.rowEdges, y)]; };
+    for (const auto& [kind, name, rect, border] : object.grid->lines)
+        m_lines.push_back({{moveX(rect.left), moveY(rect.top), moveX(rect.right), moveY(rect.bottom)}, border});
+    return column;
+}
+
 // Earlier edges win over later ones that are near them.
-void Grid::makeRows(Sections sections)
+void PageCells::makeRows(Sections sections)
 {
     constexpr Twips closely = 15, roughly = 90, veryRoughly = 150;
     for (const Section* section : sections) {
@@ -119,7 +158,7 @@ void Grid::makeRows(Sections sections)
         m_rows.addEdge(section->rect.bottom, closely);
     }
     for (const Item& item : m_items)
-        m_rows.addEdge(item.object->rect.top, roughly);
+        m_rows.addEdge(item.rect.top, roughly);
     for (const Box& line : m_lines)
         m_rows.addEdge(line.rect.top, roughly);
     for (const Box& box : m_boxes) {
@@ -127,7 +166,7 @@ void Grid::makeRows(Sections sections)
             m_rows.addEdge(box.isVisible() ? edge : 0, roughly);
     }
     for (const Item& item : m_items)
-        m_rows.addEdge(item.object->rect.bottom, veryRoughly);
+        m_rows.addEdge(item.rect.bottom, veryRoughly);
 
     // The last row lies below everything.
     for (std::size_t row = 0; row <= m_rows.getCount(); ++row) {
@@ -138,14 +177,14 @@ void Grid::makeRows(Sections sections)
     m_isTaken.resize(block.rows.size());
 }
 
-void Grid::widen(std::size_t row, std::size_t lastColumn)
+void PageCells::widen(std::size_t row, std::size_t lastColumn)
 {
     block.rows[row].cells.resize(std::max(block.rows[row].cells.size(), lastColumn + 1));
     m_isTaken[row].resize(block.rows[row].cells.size());
 }
 
 // Returns at least one cell, and creates the cells.
-xls::Range Grid::findRange(const TwipRect& rect)
+xls::Range PageCells::findRange(const TwipRect& rect)
 {
     auto find = [](const Axis& axis, Twips start, Twips end, std::size_t count) {
         std::size_t first = std::min(axis.findNearestEdge(start), count - 1);
@@ -161,14 +200,14 @@ xls::Range Grid::findRange(const TwipRect& rect)
     return {firstRow, lastRow, firstColumn, lastColumn};
 }
 
-void Grid::drawBox(const Box& box)
+void PageCells::drawBox(const Box& box)
 {
     if (box.isVisible() && !box.rect.isEmpty())
         paint(block.rows, findRange(box.rect), box.border);
 }
 
 // A line becomes the nearest edge of the cells that it lies in. One between two sections belongs to the upper one.
-void Grid::drawLine(const Box& line)
+void PageCells::drawLine(const Box& line)
 {
     TwipRect rect = line.rect;
     Border border = line.border;
@@ -188,9 +227,9 @@ void Grid::drawLine(const Box& line)
 }
 
 // An object whose cell is taken moves to the right, so that none is lost.
-void Grid::claimFirstCell(Item& item)
+void PageCells::claimFirstCell(Item& item)
 {
-    xls::Range& range = item.range = findRange(item.object->rect);
+    xls::Range& range = item.range = findRange(item.rect);
     std::vector<bool>& isTaken = m_isTaken[range.firstRow];
     while (range.firstColumn < isTaken.size() && isTaken[range.firstColumn])
         ++range.firstColumn;
@@ -200,7 +239,7 @@ void Grid::claimFirstCell(Item& item)
     isTaken[range.firstColumn] = true;
 }
 
-void Grid::claimOtherCells(Item& item)
+void PageCells::claimOtherCells(Item& item)
 {
     xls::Range& range = item.range;
     auto findTaken = [&](std::size_t row, std::size_t column) {
@@ -219,7 +258,7 @@ void Grid::claimOtherCells(Item& item)
     }
 }
 
-void Grid::fill(const Item& item)
+void PageCells::fill(const Item& item)
 {
     const xls::Range& range = item.range;
     paint(block.rows, range, item.object->border);
@@ -239,7 +278,7 @@ void Grid::fill(const Item& item)
     sources.push_back({range.firstRow, range.firstColumn, item.object, item.section});
 }
 
-void Grid::addPicture(const Object& object)
+void PageCells::addPicture(const Object& object)
 {
     const TwipRect& rect = object.contentRect;
     auto across = [&](Twips x) { return m_columns.locate(std::min(x, m_columns.getStart(xls::maxColumns) - 1)); };
@@ -252,7 +291,7 @@ void Grid::addPicture(const Object& object)
 }
 
 // These lie where a section was left out, or in the empty part of the page.
-void Grid::dropUnusedRows(Sections sections)
+void PageCells::dropUnusedRows(Sections sections)
 {
     std::vector<xls::Row> kept;
     std::vector<std::size_t> newNumbers;
@@ -286,8 +325,8 @@ public:
 private:
     void arrange(const Page& page, Sections sections) override
     {
-        Grid grid(m_columns, m_cells, page, sections);
-        add(std::move(grid.block), grid.sources);
+        PageCells cells(m_columns, m_cells, page, sections);
+        add(std::move(cells.block), cells.sources);
     }
 };
 

@@ -1,6 +1,7 @@
 // The tabular and the data-only form, in which every object is one cell and nothing is merged.
 
 #include "plugins/common/ColumnName.h"
+#include "plugins/worksheet/GridTable.h"
 #include "plugins/worksheet/Layout.h"
 
 using namespace pages;
@@ -28,6 +29,8 @@ private:
     void arrange(const Page&, Sections) override;
     void beginSheet() override;
     void addSection(const Section&, const Section* mainSection);
+    void addGrid(const Section&, const Object& firstPiece);
+    void putGridCell(xls::Block&, std::size_t row, std::size_t column, const GridTable::Place&);
     bool continueText(const Object&, const Section* mainSection);
     void addEmptyRows(Twips gap);
     void addRow(Objects, const Section&, const Section* mainSection);
@@ -40,6 +43,7 @@ private:
     std::map<std::u16string_view, std::size_t> m_columnsByName;
     // The texts that a page break has cut, by the name of their object and whether that is in the main report.
     std::map<std::pair<std::u16string, bool>, xls::OpenText> m_openTexts;
+    KTString m_lastGridName;
 };
 
 RowLayout::RowLayout(const QPFReportRecord& report, const QPFWorksheetOptions& options, RowOptions wanted)
@@ -90,7 +94,7 @@ void RowLayout::arrange(const Page&, Sections sections)
     }
 }
 
-// The rows of a section's subreports follow its own.
+// The rows of a section's cross-tabs and subreports follow its own.
 void RowLayout::addSection(const Section& section, const Section* mainSection)
 {
     std::vector<const Object*> objects;
@@ -118,10 +122,62 @@ void RowLayout::addSection(const Section& section, const Section* mainSection)
             reached = std::max(reached, object->rect.bottom);
     }
     for (const Object& object : section.objects) {
+        if (object.grid && !isFurtherPiece(section, object))
+            addGrid(section, object);
         for (const Section& inner :
             object.subreport ? std::span(object.subreport->sections) : std::span<const Section>())
             addSection(inner, nullptr);
     }
+}
+
+// The pieces and pages of a cross-tab are joined into one table, in which each row and column names all its groups.
+void RowLayout::addGrid(const Section& section, const Object& firstPiece)
+{
+    const bool hasHeadings =
+        std::exchange(m_lastGridName, firstPiece.name) != firstPiece.name || !firstPiece.isContinued;
+    xls::Block block;
+    std::vector<CellSource> sources;
+    std::size_t start = m_wanted.keepsPositions ? m_columns.findNearestEdge(firstPiece.rect.left) : 0;
+    for (const Object& piece : std::span(&firstPiece, &section.objects.back() + 1)) {
+        if (&piece != &firstPiece && !isFurtherPiece(section, piece))
+            break;
+        const GridTable table(*piece.grid);
+        const std::size_t firstRow = hasHeadings ? 0 : table.headingRowCount;
+        const std::size_t firstColumn = &piece == &firstPiece ? 0 : table.headingColumnCount;
+        for (const GridTable::Place& place : table.places) {
+            xls::Range range = place.range;
+            if (range.firstRow < firstRow || range.firstColumn < firstColumn)
+                continue;
+            // The label of a total also covers the places of the inner groups, but is written once.
+            if (range.firstRow < table.headingRowCount)
+                range.lastRow = range.firstRow;
+            else
+                range.lastColumn = range.firstColumn;
+            for (std::size_t row = range.firstRow; row <= range.lastRow; ++row) {
+                for (std::size_t column = range.firstColumn; column <= range.lastColumn; ++column) {
+                    sources.push_back({row - firstRow, start + column - firstColumn, place.object});
+                    putGridCell(block, sources.back().row, sources.back().column, place);
+                }
+            }
+        }
+        start += table.places.empty() ? 0 : table.columnEdges.size() - 1 - firstColumn;
+    }
+    if (!block.rows.empty())
+        add(std::move(block), sources);
+}
+
+void RowLayout::putGridCell(xls::Block& block, std::size_t row, std::size_t column, const GridTable::Place& place)
+{
+    block.rows.resize(std::max(block.rows.size(), row + 1));
+    std::vector<xls::Cell>& cells = block.rows[row].cells;
+    cells.resize(std::max(cells.size(), column + 1));
+    if (place.object)
+        cells[column] = m_cells.makeCell(*place.object);
+    if (!m_wanted.keepsFormats)
+        return;
+    paint(block.rows, {row, row, column, column}, {.background = place.background});
+    if (place.object)
+        paint(block.rows, {row, row, column, column}, place.object->border);
 }
 
 // Returns true for the rest of a text from the page before, and appends it to that text's cell.

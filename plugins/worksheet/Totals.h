@@ -11,7 +11,7 @@ struct CellSource {
     std::size_t row = 0;
     std::size_t column = 0;
     const pages::Object* object = nullptr;
-    const pages::Section* section = nullptr; // null inside a subreport
+    const pages::Section* section = nullptr; // null inside a subreport or a cross-tab
 };
 
 // Turns the summaries in footers into worksheet functions over the details above them. A summary stays a plain number

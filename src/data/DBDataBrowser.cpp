@@ -43,7 +43,14 @@ KTCode DBDataBrowser::open()
         if (const DSPromptingVarValue* value = findCurrentParameterValue(m_database, parameter.name))
             TRY(query.setParameterValue(*value));
     }
-    query.getEngineQuery()->getOptions() = {.maximumRows = m_options.maximumRows, .isDistinct = m_options.isDistinct};
+    for (const DSPromptingVarValue* value : m_options.parameterValues)
+        TRY(query.setParameterValue(*value));
+    if (m_options.isSorted)
+        TRY(query.addSortField(*m_places.front().field, QESortOrder::ascending));
+    TRY(query.setSelectionFilter(m_options.selection));
+    query.getEngineQuery()->getOptions() = {.maximumRows = m_options.maximumRows,
+        .isDistinct = m_options.isDistinct,
+        .isExact = m_options.isSorted || m_options.selection};
 
     m_hasRead = false;
     m_fields = {};

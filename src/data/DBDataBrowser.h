@@ -1,6 +1,7 @@
 #pragma once
 
 #include "data/DBRowset.h"
+#include "query/QESelection.h"
 #include "reportdef/fieldmgr/RDTypedValue.h"
 
 // Reads the values of some database fields or SQL expressions outside any run of the report.
@@ -9,6 +10,9 @@ public:
     struct Options {
         bool isDistinct = false;
         std::uint32_t maximumRows = 0; // 0: all
+        bool isSorted = false; // by the first field
+        QERef<QESelection> selection = {}; // applied exactly
+        std::span<const DSPromptingVarValue* const> parameterValues = {}; // take precedence over the current ones
     };
     DBDataBrowser(DBDatabaseDefinition&, Options);
 

@@ -137,7 +137,7 @@ std::optional<std::pair<KTString, KTString>> splitQualifiedName(const KTString& 
 std::optional<DBDatabaseField> DBDatabaseDefinition::findField(
     const KTString& fieldName, const KTString& tableName) const
 {
-    const DBDatabaseTable* table = findTable(tableName);
+    const DBDatabaseTable* table = m_singleTableFallback && m_tables.size() == 1 ? getTable(0) : findTable(tableName);
     return table ? table->findField(fieldName) : std::nullopt;
 }
 

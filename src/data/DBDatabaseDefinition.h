@@ -7,6 +7,8 @@
 #include "query/QERoot.h"
 #include "reportdef/containers/RDUpperLayers.h"
 
+struct PreQEFileReference;
+
 // What a report's connections can do. The values are those of the query engine's list.
 enum class DBCapability : std::uint32_t {
     pushDownSorting = 1,
@@ -189,6 +191,7 @@ public:
     KTResult<bool> openAndRefreshParameterFields();
     // The values with which a table was added are kept, so that the first run needn't ask for them again.
     const DSPromptingVarValue* findParameterValueById(std::uint16_t parameterId) const;
+    void keepParameterValue(const DSPromptingVarValue&); // for each table that has the parameter
     void clearParameterValueSets();
 
     // --- Storage. The fields that are stored or loaded after this definition refer to its columns by id, until endSave
@@ -199,6 +202,10 @@ public:
     KTCode bindParameterValueSets() override; // when the fields have been loaded
     void endLoad() override;
     void discardTableParameterFields() override { } // see takeParameterFields
+    // --- Older reports (DBDatabaseDefinitionOlder.cpp)
+    KTCode convertOlderDatabase(TLVDescriptor&); // the definition must be empty
+    OlderVersion getConvertedDocumentValues() const override { return m_olderVersion; }
+
     KTString dump() const; // tables and links, one line for each
 
     // --- RDColumnSource
@@ -208,6 +215,7 @@ public:
     KTResult<RDColumnPtr> getColumn(std::uint32_t index) override;
     bool refersByIndex() const override { return static_cast<bool>(m_loadSession); }
     KTResult<RDColumnPtr> loadColumn(KTRecordArchive&, RDValueType, std::uint32_t valueSize) override;
+    KTResult<RDColumnPtr> loadFieldReference(KTArchive&, RDValueType, std::uint32_t valueSize) override;
     KTResult<std::vector<Table>> getTables() override;
     KTResult<Expression> checkSQLExpression(
         const KTString& text, std::span<RDDatabaseFieldDefinition* const> fields) override;
@@ -248,6 +256,11 @@ private:
     KTCode storeRecord(KTRecordArchive&);
     KTCode loadSession(plat::IStorage&);
     KTCode readRecord(KTRecordArchive&);
+    KTResult<RDColumnPtr> findOrAddField(const KTString& qualifiedName, RDValueType, std::uint32_t valueSize);
+    KTCode addQueryFile(const PreQEFileReference&);
+    KTCode addDictionary(std::span<const std::byte> attributes);
+    KTCode refreshQueryConnections();
+    KTCode addConvertedParameters();
     KTResult<std::uint32_t> getObjectId(const QEObject&) const;
     template <typename T>
     KTResult<QERef<T>> getObjectById(std::uint32_t) const;
@@ -267,6 +280,9 @@ private:
     QERef<QESessionReader> m_loadSession; // during a load
     KTString m_keptName; // these two are only loaded and stored again
     std::int16_t m_keptValue = 0;
+    OlderVersion m_olderVersion;
+    bool m_isConverted = false; // until its parameters have their fields
+    bool m_singleTableFallback = false; // the report read a query file, whose fields it names by the query's tables
 };
 
 // Splits "Table.Field" or, without a point, "Table:Field".
@@ -276,3 +292,4 @@ std::optional<std::pair<KTString, KTString>> splitQualifiedName(const KTString&)
 KTResult<std::unique_ptr<RDDatabase>> createDatabaseDefinition(RDReportDefinition&);
 KTResult<std::unique_ptr<RDDatabase>> createDatabaseDefinitionFromStorage(
     RDReportDefinition&, KTRecordArchive&, plat::IStorage&);
+KTResult<std::unique_ptr<RDDatabase>> createDatabaseDefinitionFromTLV(RDReportDefinition&, TLVDescriptor&);

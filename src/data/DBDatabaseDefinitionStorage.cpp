@@ -3,8 +3,10 @@
 #include "data/DBDatabaseDefinition.h"
 #include "data/DBDebugFile.h"
 #include "data/DBErrors.h"
+#include "ktlib/archive/KTArchive.h"
 #include "ktlib/archive/KTRecordLayout.h"
 #include "ktlib/archive/RecordType.h"
+#include "ktlib/archive/TLVDescriptor.h"
 #include "ktlib/base/KTError.h"
 #include "ktlib/documents/KTOleStreamFile.h"
 #include "messages/database.h"
@@ -210,8 +212,10 @@ KTCode DBDatabaseDefinition::load(KTRecordArchive& archive, plat::IStorage& stor
     if (m_loadSession)
         return KTRStoreError(codes::databaseLoadFailed);
     KTCode code = loadSession(storage);
-    if (code.succeeded())
+    if (code.succeeded() && !m_isConverted)
         code = readRecord(archive);
+    if (code.succeeded() && !m_isConverted)
+        code = refreshQueryConnections();
     if (code.succeeded()) {
         logOnDictionaries(*this);
         return success;
@@ -225,8 +229,10 @@ KTCode DBDatabaseDefinition::loadSession(plat::IStorage& storage)
     constexpr std::uint32_t mode = plat::access::exclusive | plat::access::read;
     KTOleStreamFile stream;
     if (stream.openStream(storage, sessionStream, mode).failed()) {
-        bool isOlderReport = stream.openStream(storage, u"Database (TLV)", mode).succeeded();
-        return KTRStoreError(isOlderReport ? codes::notSupported : codes::sessionLoadFailed);
+        TLVDescriptor older;
+        if (OpenTLVStream(storage, u"Database (TLV)", older).failed())
+            return KTRStoreError(codes::sessionLoadFailed);
+        return convertOlderDatabase(older);
     }
     m_loadSession = plat::makeObject<QESessionReader>(*m_root);
     return mapped(m_loadSession->read(stream));
@@ -268,7 +274,8 @@ KTResult<RDColumnPtr> DBDatabaseDefinition::getColumn(std::uint32_t index)
 }
 
 // Older reports store a tag, a length, and the column's qualified name in the system's code page.
-static KTResult<KTString> loadQualifiedName(KTRecordArchive& archive)
+template <typename Archive>
+static KTResult<KTString> loadQualifiedName(Archive& archive)
 {
     constexpr std::uint16_t tagWithPrefix = 4140;
     constexpr std::size_t prefixSize = 8;
@@ -282,11 +289,22 @@ static KTResult<KTString> loadQualifiedName(KTRecordArchive& archive)
     return KTString(plat::fromNarrow(bytes.c_str()));
 }
 
-// A column that the table no longer has is added to it, so that the report still loads.
 KTResult<RDColumnPtr> DBDatabaseDefinition::loadColumn(
     KTRecordArchive& archive, RDValueType type, std::uint32_t valueSize)
 {
-    KTString name = TRY(loadQualifiedName(archive));
+    return findOrAddField(TRY(loadQualifiedName(archive)), type, valueSize);
+}
+
+KTResult<RDColumnPtr> DBDatabaseDefinition::loadFieldReference(
+    KTArchive& archive, RDValueType type, std::uint32_t valueSize)
+{
+    return findOrAddField(TRY(loadQualifiedName(archive)), type, valueSize);
+}
+
+// A column that the table no longer has is added to it, so that the report still loads.
+KTResult<RDColumnPtr> DBDatabaseDefinition::findOrAddField(
+    const KTString& name, RDValueType type, std::uint32_t valueSize)
+{
     if (RDColumnPtr column = TRY(findColumn(name)))
         return column;
     auto parts = splitQualifiedName(name);

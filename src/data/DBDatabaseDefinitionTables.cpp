@@ -2,12 +2,14 @@
 #include "data/DBDatabaseDefinition.h"
 #include "data/DBErrors.h"
 #include "data/DBLogOn.h"
+#include "data/DBParameterPrompting.h"
 #include "data/DBStructureChange.h"
 #include "ktlib/base/KTError.h"
 #include "main/OptionGroups.h"
 #include "messages/database.h"
 #include "messages/ktlib.h"
 #include "platform/files/Settings.h"
+#include "platform/system/UserInterface.h"
 #include "query/QEAliasNames.h"
 #include "query/QEQueryDefinition.h"
 #include "reportdef/containers/RDReportDefinition.h"
@@ -65,12 +67,16 @@ KTResult<DBDatabaseTable*> DBDatabaseDefinition::addTableThroughConnection(
     std::vector<QERef<QETable>> tables = TRY(makeTables(connection, info, parameters));
     if (tables.empty())
         return KTRStoreError(codes::tableNotFound, {}, connection.getLocation());
+    std::vector<std::vector<DBParameterInfo>> answers; // the change refers to them
     DBStructureChange change;
     for (const auto& table : tables) {
         if (!info.alias.isEmpty() && tables.size() == 1)
             table->forceName(makeValidAliasName(info.alias));
-        TRY(verifyNewTable(*this, *table, parameters));
-        change.add(*this, table, parameters.given);
+        DBParameterSource values = parameters;
+        if (values.needsValues && !table->getParameters().empty() && plat::userInterface().isAttended())
+            values.given = answers.emplace_back(TRY(promptForTableParameters(*this, *table)));
+        TRY(verifyNewTable(*this, *table, values));
+        change.add(*this, table, values.given);
     }
     TRY(change.commit());
     return m_tables.back().get();

@@ -1,6 +1,7 @@
 #include "data/DBFieldMapping.h"
 
 #include "data/DBDatabaseDefinition.h"
+#include "data/DBDialogs.h"
 #include "ktlib/base/KTError.h"
 #include "messages/ktlib.h"
 #include "reportdef/containers/RDReportDefinition.h"
@@ -160,7 +161,7 @@ KTResult<DBFieldMapping> mapFieldsByName(const DBDatabaseTable& oldTable, const 
     std::vector<DBDatabaseField> candidates = newTable.getAllFields();
     DBFieldMapping mapping = autoMapFields(fields, candidates);
     if (!mapping.dropped.empty() && definition.fieldMappingType == vxPromptFieldMapping)
-        return KTRStoreError(codes::notSupported); // There is no dialog in which a user could pair the rest.
+        mapping = TRY(askUserForMapping(oldTable, newTable, fields, mapping));
     if (!mapping.dropped.empty() && definition.fieldMappingType == vxEventFieldMapping) {
         if (const auto indexes = TRY(askHost(oldTable, fields, candidates)))
             mapping = mapFieldsByIndexes(fields, candidates, *indexes);

@@ -22,7 +22,7 @@ struct DBParameterInfo {
 // else the report's current one, else its default.
 struct DBParameterSource {
     std::span<const DBParameterInfo> given = {};
-    bool needsValues = false; // a parameter without any value is an error; otherwise it is null
+    bool needsValues = false; // the user is asked; with nobody there, a missing value is an error rather than null
 };
 
 // Returns the values with which a table of the definition is verified.

@@ -1,5 +1,6 @@
 #include "data/DBStructureChange.h"
 
+#include "data/DBListOfValues.h"
 #include "ktlib/base/KTError.h"
 #include "messages/database.h"
 #include "query/QEAliasNames.h"
@@ -146,6 +147,7 @@ void DBStructureChange::apply(const Renaming& renaming)
             set.tableName = renaming.alias;
     }
     ignoreFailure(getFieldManager(table).renameInFormulas({RDRenaming::What::table, oldAlias, renaming.alias}));
+    updateListOfValuesSources(table.getOwner(), {oldAlias, renaming.alias});
 }
 
 using Partners = std::unordered_map<const QETableField*, const DBDatabaseField*>;
@@ -214,7 +216,8 @@ void DBStructureChange::apply(const Replacement& replacement)
             link.setToField(&partner->second->getEngineField());
     }
     std::erase_if(definition.m_links, [&](const DBTableLink& link) { return link.touches(table); });
-    table = DBDatabaseTable(definition, replacement.newTable);
+    const DBDatabaseTable old = std::exchange(table, DBDatabaseTable(definition, replacement.newTable));
+    updateListOfValuesSources(definition, {old.getName(), table.getName(), &old, &replacement.mapping});
 }
 
 void DBStructureChange::applyRemoval(DBDatabaseTable& table)
@@ -223,6 +226,7 @@ void DBStructureChange::applyRemoval(DBDatabaseTable& table)
     deleteFieldsWithoutPartner(table, {});
     std::erase_if(definition.m_links, [&](const DBTableLink& link) { return link.touches(table); });
     definition.removeParameterValueSet(table.getName());
+    updateListOfValuesSources(definition, {.tableName = table.getName()});
     if (definition.m_hiddenTable.get() == &table)
         definition.m_hiddenTable.reset();
     else

@@ -54,7 +54,11 @@ KTCode ExportDriver::process()
 
     ExportFormatLibrary& library = m_router.getFormatLibrary();
     TRY(m_router.checkFormatStatus(library.call(qpf::startJob, m_router.getFormatJob(), &m_callbacks)));
+    if (m_window)
+        m_window->setBusy(true);
     TRY(run());
+    if (m_window)
+        m_window->setBusy(false);
     m_sink->setPercentComplete(100);
     if (m_router.pollForCancel())
         return codes::userCancelled;

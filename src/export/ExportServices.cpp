@@ -80,6 +80,10 @@ void ExportServices::connect(QPFEngineCallbacks& engine)
     engine.getHyperlink = call<&Self::getHyperlink, Formats::all>;
     engine.getFieldObjectPicture = call<&Self::getFieldObjectPicture>;
     engine.getObjectPicture = call<&Self::getObjectPicture>;
+    engine.getLegacyGridRecord = [](QPContext*, const void** table) {
+        *table = nullptr;
+        return QPStatus::ok;
+    };
     engine.getGridRecord = call<&Self::getGridRecord>;
     engine.getGridRecordWithLabels = call<&Self::getGridRecordWithLabels>;
     engine.getFont = call<&Self::getFont>;

@@ -11,9 +11,12 @@ static KTResult<QPStatus> makeGridTable(std::shared_ptr<ExportGridTable>& table,
 {
     table = nullptr;
     result = nullptr;
-    if (auto view = TRY(PFGridView::fetch(static_cast<const RDGridObject&>(*sourceOf(grid).object), context))) {
+    const auto& object = static_cast<const RDGridObject&>(*sourceOf(grid).object);
+    if (object.getDefinition().getCells().empty()) // an OLAP grid with nothing on one of its axes
+        return QPStatus::ok;
+    if (auto view = TRY(PFGridView::fetch(object, context))) {
         table = std::make_shared<ExportGridTable>(std::move(view), labels);
-        result = TRY(table->makeTableRecord());
+        result = TRY(table->makeTableRecord(context));
     }
     return QPStatus::ok;
 }

@@ -7,20 +7,24 @@
 #include "data/DBDatabaseDefinition.h"
 #include "data/DBThreadState.h"
 #include "data/com/DBDatabaseDefinitionProxy.h"
+#include "dialogs/ui/DialogUserInterface.h"
 #include "ktlib/module/DiagnosticLogger.h"
 #include "lumo/Engine.h"
 #include "main/CMMethodTrace.h"
 #include "main/OptionGroups.h"
 #include "messages/host.h"
+#include "older/tagged/RDOldReportFile.h"
+#include "older/version5/RDVersion5Report.h"
 #include "platform/com/ErrorInfo.h"
 #include "platform/system/Log.h"
 #include "print/analysis/DSAnalysisData.h"
 #include "print/datasource/DataSourceManager.h"
 #include "print/format/PFInfo.h"
 #include "reportdef/chart/RDChartObject.h"
-#include "reportdef/map/RDMapObject.h"
 #include "reportdef/containers/RDUpperLayers.h"
 #include "reportdef/grid/RDCrossTabObject.h"
+#include "reportdef/map/RDMapObject.h"
+#include "reportdef/olapgrid/RDOlapGridObject.h"
 #include "values/RDDefaultFieldFormats.h"
 
 void startEngine() { getModule(); }
@@ -37,16 +41,22 @@ static void connectLayers()
     setUpperLayers({
         .createDatabase = createDatabaseDefinition,
         .loadDatabase = createDatabaseDefinitionFromStorage,
+        .convertDatabase = createDatabaseDefinitionFromTLV,
+        .loadVersion5 = loadVersion5Report,
+        .convertOldReportFile = convertOldReportFile,
         .createDataSources = DataSourceManager::create,
         .createPageInfos = PFInfoList::create,
         .createObjectInstances = DSAnalysisData::create,
         .isThreadSafe = [] { return getModule().inThreadSafeMode(); },
     });
     RDCrossTabObject::registerMaker();
+    RDOlapGridObject::registerMaker();
+    plat::setDisplayInterface(DialogUserInterface::onDisplay());
     registerDatabaseProxy();
     registerFieldProxies();
     registerLayoutProxies();
     registerGridProxies();
+    registerOlapGridProxy();
     registerChartObject();
     registerChartProxy();
     registerMapObject();

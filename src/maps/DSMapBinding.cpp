@@ -22,7 +22,11 @@ KTCode DSMapControl::buildMap()
     Layers installed = getInstalledLayers();
     auto bind = [&] {
         MapDataset dataset = TRY(makeDataset());
-        return isGrouped ? bindCombinedRegions(dataset, installed) : bindData(dataset, installed);
+        if (isGrouped)
+            return bindCombinedRegions(
+                dataset, installed, [&](const KTString& group) { return getNamedGroupMembers(group); });
+        isGrouped = bindData(dataset, installed).failed();
+        return isGrouped ? bindOlapMembers(dataset, installed) : success;
     };
     if (KTCode code = bind(); code.failed()) {
         m_instance->discardPictures();
@@ -57,6 +61,8 @@ static const RDFieldDefinition* findFirstValueField(const RDValueGridDefinitionB
 {
     if (const auto* standard = castTo<RDStandardValueGridDefinition>(values))
         return standard->getValueField(0);
+    if (const auto* olap = castTo<RDOlapValueGridDefinition>(values))
+        return olap->getGridObject() ? olap->getGridObject()->getValueField() : nullptr;
     const auto* crossTab = castTo<RDCrossTabValueGridDefinition>(values);
     return crossTab ? crossTab->getSummary() : nullptr;
 }

@@ -33,12 +33,19 @@ const RDGroupOptions& getNamedGroups(const DSMapState& instance)
     return *instance.getMapDefinition()->getValueGridDefinition()->getConditions()[0];
 }
 
+RDOlapValueGridDefinition* findOlapValues(const DSMapState& instance)
+{
+    return castTo<RDOlapValueGridDefinition>(instance.getMapDefinition()->getValueGridDefinition());
+}
+
 } // namespace
 
 KTString DSMapControl::getCombinedLayerName() const
 {
     KTString name;
     name.loadString(codes::combinedLayerPrefix);
+    if (const RDOlapValueGridDefinition* olap = findOlapValues(*m_instance))
+        return name + olap->conditions[0].dimensionName;
     const RDFieldDefinition* field = getNamedGroups(*m_instance).getConditionField();
     return field ? name + field->getName() : name;
 }
@@ -58,7 +65,25 @@ std::vector<KTString> DSMapControl::getNamedGroupMembers(const KTString& group) 
     return options.keepsOtherValuesInOwnGroups() ? std::vector {group} : std::vector<KTString>();
 }
 
-KTCode DSMapControl::bindCombinedRegions(const MapDataset& groups, const Layers& installed)
+// The members of a cube that are no regions may consist of regions on a deeper level. Looking for them needs the cube.
+KTCode DSMapControl::bindOlapMembers(const MapDataset& groups, const Layers& installed)
+{
+    RDOlapValueGridDefinition* olap = findOlapValues(*m_instance);
+    if (!olap || olap->valueKind == RDOlapGridConditions::asShown)
+        return codes::notSupported;
+    const std::uint16_t deepest = TRY(olap->matchGridDimensions(0));
+    for (std::uint32_t level = olap->conditions[0].value + 1; level <= deepest; ++level) {
+        auto findMembers = [&](const KTString& group) {
+            return olap->getChildMemberNames(group, static_cast<std::uint16_t>(level));
+        };
+        if (const KTCode code = bindCombinedRegions(groups, installed, findMembers); code != codes::notSupported)
+            return code;
+    }
+    return codes::notSupported;
+}
+
+KTCode DSMapControl::bindCombinedRegions(
+    const MapDataset& groups, const Layers& installed, const FindMembers& findMembers)
 {
     KTString name = getCombinedLayerName();
     std::erase_if(m_control.layers, [&](const MapControl::Layer& layer) { return layer.data->getName() == name; });
@@ -67,7 +92,7 @@ KTCode DSMapControl::bindCombinedRegions(const MapDataset& groups, const Layers&
     std::vector<std::vector<KTString>> membersByGroup;
     MapDataset members;
     for (const MapDataset::Row& group : groups.rows) {
-        for (const KTString& member : membersByGroup.emplace_back(getNamedGroupMembers(group.name)))
+        for (const KTString& member : membersByGroup.emplace_back(TRY(findMembers(group.name))))
             members.rows.push_back({member, {}});
     }
     TRY(bindData(members, installed));

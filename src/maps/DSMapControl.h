@@ -54,7 +54,9 @@ private:
     // DSMapCombinedRegions.cpp
     KTString getCombinedLayerName() const;
     std::vector<KTString> getNamedGroupMembers(const KTString& group) const;
-    KTCode bindCombinedRegions(const MapDataset& groups, const Layers&);
+    using FindMembers = std::function<KTResult<std::vector<KTString>>(const KTString& group)>;
+    KTCode bindCombinedRegions(const MapDataset& groups, const Layers&, const FindMembers&);
+    KTCode bindOlapMembers(const MapDataset& groups, const Layers&);
 
     // DSMapPictures.cpp
     void setVisibleArea(TwipSize);

@@ -7,6 +7,7 @@ class RDColumnSource;
 class RDCrossTab;
 class RDNamedObjectWithProxy;
 class RDObjectInstances;
+class RDOLAPCubeManager;
 class RDOlapGrid;
 class RDReport;
 class RDXmlTag;

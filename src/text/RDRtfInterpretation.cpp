@@ -16,7 +16,7 @@ static RDLineSpacing toLineSpacing(const KTLineSpacing& spacing)
     return {vxMultipleSpacing, static_cast<std::uint32_t>(std::clamp<double>(spacing.value * 0x10000, 0, INT32_MAX))};
 }
 
-static RDParagraphFormat toParagraphFormat(const KTParagraphFormat& source)
+RDParagraphFormat toParagraphFormat(const KTParagraphFormat& source)
 {
     RDParagraphFormat format;
     format.indents = {.left = pointsToTwips(source.leftIndent),
@@ -30,7 +30,7 @@ static RDParagraphFormat toParagraphFormat(const KTParagraphFormat& source)
     return format;
 }
 
-static RDFontColour toFontColour(FontManager& fonts, const KTCharFormat& format)
+RDFontColour toFontColour(FontManager& fonts, const KTCharFormat& format)
 {
     KTFontDesc font;
     font.mask = KTFontDesc::everything;

@@ -6,6 +6,9 @@
 #include <string_view>
 
 class LogicalFont;
+struct KTCharFormat;
+struct KTParagraphFormat;
+struct RDParagraphFormat;
 
 // These turn marked-up text into paragraphs, with fonts from the report's font manager. When one fails, callers show
 // the text as it is.
@@ -16,3 +19,7 @@ KTCode interpretHtmlText(FontManager&, RDTextContent&, std::u16string_view html,
 
 // Replaces the paragraphs of the content.
 KTCode interpretRtfText(FontManager&, RDTextContent&, std::u16string_view rtf);
+
+// These convert the formats of rich text to those of paragraphs.
+RDParagraphFormat toParagraphFormat(const KTParagraphFormat&);
+RDFontColour toFontColour(FontManager&, const KTCharFormat&);

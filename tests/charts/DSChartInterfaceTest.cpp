@@ -1,7 +1,10 @@
 #include "charts/DSChartEditor.h"
 #include "charts/DSChartFeed.h"
 #include "charts/TestChart.h"
+#include "ktlib/archive/KTImplode.h"
+#include "ktlib/archive/TLVDescriptor.h"
 #include "ktlib/base/KTError.h"
+#include "ktlib/files/KTMemFile.h"
 #include "messages/ktlib.h"
 #include "reportdef/containers/RDReportDocument.h"
 
@@ -258,6 +261,28 @@ TEST(ChartStorage, graphComesBackFromItsStream)
     EXPECT_EQ(bound->getChartType().subtype, Type::sideBySideBar);
     EXPECT_TRUE(bound->loadGraph(document, 12, zlib, vector));
     EXPECT_EQ(bound->getChartType().subtype, Type::doughnut);
+}
+
+TEST(ChartStorage, graphComesBackFromAnOldRecord)
+{
+    constexpr std::uint16_t graphRecord = 4156;
+    TestChart chart(Type::doughnut, twoSeries);
+    KTMemFile file(chart.bind()->saveGraphToBytes()), packed;
+    ASSERT_EQ(implode(file, packed), success);
+    const auto length = static_cast<std::uint32_t>(file.getLength());
+    const std::uint16_t header[] = {graphRecord, static_cast<std::uint16_t>(packed.getLength())};
+    MemoryHandle block = packed.detach();
+    block.insert(block.begin(), std::as_bytes(std::span(header)).begin(), std::as_bytes(std::span(header)).end());
+
+    for (const std::uint32_t claimed : {length - 1, length, UINT32_MAX}) {
+        TLVDescriptor records;
+        ASSERT_EQ(OpenTLVBlock(MemoryHandle(block), records), success);
+        ChartGraph loaded;
+        const DSChartBinding bound = chart.charts.setGraph(loaded);
+        EXPECT_EQ(
+            bound->loadGraphFromOldRecord(claimed, records), claimed < length ? codes::invalidTaggedRecord : success);
+        EXPECT_EQ(bound->getChartType().subtype, claimed < length ? Type::sideBySideBar : Type::doughnut);
+    }
 }
 
 class ChartEditing : public testing::Test {

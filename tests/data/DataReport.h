@@ -154,8 +154,9 @@ private:
 struct DatabaseLayer {
     DatabaseLayer()
     {
-        setUpperLayers(
-            {.createDatabase = createDatabaseDefinition, .loadDatabase = createDatabaseDefinitionFromStorage});
+        setUpperLayers({.createDatabase = createDatabaseDefinition,
+            .loadDatabase = createDatabaseDefinitionFromStorage,
+            .convertDatabase = createDatabaseDefinitionFromTLV});
     }
 };
 

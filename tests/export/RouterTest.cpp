@@ -8,6 +8,7 @@
 #include "platform/system/Library.h"
 #include "plugins/pagereader/PageReader.h"
 #include "print/TestRun.h"
+#include "reportdef/chart/RDChartObject.h"
 
 namespace {
 
@@ -185,6 +186,36 @@ TEST_F(Router, servicesReturnWhatHoldsForTheCurrentRecord)
     };
     require(runExport());
     EXPECT_EQ(seen, "0 1 0 0|0 -2 255 0|1 3.0 0 1|");
+}
+
+TEST_F(Router, aChartIsHandedOverAsAMetafileOfItsGroup)
+{
+    RDReportDefinition& definition = run.report.definition;
+    RDSection& section = *definition.getGroupAreaPair(0)->getArea(RDAreaSide::header).getSections().front();
+    auto values = std::make_unique<RDDetailValueGridDefinition>(definition);
+    RDDetailValueGridDefinition& shown = *values;
+    definition.insertObject(
+        std::make_unique<RDChartObject>(section, RDChartDefinition::create(definition, std::move(values))), section,
+        {0, 0, 5760, 2880});
+    shown.addCondition(RDGroupOptions(&run.report.databaseField(u"t.amount")));
+    shown.addSummary({.field = &run.report.databaseField(u"t.amount")});
+
+    std::string subtitles;
+    probe.onRecord = [&](const QPFEngineCallbacks& engine) {
+        for (const QPFAreaRecord* area : probe.report->areas) {
+            for (const QPFObjectRecord* object : area->sections.elements[0]->objects) {
+                if (object->kind != QPFObjectKind::chart)
+                    continue;
+                const QPFPictureRecord* picture = nullptr;
+                ASSERT_EQ(engine.getObjectPicture(engine.context, object, &picture), QPStatus::ok);
+                const std::u16string_view units(static_cast<const char16_t*>(picture->bytes), picture->length / 2);
+                ASSERT_NE(units.find(u"For "), units.npos);
+                subtitles += plat::toUtf8(units.substr(units.find(u"For "), 5)) + "|";
+            }
+        }
+    };
+    require(runExport());
+    EXPECT_EQ(subtitles, "For a|For a|For b|");
 }
 
 TEST_F(Router, aFormatOfPagesGetsPrivateFilesAndSomeServices)

@@ -24,6 +24,29 @@ TEST_F(File, keepsTheDataOfSubreportsWhenSavedOverItself)
     EXPECT_EQ(print(report), allPages);
 }
 
+TEST_F(File, keepsItsDataBesideASubreportWithoutTables)
+{
+    const Late inner = report(u"Sections")[u"RH"](u"AddSubreportObject", u"empty", 0, 0)(u"OpenSubreport");
+    inner(u"Sections")[u"RH"](u"AddTextObject", u"Note", 0, 0);
+    const auto pages = print(report);
+    reopen();
+    data.run("delete from orders; delete from customers");
+    EXPECT_EQ(print(report), pages);
+}
+
+TEST_F(File, keepsTheDataOfSubreportsInAReportWithoutTables)
+{
+    report = application(u"NewReport");
+    const Late inner = section(u"RH")(u"AddSubreportObject", u"Orders", 0, 0)(u"OpenSubreport");
+    inner(u"Database")(u"Tables")(u"Add", text(data.getPath()), u"orders");
+    inner(u"Sections")[u"D"](u"AddFieldObject", u"{orders.amount}", 0, 0);
+    const std::string pages = print(report);
+    EXPECT_THAT(pages, testing::HasSubstr("80.00"));
+    reopen();
+    data.run("delete from orders; delete from customers");
+    EXPECT_EQ(print(report), pages);
+}
+
 TEST_F(File, movesWithItsDataToAnotherStorageOfItsContainer)
 {
     Ref<IStorage> first, second;

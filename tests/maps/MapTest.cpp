@@ -7,7 +7,7 @@
 #include "platform/files/Settings.h"
 #include "platform/pictures/Picture.h"
 #include "print/valuegrid/DSValueGrids.h"
-#include "reportdef/TestReport.h"
+#include "reportdef/TestCrossTab.h"
 #include "reportdef/map/RDMapObject.h"
 
 #include <thread>
@@ -50,9 +50,9 @@ protected:
 
     RDFieldDefinition& field(const KTString& name) { return builder->databaseField(u"sales." + name); }
 
-    RDMapObject& addMap(std::unique_ptr<RDValueGridDefinitionBase> values)
+    RDMapObject& addMap(std::unique_ptr<RDValueGridDefinitionBase> values, const char16_t* where = u"RH")
     {
-        RDSection& section = builder->reportHeader();
+        RDSection& section = *objectFromVariant<RDSection>(report(u"Sections")[where]);
         auto count = static_cast<Twips>(section.getObjects().size());
         auto definition = std::make_shared<RDMapDefinition>(builder->definition, std::move(values));
         RDMapObject& map = builder->definition.insertObject(std::make_unique<RDMapObject>(section, definition), section,
@@ -227,6 +227,81 @@ TEST_F(Maps, combinesTheRegionsOfNamedGroups)
         EXPECT_EQ(groups, "West West West Centre Centre Coast nothing ");
         reopen();
     }
+}
+
+TEST_F(Maps, showsAndDrillsTheGroupThatItStandsIn)
+{
+    builder->addGroup(field(u"item"));
+    RDGroupAreaPair& regions = *builder->definition.addGroup(RDGroupOptions(&field(u"region"))).take();
+    RDMapObject& map = addMap(std::make_unique<RDGroupValueGridDefinition>(builder->definition), u"GH1");
+    auto& values = static_cast<RDGroupValueGridDefinition&>(*map.getValueGridDefinition());
+    values.addCondition(regions.getOptions());
+    values.addValueField(builder->summary(field(u"amount"), &regions));
+    builder->document.setSaveDataWithReport(true);
+    details().put(u"Suppress", true);
+    for (const char* name : {"groups.pdf", "groups-again.pdf"}) {
+        const std::string shown = outputOf("pdftotext " + exportAs(vxEFTPortableDocFormat, name) + " -");
+        EXPECT_THAT(shown, testing::ContainsRegex(" 3,640 .* 4,500 .* 7,500 ")); // the tops of jam, rye and tea
+        EXPECT_EQ(drill(findRegion(6)), "Ginkgo");
+        reopen();
+    }
+}
+
+TEST_F(Maps, showsACrossTab)
+{
+    RDCrossTabObject& crossTab = addCrossTab(*builder, *objectFromVariant<RDSection>(report(u"Sections")[u"RF"]),
+        {u"sales.region"}, {u"sales.item"}, {u"sales.amount"});
+    constexpr std::int32_t rowsByColumns = 2;
+    addMap(std::make_unique<RDCrossTabValueGridDefinition>(builder->definition, &crossTab, 0, rowsByColumns, true))
+        .getMapDefinition()
+        ->getStyle()
+        .mapType = RDMapType::pie;
+    builder->document.setSaveDataWithReport(true);
+    const std::string before = getPdfText("crosstab.pdf");
+    EXPECT_THAT(before, testing::AllOf(testing::HasSubstr("Ginkgo"), testing::HasSubstr("Rye")));
+    EXPECT_EQ(drill(findRegion(6)), "nothing");
+    reopen();
+    sales.reset();
+    EXPECT_EQ(getPdfText("crosstab-again.pdf"), before);
+}
+
+TEST_F(Maps, isDrawnForEachInstanceOfASubreport)
+{
+    builder->addGroup(field(u"item"));
+    details().put(u"Suppress", true);
+    const Late object = report(u"Sections")[u"GH1"](u"AddSubreportObject", u"Regions", 0, 0);
+    object.put(u"Width", size.width);
+    const Late whole = std::exchange(report, object(u"OpenSubreport"));
+    report(u"Database")(u"Tables")(u"Add", text(sales->getPath()), u"sales");
+    object(u"Links")(u"Add", u"{sales.item}", u"{sales.item}");
+    RDReportDocument& document = builder->document;
+    builder.emplace(RDReportDocument::of(*objectFromVariant<RDSection>(details())->getDocument()));
+    details().put(u"Suppress", true);
+    addMapOfRecords(u"Inside", RDMapType::ranged, {u"region"});
+    report = whole;
+    document.setSaveDataWithReport(true);
+    const std::string before = getPdfText("subreport.pdf");
+    EXPECT_THAT(before, testing::ContainsRegex(" 3,640 .* 4,500 .* 7,500 "));
+    reopen();
+    sales.reset();
+    EXPECT_EQ(getPdfText("subreport-again.pdf"), before);
+}
+
+TEST_F(Maps, coloursAndHitsLinesOnTheRegionsAroundThem)
+{
+    std::string roads = R"({"type":"FeatureCollection","features":[)";
+    for (int row = 0; const std::string name : {"Jam", "Rye", "Tea"}) {
+        roads += std::string(row > 0 ? "," : "") + R"({"type":"Feature","properties":{"name":")" + name
+            + R"("},"geometry":{"type":"LineString","coordinates":[[11,)" + std::to_string(49.3 - 1.2 * row) + "],[17,"
+            + std::to_string(49.3 - 1.2 * row) + "]]}}";
+        ++row;
+    }
+    std::ofstream(folder / "outlines/Roads.geojson") << roads << "]}";
+    addMapOfGroups(RDGroupOptions(&field(u"item")));
+    EXPECT_THAT(getPdfText("lines.pdf"), testing::HasSubstr("Rye"));
+    const TwipRect rect = getPictures().at(0).rect;
+    EXPECT_EQ(drill({rect.left + 1000, rect.top + size.height / 2}), "Rye");
+    EXPECT_EQ(drill({rect.left + 1000, rect.top + size.height / 2 + 400}), "nothing");
 }
 
 TEST_F(Maps, isStoredAndServedToHosts)

@@ -39,6 +39,7 @@ public:
         RDUpperLayers layers = getUpperLayers();
         layers.createDatabase = &createDatabaseDefinition;
         layers.loadDatabase = &createDatabaseDefinitionFromStorage;
+        layers.convertDatabase = &createDatabaseDefinitionFromTLV;
         layers.createDataSources = &DataSourceManager::create;
         setUpperLayers(layers);
         sqlite3_auto_extension(reinterpret_cast<void (*)()>(reinterpret_cast<void*>(&traceConnection)));

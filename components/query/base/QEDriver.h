@@ -4,12 +4,11 @@
 #include "query/base/QECode.h"
 #include "query/base/QEDialect.h"
 #include "query/base/QELogon.h"
+#include "query/base/QEProperty.h"
 
 #include <memory>
 #include <span>
 #include <vector>
-
-class QEPropertyBag;
 
 // The interface of a database driver. A driver opens databases, a database lists its contents and prepares statements,
 // and a statement runs and returns its rows in blocks. None of them knows the engine's own objects.
@@ -115,5 +114,11 @@ public:
     virtual bool usesFiles() const { return false; } // QELogon::database is then the whole path of a data file
     // Adds the pages of the logon dialog: properties with their descriptors.
     virtual void describeLogon(QEPropertyBag&) const = 0;
+    // Reacts to what the user did on those pages. Returns the updates for the dialog, or null.
+    virtual QERef<QEPropertyBag> handleUiRequest(
+        std::uint32_t /*handler*/, std::u16string_view /*message*/, QEPropertyBag& /*edited*/) const
+    {
+        return nullptr;
+    }
     virtual QEResult<std::unique_ptr<QEDatabase>> open(const QELogon&) const = 0;
 };

@@ -14,6 +14,8 @@ public:
 
     // Returns the property of that name, creating it if needed. Its children hold the descriptors.
     QEProperty& add(std::u16string_view name, KTCode label, QEControl = QEControl::edit, std::uint32_t flags = 0);
+    // Removes the page and all descriptors, so that only the values stay.
+    static void removeFrom(QEPropertyBag& properties);
 
 private:
     QEPropertyBag& m_properties;

@@ -102,14 +102,37 @@ private:
     std::u16string_view getName() const override { return u"vxdb_odbc.dll"; }
     std::u16string_view getServerType() const override { return u"ODBC"; }
 
-    void describeLogon(QEPropertyBag& properties) const override
+    plat::SafeArray listDataSources() const
     {
-        QELogonPage page(properties);
         std::vector<plat::Variant> sources;
         for (const auto& source : QEODBCListKnown(m_environment.get(), SQLDataSourcesW))
             sources.emplace_back(source.first.view());
+        return sources;
+    }
+
+    // The one handler lists the data sources again when their list opens, as the user may have added one meanwhile.
+    QERef<QEPropertyBag> handleUiRequest(
+        std::uint32_t, std::u16string_view message, QEPropertyBag& edited) const override
+    {
+        constexpr std::uint32_t replaceEntries = 1;
+        auto reply = plat::makeObject<QEPropertyBag>();
+        for (const QERef<QEProperty>& property : edited.getProperties()) {
+            if (message != u"UI_Message_DropDown" || !property->hasChildren()
+                || !property->getChildren().find(u"PropInfo_RequestHandler"))
+                continue;
+            QEPropertyBag& update = reply->set(property->getName(), {}).getChildren();
+            update.set(u"PropInfo_UpdateMessageType", replaceEntries);
+            update.set(u"PropInfo_UpdateToValue", listDataSources()).setType(QEType::string);
+        }
+        return reply;
+    }
+
+    void describeLogon(QEPropertyBag& properties) const override
+    {
+        QELogonPage page(properties);
         QEProperty& source = page.add(u"DSN", codes::logonDataSource, QEControl::choiceOrText);
-        source.getChildren().set(u"PropInfo_ListValues", plat::SafeArray(std::move(sources))).setType(QEType::string);
+        source.getChildren().set(u"PropInfo_ListValues", listDataSources()).setType(QEType::string);
+        source.getChildren().set(u"PropInfo_RequestHandler", std::uint32_t {1});
         page.add(u"Database", codes::logonDatabase);
         page.add(u"UserId", codes::logonUser);
         page.add(u"Password", codes::logonPassword, QEControl::edit, qe::secretProperty);

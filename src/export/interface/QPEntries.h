@@ -11,6 +11,8 @@ extern "C" {
 
 // A library that has this entry may be called on any thread, and run several jobs at the same time.
 void QPIsThreadSafe();
+// Optional. Describes a format or a destination to the user; null for an unknown index. The result stays valid.
+const struct QPOptionForm* QPGetOptionForm(std::uint32_t index);
 
 // --- Formats
 QPStatus QPFInitializeW(std::uint32_t engineVersion);

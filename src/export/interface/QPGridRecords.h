@@ -26,6 +26,13 @@ struct QPFGridLineStyleRecord {
     std::int32_t isShown = 0;
 };
 
+// The labels of an OLAP grid, which name the members of its page dimensions.
+struct QPFSectionHeadingRecord {
+    std::uint16_t size = sizeof(QPFSectionHeadingRecord);
+    std::uint32_t isAbove = 0; // otherwise they are left of the grid
+    std::int32_t gap = 0; // between their lines
+};
+
 struct QPFGridRecord {
     // How the summaries of a cell are arranged. The labels of stacked ones take a column, the others' a row.
     enum class SummaryLayout : std::uint16_t { none = 0, stacked = 1, sideBySide = 2 };
@@ -37,6 +44,8 @@ struct QPFGridRecord {
     QPList<QPFFieldRecord> summarizedFields;
     std::uint32_t drawsLines = 0;
     QPList<QPFGridLineStyleRecord> lineStyles;
+    std::uint32_t hasSectionHeading = 0;
+    const QPFObjectRecord* sectionHeading = nullptr;
     std::uint32_t isOlapGrid = 0;
     std::int32_t rowTotalsOnTop = 0;
     std::int32_t columnTotalsOnLeft = 0;
@@ -83,15 +92,26 @@ struct QPFGridRowRecord {
     QPFGridHideReason hideReason = QPFGridHideReason::none;
 };
 
+// The objects of one label of an OLAP grid.
+struct QPFGridObjectListRecord {
+    std::uint16_t size = sizeof(QPFGridObjectListRecord);
+    QPList<QPFObjectRecord> objects;
+};
+
 // The table begins with a row of headings for each column group and a column of headings for each row group, but at
 // least one of each. The labels of the summaries follow them, if they were asked for and are shown. The heading of a
-// group is in the row or column of its total.
+// group is in the row or column of its total. In an OLAP grid it is in the first row or column below the member, and
+// the levels of rows and cells count from 0, since there is no grand total.
 struct QPFGridTableRecord {
     std::uint16_t size = sizeof(QPFGridTableRecord);
     QPList<QPFGridRowRecord> rows;
     std::uint16_t columnCount = 0;
+    QPList<QPFGridObjectListRecord> headingElements; // the labels of an OLAP grid
     std::uint16_t hiddenRowCount = 0; // without rows of headings
     std::int32_t suppressesRowGrandTotals = 0;
     std::int32_t suppressesColumnGrandTotals = 0;
+    // Of an OLAP grid: how many levels each dimension has, from the outermost inwards
+    const std::uint16_t* rowDimensionSpans = nullptr;
+    const std::uint16_t* columnDimensionSpans = nullptr;
     std::uint32_t isFilled = 1;
 };

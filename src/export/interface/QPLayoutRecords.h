@@ -246,6 +246,8 @@ enum class QPFObjectKind : std::uint16_t {
     sectionHeading = 10,
 };
 
+struct QPFSectionHeadingRecord;
+
 struct QPFObjectRecord {
     std::uint16_t size = sizeof(QPFObjectRecord);
     std::uint16_t shortTop = 0; // the low halves of the four lengths at the end
@@ -263,6 +265,7 @@ struct QPFObjectRecord {
         const QPFBoxRecord* box;
         const QPFSubreportRecord* subreport;
         const QPFGridRecord* grid; // see QPGridRecords.h
+        const QPFSectionHeadingRecord* sectionHeading; // likewise
     };
     const QPFXmlTagRecord* xmlTag = nullptr;
     const char16_t* name = nullptr;

@@ -216,15 +216,12 @@ struct QPFEngineCallbacks {
 
     std::uint16_t size = sizeof(QPFEngineCallbacks);
     QPContext* context = nullptr; // the first argument of each function
-    QPStatus (*writeOutputFile)(
-        QPContext*, std::uint16_t file, std::uint16_t length, std::uint16_t* written, const void* bytes) = nullptr;
-    QPStatus (*seekOutputFile)(
-        QPContext*, std::uint16_t file, QPSeekOrigin, std::int32_t offset, std::uint32_t* position) = nullptr;
 
+    // Plug-ins rely on the order of the members, so related ones don't always stand together.
+    //
     // Entering a section fires its format event, and with the flag first runs its formulas. It must be left before the
     // next one is entered.
     Service<const QPFAreaLayoutRecord*, std::uint16_t> enterSections = nullptr;
-    Service<const QPFSectionRecord*, std::uint16_t> enterSection = nullptr;
     Service<> leaveSections = nullptr;
     Service<> reevaluateSections = nullptr;
 
@@ -234,44 +231,55 @@ struct QPFEngineCallbacks {
     Service<const QPFFieldObjectRecord*, const void**, std::uint16_t*> getObjectText = nullptr;
     Service<const QPFFieldObjectRecord*, std::uint16_t, const void*, const QPFFormattedValueRecord**>
         getObjectValueFromText = nullptr;
+    Service<const void**> getLegacyGridRecord = nullptr; // always returns null
+
+    QPStatus (*writeOutputFile)(
+        QPContext*, std::uint16_t file, std::uint16_t length, std::uint16_t* written, const void* bytes) = nullptr;
+    QPStatus (*seekOutputFile)(
+        QPContext*, std::uint16_t file, QPSeekOrigin, std::int32_t offset, std::uint32_t* position) = nullptr;
+    Service<const QPFLayoutObjectRecord*, const QPFPictureRecord**> getFieldObjectPicture = nullptr;
+
+    // The counterparts of the services above for the records of sections and of their objects.
+    Service<const QPFSectionRecord*, std::uint16_t> enterSection = nullptr;
     Service<const QPFFieldReferenceRecord*, const QPFFormattedValueRecord**, std::uint16_t*> getElementValue = nullptr;
     Service<const QPFFieldReferenceRecord*, const void**, std::uint16_t*> getElementText = nullptr;
     Service<const QPFFieldReferenceRecord*, std::uint16_t, const void*, const QPFFormattedValueRecord**>
         getElementValueFromText = nullptr;
-
-    // These return runs only: of a string that may hold RTF or HTML, and of a text with the values of its fields.
-    Service<const QPFFieldReferenceRecord*, const QPFTextRecord**, std::uint16_t*> getFieldObjectText = nullptr;
-    Service<const QPFTextRecord*, const QPFTextRecord**> getTextObjectText = nullptr;
-    Service<const QPFObjectRecord*, const char16_t**> getHyperlink = nullptr;
-    Service<const QPFLayoutObjectRecord*, const QPFPictureRecord**> getFieldObjectPicture = nullptr;
+    // The table of a grid for the current record, or null if it has no values. It is valid until the next such call.
+    Service<const QPFGridRecord*, const QPFGridTableRecord**> getGridRecord = nullptr;
     Service<const QPFObjectRecord*, const QPFPictureRecord**> getObjectPicture = nullptr;
 
-    // The formats after their formulas and the host's events, for the current record or for a given value.
+    // The formats after their formulas and the host's events, for the current record.
     FormatService<QPFFontRecord> getFont = nullptr;
     FormatService<QPFBorderRecord> getBorder = nullptr;
     FormatService<QPFFieldFormatRecord> getFieldFormat = nullptr;
     FormatService<QPFObjectFormatRecord> getObjectFormat = nullptr;
     FormatService<QPFSectionFormatRecord> getSectionFormat = nullptr;
+
+    // Runs the given job from QPFStartJob to QPFEndJob over the subreport's records, with callbacks of its own.
+    Service<const QPFSubreportRecord*, QPFJob*> exportSubreport = nullptr;
+
+    // For all services of groups, level 0 is the outermost.
+    Service<const QPFPositionRecord**> getRecordPosition = nullptr;
+    Service<std::uint16_t, const QPFGroupPathRecord**> getGroupPath = nullptr;
+
+    // The formats for a given value.
     FormatForValueService<QPFFontRecord> getFontForValue = nullptr;
     FormatForValueService<QPFBorderRecord> getBorderForValue = nullptr;
     FormatForValueService<QPFFieldFormatRecord> getFieldFormatForValue = nullptr;
     FormatForValueService<QPFObjectFormatRecord> getObjectFormatForValue = nullptr;
 
-    // The table of a grid for the current record, or null if it has no values. It is valid until the next such call.
-    Service<const QPFGridRecord*, const QPFGridTableRecord**> getGridRecord = nullptr;
+    // These two return runs only: of a string that may hold RTF or HTML, and of a text with the values of its fields.
+    Service<const QPFFieldReferenceRecord*, const QPFTextRecord**, std::uint16_t*> getFieldObjectText = nullptr;
+    Service<const QPFTextRecord*, const QPFTextRecord**> getTextObjectText = nullptr;
+    Service<const QPFObjectRecord*, const char16_t**> getHyperlink = nullptr;
     Service<const QPFGridRecord*, const QPFGridTableRecord**> getGridRecordWithLabels = nullptr; // of the summaries
 
-    // Runs the given job from QPFStartJob to QPFEndJob over the subreport's records, with callbacks of its own.
-    Service<const QPFSubreportRecord*, QPFJob*> exportSubreport = nullptr;
-
-    // Here level 0 is the outermost group.
-    Service<const QPFPositionRecord**> getRecordPosition = nullptr;
-    Service<std::uint16_t, const QPFGroupPathRecord**> getGroupPath = nullptr;
-    Service<std::uint16_t, std::uint32_t*> getGroupValue = nullptr; // the last number of that path
     Service<std::uint16_t, const QPFGroupInfoRecord**> getGroupInfo = nullptr;
     // Until the next record, values are those of the group at that depth of the hierarchy. It returns
     // `unavailable` for a group that isn't shown.
     Service<std::uint16_t, std::int32_t> setGroupCursor = nullptr;
+    Service<std::uint16_t, std::uint32_t*> getGroupValue = nullptr; // the last number of the group's path
 
     // For page formats: the path of a file with the group tree, which plugins/pagereader reads.
     Service<const char16_t**> getTotallerFile = [](QPContext*, const char16_t**) { return QPStatus::notImplemented; };

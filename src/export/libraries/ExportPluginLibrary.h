@@ -76,6 +76,10 @@ private:
     const QPEntry<QPStatus()>* m_terminate = nullptr;
 };
 
+// Formats and destinations have the same entry.
+inline constexpr QPEntry<decltype(QPGetOptionForm)> qpGetOptionForm {
+    "QPGetOptionForm", 28, QPEntryName::Need::optional};
+
 namespace qpf {
 inline constexpr auto optional = QPEntryName::Need::optional;
 inline constexpr QPEntry<decltype(QPFInitializeW)> initialize {"QPFInitializeW", 2};

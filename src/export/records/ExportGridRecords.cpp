@@ -43,7 +43,7 @@ const QPFGridRecord* ExportJobContext::makeGridRecord(RDGridObject& grid)
     record.rows = m_arena.makeList(definition.getGroups(RDGridAxis::rows), describeGroup);
     record.columns = m_arena.makeList(definition.getGroups(RDGridAxis::columns), describeGroup);
     if (definition.getNSummarizedFields() > 0) {
-        record.summarizedFields = m_arena.makeList(definition.getBodyCell()->content.getObjects(),
+        record.summarizedFields = m_arena.makeList(definition.getCells().front()->content.getObjects(),
             [&](const auto& object) { return getFieldRecord(object->getFieldDefinition()); });
         record.firstSummarizedField = record.summarizedFields.elements[0];
     }
@@ -60,6 +60,8 @@ const QPFGridRecord* ExportJobContext::makeGridRecord(RDGridObject& grid)
         record.summaryLayout = cell->content.orientation == RDSummaryOrientation::stacked ? stacked : sideBySide;
         record.showsSummaryLabels = style.showSummaryLabels;
     }
+    if (grid.isOlapGridObject())
+        describeOlapGrid(record, grid);
     return &record;
 }
 

@@ -30,7 +30,8 @@ static void setHidden(Record& record, HideReason reason)
 }
 
 // Returns the object's rectangle, moved and sized along the axis.
-static TwipRect placeAlong(RDGridAxis axis, const RDReportObject& object, RDGridLength start, RDGridLength end)
+TwipRect ExportGridTable::placeAlong(
+    RDGridAxis axis, const RDReportObject& object, RDGridLength start, RDGridLength end)
 {
     const RDGridLength side = across(axis, object.getPosition());
     const RDGridLength extent = across(axis, TwipSize {object.getWidth(), object.getHeight()});
@@ -42,6 +43,7 @@ ExportGridTable::ExportGridTable(std::shared_ptr<const PFGridView> view, Summary
     , m_grid(m_view->getGrid())
     , m_info(m_grid.getGridObject())
     , m_summaryCount(std::min(m_info.object.getDefinition().getNSummarizedFields(), m_grid.getValueTypes().size()))
+    , m_isOlap(m_info.object.isOlapGridObject())
 {
     for (RDGridAxis axis : bothAxes) {
         m_hasLabels[axis] = labels == SummaryLabels::included && m_info.object.getDefinition().hasSummaryLabels(axis);
@@ -54,9 +56,13 @@ void ExportGridTable::placeStrips(RDGridAxis axis)
     m_spans[axis].assign(m_grid.getNNodes(axis), {INT64_MAX, INT64_MIN});
     for (std::size_t position = 0; position < m_grid.getNNodes(axis); ++position) {
         const DSGridHeaderNode& node = m_grid.getNode(axis, position);
+        if (node.isSuppressed)
+            continue;
         const PFGridInfo::Level& level = m_info.axes[axis].levels[node.level];
-        const RDGridLength start = position > 0 ? m_strips[axis].back().end : along(axis, level.group->position);
-        m_strips[axis].push_back({&node, start, start + level.length, toHideReason(m_view->getHiding(node))});
+        const RDGridLength start =
+            !m_strips[axis].empty() ? m_strips[axis].back().end : along(axis, level.group->position);
+        m_strips[axis].push_back(
+            {&node, start, start + level.length, m_isOlap ? HideReason::none : toHideReason(m_view->getHiding(node))});
         for (const DSGridHeaderNode* group = &node; group; group = group->parent) {
             auto& span = m_spans[axis][group->index];
             span = {std::min(span.first, start), start + level.length};
@@ -74,7 +80,7 @@ std::optional<DSGridRowColumnValues> ExportGridTable::findGroups(const void* con
 
 // --- Rows
 
-KTResult<const QPFGridTableRecord*> ExportGridTable::makeTableRecord()
+KTResult<const QPFGridTableRecord*> ExportGridTable::makeTableRecord(DSDataContext& context)
 {
     const std::size_t headingRows = getHeadingCount(RDGridAxis::columns);
     if (headingRows + m_hasLabels.columns + m_strips.rows.size() > UINT16_MAX || getColumnCount() > UINT16_MAX)
@@ -94,6 +100,8 @@ KTResult<const QPFGridTableRecord*> ExportGridTable::makeTableRecord()
     table.columnCount = static_cast<std::uint16_t>(getColumnCount());
     table.suppressesRowGrandTotals = m_info.object.style.suppressRowGrandTotals;
     table.suppressesColumnGrandTotals = m_info.object.style.suppressColumnGrandTotals;
+    if (m_isOlap)
+        TRY(completeOlapTable(table, context));
     return &table;
 }
 
@@ -125,7 +133,7 @@ const QPFGridRowRecord* ExportGridTable::makeHeadingRow(std::size_t index)
         slots[slot++] = &heading;
     }
     const RDGridGroup& group = getGroup(RDGridAxis::columns, std::min(index + 1, getGroupCount(RDGridAxis::columns)));
-    const bool isGroup = group.getIndex() > 0;
+    const bool isGroup = group.getIndex() >= m_firstGroup;
     return &makeRow(slots, isGroup ? group.getHeaderFieldExtent() : group.getTotalLabelExtent(), index + 1,
         isGroup && group.suppressesLabel() ? HideReason::label : HideReason::none);
 }
@@ -147,7 +155,7 @@ const QPFGridRowRecord* ExportGridTable::makeDataRow(const Strip& row)
     const std::size_t groupCount = getGroupCount(RDGridAxis::rows);
     for (std::size_t index = 0; index < getHeadingCount(RDGridAxis::rows) && !slots.empty(); ++index) {
         Cell& heading = groupCount > 0 ? makeHeading(row, index) : m_arena.make<Cell>();
-        const RDReportObject* own = getGroup(RDGridAxis::rows, row.node->level).getHeaderFieldObject();
+        const RDReportObject* own = m_grid.getDefinitionGroup(*row.node).getHeaderFieldObject();
         if (groupCount > 0 && getGroup(RDGridAxis::rows, index + 1).suppressesLabel())
             setHidden(heading, HideReason::label);
         else if (own && !own->getObjectFormat()->visible)
@@ -187,6 +195,8 @@ void ExportGridTable::addValues(Slots slots, const Strip& row, const Strip& colu
                 std::memcpy(m_arena.makeArray<double>(length / sizeof(double) + 1).data(), cell.content, length);
             m_nodesByContent[cell.content] = {row.node, column.node};
         }
+        if (m_isOlap)
+            m_olapValues.push_back({&cell, {row.node, column.node}});
         slots[k] = &cell;
     }
 }
@@ -216,6 +226,8 @@ void ExportGridTable::addSummaryLabels(Slots slots, const Strip& strip)
 // total, or nothing. The name of a row group covers all its rows.
 ExportGridTable::Cell& ExportGridTable::makeHeading(const Strip& strip, std::size_t index)
 {
+    if (m_isOlap)
+        return makeOlapHeading(strip, index);
     const DSGridHeaderNode& node = *strip.node;
     const RDGridGroup& group = m_grid.getDefinitionGroup(node);
     const bool isName = node.level == index + 1;
@@ -229,7 +241,7 @@ ExportGridTable::Cell& ExportGridTable::makeHeading(const Strip& strip, std::siz
         isName && node.axis == RDGridAxis::rows ? m_spans.rows[node.index] : std::pair(strip.start, strip.end);
     const RDGridLength margin = group.getCells().empty() ? 0 : along(node.axis, group.getCells().front()->margins);
     Cell& cell = makeCell(*shown, placeAlong(node.axis, *shown, start + margin, end - margin), group.backgroundColour);
-    setText(cell, isName ? m_grid.getGroupName(node) : group.getTotalLabel()->getContent().getText(true), node);
+    setText(cell, isName ? m_grid.getHeadingText(node) : group.getTotalLabel()->getContent().getText(true), node);
     return cell;
 }
 

@@ -14,7 +14,7 @@ public:
 
     ExportGridTable(std::shared_ptr<const PFGridView>, SummaryLabels);
 
-    KTResult<const QPFGridTableRecord*> makeTableRecord(); // fails if its rows or columns can't be counted in 16 bits
+    KTResult<const QPFGridTableRecord*> makeTableRecord(DSDataContext&); // fails above 65,535 rows or columns
     // Returns the groups of the cell or heading that has this content, if there are formulas that may ask for them.
     std::optional<DSGridRowColumnValues> findGroups(const void* content) const;
 
@@ -30,15 +30,16 @@ private:
         QPFGridHideReason hideReason;
     };
 
-    std::size_t getGroupCount(RDGridAxis axis) const { return m_info.axes[axis].levels.size() - 1; }
+    std::size_t getGroupCount(RDGridAxis axis) const { return m_info.axes[axis].levels.size() - m_firstGroup; }
     std::size_t getHeadingCount(RDGridAxis axis) const { return std::max<std::size_t>(getGroupCount(axis), 1); }
-    const RDGridGroup& getGroup(RDGridAxis axis, std::size_t level) const
+    const RDGridGroup& getGroup(RDGridAxis axis, std::size_t level) const // the outermost group is 1
     {
-        return *m_info.axes[axis].levels[level].group;
+        return *m_info.axes[axis].levels[level + m_firstGroup - 1].group;
     }
     std::size_t getFirstDataColumn() const { return getHeadingCount(RDGridAxis::rows) + m_hasLabels.rows; }
     std::size_t getColumnCount() const { return getFirstDataColumn() + m_strips.columns.size(); }
 
+    static TwipRect placeAlong(RDGridAxis, const RDReportObject&, RDGridLength start, RDGridLength end);
     void placeStrips(RDGridAxis);
     QPFGridRowRecord& makeRow(Slots, RDGridLength height, std::size_t level, QPFGridHideReason);
     const QPFGridRowRecord* makeHeadingRow(std::size_t index);
@@ -50,11 +51,17 @@ private:
     Cell& makeCell(RDReportObject&, const TwipRect&, std::uint32_t background);
     const QPFObjectRecord* getObjectRecord(RDReportObject&, std::uint32_t background);
     void setText(Cell&, const KTString&, const DSGridHeaderNode&);
+    // ExportOlapGridTable.cpp
+    Cell& makeOlapHeading(const Strip&, std::size_t level);
+    KTCode completeOlapTable(QPFGridTableRecord&, DSDataContext&);
+    KTCode hideSuppressedValues(DSDataContext&);
 
     const std::shared_ptr<const PFGridView> m_view;
     const DSValueGrid& m_grid;
     const PFGridInfo m_info;
     const std::size_t m_summaryCount;
+    const bool m_isOlap;
+    const std::size_t m_firstGroup = m_isOlap ? 0 : 1; // the level of the definition that follows the grand total
     RDPerAxis<bool> m_hasLabels; // of the summaries
     RDPerAxis<std::vector<Strip>> m_strips; // in display order, with the hidden ones
     RDPerAxis<std::vector<std::pair<RDGridLength, RDGridLength>>> m_spans; // of each group's strips, by node index
@@ -63,4 +70,6 @@ private:
     ExportArena m_arena;
     std::map<std::pair<const RDReportObject*, std::uint32_t>, const QPFObjectRecord*> m_objects; // by background
     std::unordered_map<const void*, Nodes> m_nodesByContent;
+    std::vector<std::pair<Cell*, Nodes>> m_olapValues;
+    std::vector<std::shared_ptr<const RDTextContent>> m_labelTexts;
 };

@@ -22,6 +22,7 @@ public:
 
     KTResult<QPFReportRecord*> makeReportRecord(const DSDataSourceBase&);
     const QPFTextRecord* makeTextRecord(const RDTextContent&, RDTextObject*);
+    const QPFObjectRecord* makeLabelRecord(RDTextObject&, const RDTextContent& shown); // which must outlive the record
     // Describes an object in a grid. The colour becomes its background unless it has one.
     const QPFObjectRecord* makeObjectRecord(RDReportObject&, std::uint32_t background);
 
@@ -74,6 +75,9 @@ private:
     // ExportGridRecords.cpp
     const QPFGridRecord* makeGridRecord(RDGridObject&);
     const QPFGridGroupRecord* makeGridGroupRecord(const RDGridGroup&);
+    // ExportOlapGridTable.cpp
+    void describeOlapGrid(QPFGridRecord&, RDGridObject&);
+    const QPFSectionHeadingRecord* makeSectionHeadingRecord(const RDReportObject&);
 
     // ExportLegacyRecords.cpp
     QPList<QPFAreaLayoutRecord> makeAreaLayoutRecords(const View&, std::span<RDArea* const>);

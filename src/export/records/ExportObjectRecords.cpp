@@ -59,6 +59,9 @@ void ExportJobContext::describeKind(QPFObjectRecord& record, RDReportObject& obj
     } else if (object.isGridObject()) {
         record.kind = grid;
         record.grid = makeGridRecord(static_cast<RDGridObject&>(object));
+    } else if (object.getObjectTypeCode() == RDReportObjectType::olapGridSectionHeading) {
+        record.kind = sectionHeading;
+        record.sectionHeading = makeSectionHeadingRecord(object);
     } else if (object.isSubreportObject()) {
         record.kind = subreport;
         record.subreport = makeSubreportRecord(static_cast<RDSubreportObject&>(object));
@@ -66,8 +69,7 @@ void ExportJobContext::describeKind(QPFObjectRecord& record, RDReportObject& obj
         record.kind = object.isBlobFieldObject() ? blobField
             : object.isOleObject()               ? ole
             : object.isChartObject()             ? chart
-            : object.isMapObject()               ? map
-                                                 : sectionHeading;
+                                                 : map;
         record.empty = &m_arena.make<QPFEmptyRecord>();
     }
 }

@@ -64,6 +64,7 @@ enum class PageRecordType : std::uint16_t {
     textObject = 28,
     endOfTextObject = 29,
     gridObject = 38,
+    olapLabelsObject = 84,
     graphicObject = 39,
     chartObject = 40,
     mapObject = 78,
@@ -105,6 +106,8 @@ enum class PageRecordType : std::uint16_t {
     endOfGridLines = 60,
     gridConstantText = 61,
     gridLine = 88,
+    formattedOlapLabels = 85,
+    endOfFormattedOlapLabels = 86,
 
     // Lines of text
     paragraph = 30,

@@ -159,6 +159,10 @@ KTCode explodeRecords(TLVDescriptor& stream, std::uint16_t tag, KTFileBase& outp
         KTCode code = readImploded(stream, tag, value);
         if (code == codes::endOfFile && bytesRead > 0)
             return success; // the run ends where another record begins
+        if (code == codes::invalidTaggedRecord && bytesRead > 0) { // or where the stream breaks off
+            KTRIgnoreError();
+            return success;
+        }
         if (code == codes::endOfFile)
             return KTRStoreError(codes::invalidTaggedRecord);
         TRY(code);

@@ -50,12 +50,12 @@ LogicalFont* FontManager::findFont(const plat::FontDescription& font, std::int32
 }
 
 LogicalFont* FontManager::findFont(const KTString& face, std::uint16_t family, std::uint16_t pitch, Twips size,
-    bool bold, bool italic, bool underline, std::uint32_t value)
+    std::uint32_t style, std::int32_t weight)
 {
-    KTFontDesc description(KTFontDesc::everything, face, static_cast<std::uint8_t>(family | pitch), value);
+    KTFontDesc description(KTFontDesc::everything, face, static_cast<std::uint8_t>(family | pitch), 0);
     description.size = size;
-    description.weight = bold ? KTFontDesc::boldWeight : KTFontDesc::normalWeight;
-    description.style = (italic ? KTFontDesc::italic : 0) | (underline ? KTFontDesc::underline : 0);
+    description.weight = weight > 0 ? weight : KTFontDesc::normalWeight;
+    description.style = style;
     return findFont(description);
 }
 

@@ -17,9 +17,9 @@ public:
     // face name is kept even when a substitute is used.
     LogicalFont* findFont(const KTFontDesc&, const LogicalFont* current = nullptr);
     LogicalFont* findFont(const plat::FontDescription&, std::int32_t dpi = KTFontDesc::screenDpi);
-    // Finds a font as old files describe it. `value` is only carried along.
-    LogicalFont* findFont(const KTString& face, std::uint16_t family, std::uint16_t pitch, Twips size, bool bold,
-        bool italic, bool underline, std::uint32_t value = 0);
+    // Finds a font as old files describe it. The style has the bits of KTFontDesc; a weight of 0 is the normal one.
+    LogicalFont* findFont(const KTString& face, std::uint16_t family, std::uint16_t pitch, Twips size,
+        std::uint32_t style, std::int32_t weight);
     LogicalFont* findFont(plat::IFont&); // returns null when the object's properties can't be read
 
     // A font is a separate record between the caller's records. A null font can be stored too.

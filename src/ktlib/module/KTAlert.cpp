@@ -11,7 +11,7 @@ plat::Answer KTAlert(const KTAlertText& title, const KTAlertText& text, plat::Ic
     const plat::MessageBox message {title.get().string(), text.get().string(), buttons, icon, unattended};
     const KTModule* module = GetModule();
     if (module && module->isSilent())
-        return plat::UserInterface().showMessage(parent, message);
+        return plat::unattendedInterface().showMessage(parent, message);
     return plat::userInterface().showMessage(parent, message);
 }
 

@@ -1,5 +1,7 @@
 #include "platform/com/ModuleServices.h"
 
+#include "platform/system/UserInterface.h"
+
 namespace plat {
 
 namespace {
@@ -20,6 +22,7 @@ class ModuleServices final : public IModuleServices {
     void* findToken(std::uint32_t number, tokens::Kind kind) override { return tokens::find(number, kind); }
     void forgetToken(void* pointer, tokens::Kind kind) override { tokens::forget(pointer, kind); }
     HResult changeType(Variant& value, VariantType type) override { return plat::changeType(value, type); }
+    void setUserInterface(UserInterface* chosen) override { plat::setUserInterface(chosen); }
 };
 
 } // namespace

@@ -6,6 +6,8 @@
 
 namespace plat {
 
+class UserInterface;
+
 // Gives a host access to the module's error information and tokens, since the module exports none of its internal
 // symbols. DllGetClassObject returns this single object for its class id.
 struct IModuleServices : IUnknown {
@@ -20,6 +22,10 @@ struct IModuleServices : IUnknown {
     virtual void forgetToken(void* pointer, tokens::Kind kind) = 0;
 
     virtual HResult changeType(Variant& value, VariantType) = 0; // see Variant.h; it needs the engine's locale data
+
+    // Lets the host answer the engine's questions, for all threads. The object must stay alive until it is replaced.
+    // Null restores the engine's own dialogs.
+    virtual void setUserInterface(UserInterface*) = 0;
 
 protected:
     ~IModuleServices() = default;

@@ -1,8 +1,6 @@
 #include "platform/system/UserInterface.h"
 
-#include "platform/system/Library.h"
 #include "platform/system/Log.h"
-#include "platform/system/System.h"
 
 #include <atomic>
 #include <cstdlib>
@@ -10,37 +8,40 @@
 namespace plat {
 
 static std::atomic<UserInterface*> chosenInterface;
+static std::atomic<UserInterface*> displayInterface;
 
-Answer UserInterface::showMessage(WindowNumber, const MessageBox& message)
-{
-    LogLevel level = message.icon == Icon::stop ? LogLevel::error
-        : message.icon == Icon::warning         ? LogLevel::warning
-                                                : LogLevel::information;
-    writeSystemLog(level, message.title.empty() ? message.text : message.title + u": " + message.text);
-    return message.unattended;
-}
+namespace {
 
-static UserInterface* loadUserInterface()
+class UnattendedInterface final : public UserInterface {
+    bool isAttended() const override { return false; }
+
+    Answer showMessage(WindowNumber, const MessageBox& message) override
+    {
+        LogLevel level = message.icon == Icon::stop ? LogLevel::error
+            : message.icon == Icon::warning         ? LogLevel::warning
+                                                    : LogLevel::information;
+        writeSystemLog(level, message.title.empty() ? message.text : message.title + u": " + message.text);
+        return message.unattended;
+    }
+};
+
+} // namespace
+
+UserInterface& unattendedInterface()
 {
-    if (!std::getenv("DISPLAY") && !std::getenv("WAYLAND_DISPLAY"))
-        return nullptr;
-    static Library library; // stays loaded, as its windows may live until the end
-    library.load(moduleFolder() + u"mobelux-ui.so");
-    auto create = reinterpret_cast<UserInterface* (*)()>(library.symbol("createUserInterface"));
-    return create ? create() : nullptr;
+    static UnattendedInterface unattended;
+    return unattended;
 }
 
 UserInterface& userInterface()
 {
     if (UserInterface* chosen = chosenInterface)
         return *chosen;
-    static struct : UserInterface {
-        bool isAttended() const override { return false; }
-    } unattended;
-    static UserInterface* loaded = loadUserInterface();
-    return loaded ? *loaded : unattended;
+    UserInterface* dialogs = displayInterface;
+    return dialogs && (std::getenv("DISPLAY") || std::getenv("WAYLAND_DISPLAY")) ? *dialogs : unattendedInterface();
 }
 
 void setUserInterface(UserInterface* chosen) { chosenInterface = chosen; }
+void setDisplayInterface(UserInterface& dialogs) { displayInterface = &dialogs; }
 
 } // namespace plat

@@ -108,6 +108,35 @@ struct FileChoice {
     std::u16string path; // the initial path, and afterwards the chosen one
 };
 
+// The options of an export format or destination, as its plug-in describes them.
+struct OptionForm {
+    struct Field {
+        enum class Kind { flag, number, choice, character, text, longText, password, fileToSave };
+
+        Kind kind = Kind::text;
+        std::u16string label; // "&" marks the access key
+        std::uint32_t number = 0; // the value of a flag (0 or 1), of a number, or the index of a choice
+        std::u16string text; // the value of all other kinds
+        std::uint32_t most = 0; // the limit of a number
+        std::vector<std::u16string> choices;
+        bool isRequired = false; // the text must not be empty
+    };
+    std::u16string title; // the name of the format or destination
+    std::vector<Field> fields;
+};
+
+// Where a cube's data and description are, and who reads them.
+struct CubeConnection {
+    enum class Source { dataFile, odbc };
+
+    Source source = Source::dataFile;
+    std::u16string dataSource; // the path of the file, or the name of the ODBC source
+    std::u16string descriptionFile;
+    std::u16string user;
+    std::u16string password;
+    std::function<void()> showHelp;
+};
+
 // The outcome of editing logon properties. Other values are error codes of the query engine.
 enum class LogonAnswer : std::uint32_t { done = 1, cancelled = 2, nothingToShow = 3 };
 
@@ -132,15 +161,17 @@ public:
     virtual bool isWindow(WindowNumber) { return false; }
     virtual WindowNumber activeWindow() { return 0; } // of the calling thread
 
-    virtual Answer showMessage(WindowNumber parent, const MessageBox&); // by default, writes to the system log
+    virtual Answer showMessage(WindowNumber /*parent*/, const MessageBox& message) { return message.unattended; }
     virtual bool choosePrint(WindowNumber, PrintChoice&) { return false; }
     virtual bool choosePageSetup(WindowNumber, PageSetup&) { return false; }
     virtual bool chooseExport(WindowNumber, ExportChoice&) { return false; }
+    virtual bool editOptions(WindowNumber, OptionForm&) { return true; } // keeps the host's options
     virtual bool chooseFileToOpen(WindowNumber, FileChoice&) { return false; }
     virtual bool chooseFileToSave(WindowNumber, FileChoice&) { return false; }
     virtual bool chooseFolder(WindowNumber, FileChoice&) { return false; }
     virtual bool mapFields(WindowNumber, FieldMapping&) { return true; } // keeps the automatic pairs
     virtual bool answerPrompts(WindowNumber, const Prompt&) { return false; }
+    virtual bool editCubeConnection(WindowNumber, CubeConnection&) { return false; }
 
     // Edits the logon properties of a connection of the query engine, which describes the pages itself. `folder` is the
     // initial folder of file dialogs, and is updated for the next call.
@@ -159,10 +190,13 @@ public:
     virtual void showHelp(std::uint32_t /*topic*/) { }
 };
 
-// Returns the interface that a host or a test has set. Otherwise, if there is a display, it loads mobelux-ui.so from
-// the engine's folder on first use and returns the result of its `createUserInterface`, which is never destroyed.
-// Failing that, it returns one that gives the unattended answers.
+// The functions below are the engine's own. A host calls IModuleServices::setUserInterface.
+
+// Returns the interface that a host or a test has set. Otherwise it returns the engine's dialogs if there is a display,
+// and else the unattended interface.
 UserInterface& userInterface();
 void setUserInterface(UserInterface*); // null restores the default
+void setDisplayInterface(UserInterface&); // the engine's dialogs, which live as long as the module
+UserInterface& unattendedInterface(); // writes messages to the system log
 
 } // namespace plat

@@ -18,6 +18,8 @@ enum class DSAnalysisRecordType : std::uint16_t {
     endOfChartInstance = 77,
     instances = 78,
     endOfInstances = 79,
+    olapGridInstance = 120,
+    endOfOlapGridInstance = 121,
 
     // In "AnalysisGridsStream"
     grids = 106,

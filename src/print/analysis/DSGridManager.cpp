@@ -35,7 +35,21 @@ KTResult<DSGridManager::Grid> DSGridManager::getGrid(DSDataContext& context, RDA
     grid->key = ownKey;
     TRY(fillValueGrid(*grid, context));
     grid->key = key;
+    makeRoomFor(*grid);
     return m_grids[&reader][key] = std::move(grid); // reading may have changed the lists
+}
+
+void DSGridManager::makeRoomFor(const DSGridValueBase& grid)
+{
+    constexpr std::size_t overhead = 50; // even an empty grid takes as much memory as that many cells
+    if (grid.key.index == 0)
+        return;
+    m_newCells += overhead + static_cast<std::size_t>(grid.getNRows()) * static_cast<std::size_t>(grid.getNColumns());
+    if (m_newCells <= cellLimit)
+        return;
+    m_newCells = 0;
+    for (auto& [reader, grids] : m_grids)
+        std::erase_if(grids, [](const auto& entry) { return entry.first.index > 0 && entry.second.use_count() == 1; });
 }
 
 void DSGridManager::removeGridsOfObject(const RDAnalysisObject& object)

@@ -2,10 +2,12 @@
 
 #include "print/valuegrid/DSValueGrids.h"
 
-// Keeps the value grids of a document's charts and maps. It shares each with the pages that show it.
+// Keeps the value grids of a document's charts and maps. It shares each with the pages that show it. Those of
+// groups are dropped when there are many and no page shows them; they can be computed again.
 class DSGridManager {
 public:
     using Grid = std::shared_ptr<DSGridValueBase>;
+    static constexpr std::size_t cellLimit = 50'000;
 
     // Returns the object's values for the group around the context's record. They are computed on the first request.
     KTResult<Grid> getGrid(DSDataContext&, RDAnalysisObject&);
@@ -26,5 +28,8 @@ private:
     };
     using Grids = std::unordered_map<DSGridKey, Grid, Hash>;
 
+    void makeRoomFor(const DSGridValueBase&);
+
     std::unordered_map<const DSDataSource*, Grids> m_grids; // by the reader of their records
+    std::size_t m_newCells = 0; // since grids were last dropped
 };

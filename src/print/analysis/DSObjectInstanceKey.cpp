@@ -6,9 +6,11 @@
 #include "print/datasource/DSDataContext.h"
 #include "print/datasource/DSDataSourceBase.h"
 #include "print/datasource/DataSourceManager.h"
+#include "print/olap/DSOlapPlace.h"
 #include "print/records/DSDataValue.h"
 #include "reportdef/containers/RDReportDocument.h"
 #include "reportdef/fieldmgr/RDTypedValue.h"
+#include "reportdef/olapgrid/RDOlapGridObject.h"
 #include "reportdef/report/RDObjectPath.h"
 #include "reportdef/report/RDRecordFields.h"
 #include "reportdef/reportobj/RDAnalysisObject.h"
@@ -93,10 +95,15 @@ KTResult<DSObjectInstanceKey> DSObjectInstanceKey::create(DSDataContext& context
 {
     const RDValueGridDefinitionBase* values = object.getValueGridDefinition();
     const RDReport* report = object.getReport();
-    if (!values || !report || !context.getDataSource() || values->getKind() == RDValueGridKind::olap)
+    if (!values || !report || !context.getDataSource())
         return KTRStoreError(codes::notSupported);
 
     DSObjectInstanceKey key {.reportObject = &object, .dataSource = context.getDataSource()};
+    if (const auto* olap = castTo<RDOlapValueGridDefinition>(values)) {
+        if (const auto* grid = static_cast<const RDOlapGridObject*>(olap->getGridObject()))
+            key.memberNames = TRY(DSOlapPlace::find(*grid, context)).getMemberNames();
+        return key;
+    }
     for (std::size_t index = 0; index < values->getGroupLevel(); ++index) {
         if (const RDGroupOptions* group = report->getGroupOptions(index))
             TRY(addGroupToKey(key, *group, context));

@@ -11,8 +11,11 @@ KTResult<DSObjectInstanceManager::Instance> DSObjectInstanceManager::findInstanc
     DSObjectInstanceKey key = TRY(DSObjectInstanceKey::create(context, object));
     Instances& instances = m_instances[key.dataSource];
     auto found = instances.find(key);
-    if (found == instances.end())
+    if (found == instances.end()) {
+        if (--m_untilDropping == 0)
+            dropUnusedInstances();
         found = instances.emplace(key, TRY(DSObjectInstance::create(key))).first;
+    }
     const Instance& instance = found->second;
     std::erase_if(m_recentlyUsed, [&](const auto& used) { return used.lock() == instance; });
     limitCaches();
@@ -39,6 +42,17 @@ void DSObjectInstanceManager::limitCaches()
             used->reset();
     }
     std::erase_if(m_recentlyUsed, [](const auto& used) { return used.expired(); });
+}
+
+// The more instances stay, the later they are walked again, so that the time for each new one is constant.
+void DSObjectInstanceManager::dropUnusedInstances()
+{
+    m_untilDropping = instanceLimit;
+    for (auto& [source, instances] : m_instances) {
+        std::erase_if(
+            instances, [](const auto& entry) { return !entry.second->storable && entry.second.use_count() == 1; });
+        m_untilDropping += instances.size();
+    }
 }
 
 // --- Changes
@@ -124,6 +138,19 @@ KTCode DSObjectInstanceManager::store(KTRecordArchive& archive, DSGridKey::DataS
     return storeRecord(archive, InstancesRecord {!marked.empty()});
 }
 
+// Such an instance holds the grid's view for one place. We derive that view from the grid's own whenever it is needed.
+static KTCode skipOlapGridInstance(KTRecordArchive& stream)
+{
+    using enum DSAnalysisRecordType;
+    for (DSAnalysisRecordType type : {olapGridInstance, instanceKey, endOfOlapGridInstance}) {
+        std::uint16_t version = KTRecordArchive::anyVersion;
+        std::uint32_t length = 0;
+        TRY(stream.loadNextRecordHeader(type, version, endOfInstances, length));
+        TRY(stream.skipRestOfRecord());
+    }
+    return success;
+}
+
 KTCode DSObjectInstanceManager::load(KTRecordArchive& archive)
 {
     InstancesRecord record;
@@ -131,6 +158,8 @@ KTCode DSObjectInstanceManager::load(KTRecordArchive& archive)
     if (!record.hasStream)
         return success;
     auto loadOne = [&](KTRecordArchive& stream) {
+        if (stream.isTSLVRecordOfType(DSAnalysisRecordType::olapGridInstance))
+            return skipOlapGridInstance(stream);
         addInstance(TRY(DSObjectInstance::loadInstance(stream)));
         return success;
     };

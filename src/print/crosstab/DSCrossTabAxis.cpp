@@ -108,11 +108,8 @@ KTResult<DSCrossTabGroup*> DSCrossTabAxis::findOrAddChild(
 KTResult<DSCrossTabGroup*> DSCrossTabAxis::addChild(
     DSCrossTabGroup& parent, const Level& level, const DSCrossTabRecord& record)
 {
-    if (m_groups.size() >= DSValueGrid::maxNodes) {
-        KTString limit;
-        limit.loadMessage(codes::gridLimitExceeded, {std::int64_t {DSValueGrid::maxNodes}});
-        return KTRStoreError(codes::gridTooLarge, {}, limit);
-    }
+    if (m_groups.size() >= DSValueGrid::maxNodes)
+        return storeGridTooLarge();
     DSGridHeaderNode node;
     node.axis = parent.node.axis;
     node.level = static_cast<std::uint16_t>(parent.node.level + 1);

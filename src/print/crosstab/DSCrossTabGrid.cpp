@@ -76,6 +76,15 @@ KTString DSCrossTabGrid::getGroupName(const DSGridHeaderNode& node) const
     return field ? makeGroupValueName(field->getValueType(), getGroupValue(node), &options) : KTString();
 }
 
+KTString DSCrossTabGrid::getHeadingText(const DSGridHeaderNode& node) const
+{
+    const RDGridGroup& group = getDefinitionGroup(node);
+    if (hasOwnName(node) || !group.getConditionField() || !group.getHeaderFieldObject())
+        return getGroupName(node);
+    return makeGroupValueName(group.getConditionField()->getValueType(), getGroupValue(node), &getGroupOptions(node),
+        &group.getHeaderFieldObject()->getFieldFormat()->get());
+}
+
 // --- Dump
 
 static void dumpCell(std::ostream& out, const DSGridCell& cell, std::span<const RDValueType> types)

@@ -14,6 +14,7 @@ public:
     const void* getGroupValue(const DSGridHeaderNode&) const override;
     bool hasOwnName(const DSGridHeaderNode&) const override;
     KTString getGroupName(const DSGridHeaderNode&) const override; // empty for the grand total
+    KTString getHeadingText(const DSGridHeaderNode&) const override;
 
     std::string dump() const; // a line for the columns and one for each row, in display order
 

@@ -3,71 +3,75 @@
 #include "ktlib/base/KTError.h"
 #include "messages/grids.h"
 #include "print/crosstab/DSCrossTabGrid.h"
+#include "print/totaller/DSPackedValues.h"
 #include "reportdef/fieldmgr/RDFieldReferences.h"
+#include "reportdef/fieldmgr/RDSummaryFieldDefinition.h"
 #include "reportdef/fieldmgr/RDValueTypes.h"
 #include "reportdef/grid/RDCrossTabObject.h"
 #include "reportdef/report/RDReport.h"
-
-#include <bit>
-#include <cfloat>
-#include <cmath>
 
 namespace {
 
 enum NodeFlags : std::uint16_t { othersFlag = 1, suppressedFlag = 2 };
 
-// Each value of a cell has two bits, which precede the values.
-enum class PackedState : std::uint8_t { full = 0, absent = 1, null = 2, compact = 3 };
-constexpr std::size_t statesPerByte = 4;
-
 constexpr RDGridAxis recordOrder[] = {RDGridAxis::columns, RDGridAxis::rows};
-
-bool isDoubleType(RDValueType type) { return type == RDValueType::number || type == RDValueType::currency; }
 
 KTCode damaged(std::source_location location = std::source_location::current())
 {
     return KTRStoreError(codes::damagedGrid, {}, {}, location);
 }
 
-// --- Writing
-
-PackedState chooseState(RDValueType type, const void* value)
-{
-    if (!value)
-        return PackedState::absent;
-    bool isCompact = type == RDValueType::int32u && *static_cast<const std::uint32_t*>(value) <= UINT16_MAX;
-    if (isDoubleType(type)) {
-        double number = *static_cast<const double*>(value);
-        isCompact = std::abs(number) <= FLT_MAX && static_cast<float>(number) == number;
-    }
-    return isCompact ? PackedState::compact : PackedState::full;
-}
-
-KTCode writePackedCell(KTRecordArchive& archive, const DSGridCell& cell, std::span<const RDValueType> types)
-{
-    for (std::size_t first = 0; first < types.size(); first += statesPerByte) {
-        unsigned bits = 0;
-        for (std::size_t i = first; i < std::min(first + statesPerByte, types.size()); ++i)
-            bits |= static_cast<unsigned>(chooseState(types[i], cell.getValue(i))) << 2 * (i - first);
-        TRY(archive.store(static_cast<std::uint8_t>(bits)));
-    }
-    for (std::size_t i = 0; i < types.size(); ++i) {
-        const void* value = cell.getValue(i);
-        PackedState state = chooseState(types[i], value);
-        if (state == PackedState::compact) {
-            TRY(isDoubleType(types[i])
-                    ? archive.store(
-                        std::bit_cast<std::uint32_t>(static_cast<float>(*static_cast<const double*>(value))))
-                    : archive.store(static_cast<std::uint16_t>(*static_cast<const std::uint32_t*>(value))));
-        } else if (state == PackedState::full) {
-            std::size_t length = getValueLength(types[i], value);
-            if (isTextType(types[i]))
-                TRY(archive.store(static_cast<std::uint32_t>(length)));
-            TRY(archive.storeBlock(value, length));
+// Cells are stored like the totals of a group. The placeholder has no value in them.
+class CellPacker {
+public:
+    KTCode describe(const RDCrossTabObject& crossTab)
+    {
+        for (std::size_t i = 0; i < crossTab.getNSummarizedFields(); ++i) {
+            auto* field = castTo<RDSummaryFieldDefinition>(crossTab.getSummarizedField(i));
+            m_isStored.push_back(field && !crossTab.getDefinition().isPlaceholder(i));
+            if (m_isStored.back())
+                TRY(m_summaries.add(DSSummaryInfo(*field, KTCase::exact)));
         }
+        m_values.resize(m_summaries.size());
+        return success;
     }
-    return success;
-}
+
+    std::span<const std::byte> pack(const DSGridCell& cell)
+    {
+        for (std::size_t field = 0, i = 0; field < m_isStored.size(); ++field) {
+            if (!m_isStored[field])
+                continue;
+            const void* bytes = cell.getValue(field);
+            const RDValueType type = m_summaries[i].resultType;
+            DSSummaryValue& value = m_values[i++];
+            value.hasValue = bytes != nullptr;
+            if (bytes && isTextType(type))
+                value.text = textOfValue(bytes);
+            else if (bytes)
+                value.number = toOrderedNumber(type, bytes);
+        }
+        writePackedValues(m_summaries, m_values, m_packed);
+        return m_packed;
+    }
+
+    // Gives the grid's last cell its values, and returns how many bytes they took.
+    KTResult<std::size_t> unpack(std::span<const std::byte> packed, DSValueGrid& grid)
+    {
+        const std::size_t length = TRY(readFirstPackedValues(m_summaries, packed, DSTextForm::counted, m_values));
+        for (std::size_t field = 0, i = 0; field < m_isStored.size(); ++field)
+            grid.appendValue(m_isStored[field] ? m_values[i++].toBytes(grid.getValueTypes()[field], m_bytes) : nullptr);
+        return length;
+    }
+
+private:
+    DSSummaryInfoList m_summaries;
+    std::vector<bool> m_isStored; // by summarised field
+    std::vector<DSSummaryValue> m_values;
+    std::vector<std::byte> m_packed;
+    RDValueBytes m_bytes;
+};
+
+// --- Writing
 
 KTCode writeNodeValue(KTRecordArchive& archive, const RDValueBytes& value, const RDFieldDefinition* field)
 {
@@ -79,7 +83,7 @@ KTCode writeNodeValue(KTRecordArchive& archive, const RDValueBytes& value, const
     return field ? storeFieldRef(archive, field) : success;
 }
 
-KTCode writeNode(KTRecordArchive& archive, const DSCrossTabGrid& grid, const DSGridHeaderNode& node)
+KTCode writeNode(KTRecordArchive& archive, const DSCrossTabGrid& grid, const DSGridHeaderNode& node, CellPacker& cells)
 {
     auto [groupingField, secondaryField] = getGroupingFields(grid.getGroupOptions(node));
     TRY(archive.store(node.level));
@@ -93,8 +97,9 @@ KTCode writeNode(KTRecordArchive& archive, const DSCrossTabGrid& grid, const DSG
     TRY(archive.store(static_cast<std::uint16_t>(grid.getFilledColumns(node).size())));
     for (std::uint16_t column : grid.getFilledColumns(node)) {
         TRY(archive.store(column));
-        DSGridCell cell = grid.getCell(node, grid.getNode(RDGridAxis::columns, column, DSValueGrid::Order::build));
-        TRY(writePackedCell(archive, cell, grid.getValueTypes()));
+        std::span<const std::byte> packed =
+            cells.pack(grid.getCell(node, grid.getNode(RDGridAxis::columns, column, DSValueGrid::Order::build)));
+        TRY(archive.storeBlock(packed.data(), packed.size()));
     }
     return success;
 }
@@ -103,14 +108,16 @@ KTCode writeNode(KTRecordArchive& archive, const DSCrossTabGrid& grid, const DSG
 
 class GridReader {
 public:
-    GridReader(KTRecordArchive& archive, DSCrossTabGrid& grid)
+    GridReader(KTRecordArchive& archive, std::span<const std::byte> content, DSCrossTabGrid& grid)
         : m_archive(archive)
+        , m_content(content)
         , m_grid(grid)
     {
     }
 
     KTCode read()
     {
+        TRY(m_cells.describe(m_grid.getCrossTab()));
         RDPerAxis<std::uint16_t> counts {TRY(readPlain<std::uint16_t>()), TRY(readPlain<std::uint16_t>())};
         for (RDGridAxis axis : recordOrder)
             TRY(readAxis(axis, counts[axis]));
@@ -188,47 +195,23 @@ private:
 
     KTCode readCells()
     {
-        std::span<const RDValueType> types = m_grid.getValueTypes();
-        std::vector<std::uint8_t> states((types.size() + statesPerByte - 1) / statesPerByte);
         int previous = -1;
         for (std::uint16_t count = TRY(readPlain<std::uint16_t>()); count > 0; --count) {
             std::uint16_t column = TRY(readPlain<std::uint16_t>());
             if (column <= std::exchange(previous, column) || column >= m_grid.getNColumns())
                 return damaged();
             m_grid.appendCell(column);
-            TRY(m_archive.loadBlock(states.data(), states.size()));
-            for (std::size_t i = 0; i < types.size(); ++i)
-                TRY(readCellValue(
-                    types[i], static_cast<PackedState>(states[i / statesPerByte] >> 2 * (i % statesPerByte) & 3)));
-        }
-        return success;
-    }
-
-    KTCode readCellValue(RDValueType type, PackedState state)
-    {
-        if (state == PackedState::absent || state == PackedState::null) {
-            m_grid.appendValue(nullptr);
-        } else if (state == PackedState::full) {
-            std::uint32_t length = getFixedValueSize(type);
-            if (isTextType(type))
-                TRY(m_archive.loadCount(length, 1));
-            TRY(readBytes(type, length, m_value));
-            m_grid.appendValue(m_value.data());
-        } else if (isDoubleType(type)) {
-            double number = std::bit_cast<float>(TRY(readPlain<std::uint32_t>()));
-            m_grid.appendValue(&number);
-        } else if (type == RDValueType::int32u) {
-            std::uint32_t number = TRY(readPlain<std::uint16_t>());
-            m_grid.appendValue(&number);
-        } else {
-            return damaged();
+            m_skipped.resize(TRY(m_cells.unpack(m_content.last(m_archive.getNBytesLeftInRecord()), m_grid)));
+            TRY(m_archive.loadBlock(m_skipped.data(), m_skipped.size()));
         }
         return success;
     }
 
     KTRecordArchive& m_archive;
+    const std::span<const std::byte> m_content;
     DSCrossTabGrid& m_grid;
-    RDValueBytes m_value;
+    CellPacker m_cells;
+    std::vector<std::byte> m_skipped;
 };
 
 } // namespace
@@ -248,23 +231,26 @@ KTCode writeGridRecord(KTRecordArchive& archive, const DSCrossTabGrid& grid)
         }
         return success;
     };
+    CellPacker cells;
+    TRY(cells.describe(grid.getCrossTab()));
     TRY(archive.store(getGridObjectNumber(grid.getCrossTab())));
     TRY(archive.store(static_cast<std::uint16_t>(grid.getNRows())));
     TRY(archive.store(static_cast<std::uint16_t>(grid.getNColumns())));
-    TRY(forAllNodes([&](const DSGridHeaderNode& node) { return writeNode(archive, grid, node); }));
+    TRY(forAllNodes([&](const DSGridHeaderNode& node) { return writeNode(archive, grid, node, cells); }));
     TRY(forAllNodes([&](const DSGridHeaderNode&) { return archive.store(std::uint16_t {0}); })); // reserved
     return forAllNodes([&](const DSGridHeaderNode& node) {
         return writeNodeValue(archive, node.formulaName, grid.getGroupOptions(node).getGroupNameField());
     });
 }
 
-KTResult<std::unique_ptr<DSCrossTabGrid>> readGridRecord(KTRecordArchive& archive, const RDReport& report)
+KTResult<std::unique_ptr<DSCrossTabGrid>> readGridRecord(
+    KTRecordArchive& archive, std::span<const std::byte> content, const RDReport& report)
 {
     std::uint16_t number = 0;
     TRY(archive.load(number));
     if (number >= report.getCrossTabs().size() || report.getCrossTabs()[number]->getNSummarizedFields() == 0)
         return damaged();
     auto grid = std::make_unique<DSCrossTabGrid>(static_cast<RDCrossTabObject&>(*report.getCrossTabs()[number]));
-    TRY(GridReader(archive, *grid).read());
+    TRY(GridReader(archive, content, *grid).read());
     return grid;
 }

@@ -4,6 +4,7 @@
 #include "print/Forward.h"
 
 #include <memory>
+#include <span>
 
 class KTRecordArchive;
 
@@ -11,8 +12,9 @@ class KTRecordArchive;
 // archive serves only as a stream of plain values that knows the report; there are no records in it.
 
 KTCode writeGridRecord(KTRecordArchive&, const DSCrossTabGrid&);
-// Fails with damagedGrid when the content doesn't fit the cross-tab as it is defined now.
-KTResult<std::unique_ptr<DSCrossTabGrid>> readGridRecord(KTRecordArchive&, const RDReport&);
+// `content` is all that the archive reads from. Fails when it doesn't fit the cross-tab as it is defined now.
+KTResult<std::unique_ptr<DSCrossTabGrid>> readGridRecord(
+    KTRecordArchive&, std::span<const std::byte> content, const RDReport&);
 
 // Grids refer to their cross-tab by its position in the report's list.
 std::uint16_t getGridObjectNumber(const RDCrossTabObject&);

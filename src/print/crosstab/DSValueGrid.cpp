@@ -1,6 +1,8 @@
 #include "print/crosstab/DSValueGrid.h"
 
 #include "formulas/base/FLFormulaValue.h"
+#include "ktlib/base/KTError.h"
+#include "messages/grids.h"
 #include "reportdef/grid/RDGridObject.h"
 
 #include <numeric>
@@ -20,7 +22,7 @@ const void* DSGridCell::getValue(std::size_t index) const
     if (index >= m_grid->m_valueTypes.size())
         return nullptr;
     if (RDValueType type = m_grid->m_valueTypes[index]; isEmpty())
-        return isNumericType(type) ? getDefaultFieldValue(type) : nullptr;
+        return isNumericType(type) && m_grid->m_object.isCrossTabObject() ? getDefaultFieldValue(type) : nullptr;
     return m_offsets[index] == DSValueGrid::noValue ? nullptr : &m_grid->m_values[m_offsets[index]];
 }
 
@@ -84,6 +86,13 @@ std::size_t DSValueGrid::countVisibleLabelLevels(const DSGridHeaderNode& node) c
 }
 
 // --- Filling
+
+KTCode storeGridTooLarge()
+{
+    KTString limit;
+    limit.loadMessage(codes::gridLimitExceeded, {std::int64_t {DSValueGrid::maxNodes}});
+    return KTRStoreError(codes::gridTooLarge, {}, limit);
+}
 
 void DSValueGrid::appendNode(DSGridHeaderNode node)
 {

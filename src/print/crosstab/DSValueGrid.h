@@ -14,6 +14,8 @@ struct DSGridHeaderNode {
     std::uint16_t index = 0; // in build order
     bool isOthers = false; // it holds the groups that top N left over, and has no values
     bool isSuppressed = false; // never in a cross-tab
+    enum class Expansion : std::uint8_t { none, collapsed, expanded };
+    Expansion expansion = Expansion::none; // of a member that has children; known only when it was read from its cube
     const DSGridHeaderNode* parent = nullptr; // null for the grand total and for the outermost groups
 
     // These are taken from the group's first record. An empty one is null.
@@ -31,8 +33,8 @@ public:
     const DSGridHeaderNode& getColumnNode() const { return *m_column; }
     bool isEmpty() const { return !m_offsets; } // no record belongs to both
 
-    // Returns the bytes of a summarised field's value, in the layout of its type, or null. An empty cell has 0 for all
-    // numeric fields.
+    // Returns the bytes of a summarised field's value, in the layout of its type, or null. An empty cell of a cross-tab
+    // has 0 for all numeric fields.
     const void* getValue(std::size_t summaryIndex) const;
     std::optional<double> getNumericValue(std::size_t summaryIndex) const; // hundredths; nothing for an empty cell
 
@@ -76,6 +78,8 @@ public:
     virtual const void* getGroupValue(const DSGridHeaderNode&) const = 0;
     virtual bool hasOwnName(const DSGridHeaderNode&) const = 0;
     virtual KTString getGroupName(const DSGridHeaderNode&) const = 0;
+    // Returns the name as its heading shows it, with a value in the format of the header object.
+    virtual KTString getHeadingText(const DSGridHeaderNode& node) const { return getGroupName(node); }
 
     // --- Cells
     DSGridCell getCell(std::size_t row, std::size_t column) const; // by positions in display order
@@ -92,6 +96,7 @@ public:
 
 private:
     friend class DSGridCell;
+    friend class DSOLAPGrid; // whose groups precede their subgroups
     static constexpr std::uint32_t noValue = UINT32_MAX;
 
     const RDGridObject& m_object;
@@ -103,6 +108,8 @@ private:
     std::vector<std::uint32_t> m_offsets; // by cell and field: the place in m_values, or noValue
     std::vector<double> m_values; // raw storage, aligned for all types
 };
+
+KTCode storeGridTooLarge(); // records that an axis has more than DSValueGrid::maxNodes nodes
 
 // The values of the groups around a cell or a heading, by the names of the groups, for the formulas that format it.
 // Either node may be null. Making one costs nothing until a value is asked for.

@@ -10,6 +10,7 @@
 class DBDatabaseQuery;
 class DSCrossTabTotaller;
 class DSRowSource;
+struct DSOlderData;
 struct DSQueryPlan;
 
 // Reads the rows of a report, keeps them, and gives them out as records in the order of the report.
@@ -43,6 +44,8 @@ public:
     KTCode handleReportChanges(DSReportState&, const DSReportChanges&) override;
     void reportWasChanged(); // halts a reading during which the host changed the report
     bool isPartial() const { return m_isPartial; } // the reading was ended by a cancel
+    // Takes the rows of an older report, after a first check. Fails if they lack a column (DataSourceManagerOlder.cpp).
+    KTCode adoptOlderData(DSOlderData&);
     const DSReportChanges& getLatestChanges() const { return m_latestChanges; } // of the last check that found any
 
     // --- Reading (DSDataSourceReading.cpp)

@@ -11,6 +11,7 @@
 #include "print/datasource/DataSourceManager.h"
 #include "print/parameters/DSDataSourceParameters.h"
 #include "print/records/SRRecordType.h"
+#include "print/saveddata/SRRowConverter.h"
 #include "print/saveddata/SRSavedRecords.h"
 #include "print/state/DSReportState.h"
 #include "reportdef/containers/RDBurstingField.h"
@@ -199,8 +200,6 @@ DSStoredBase DSDataSourceBase::makeStoredBase() const
 
 KTCode DSDataSourceBase::takeStoredBase(const DSStoredBase& record)
 {
-    if (!record.isUnicode || !record.isTotallerCurrent) // the data of an older version
-        return KTRStoreError(codes::versionMismatch);
     for (auto [documentID, index] : record.attachments) {
         RDReportDocument* document = RDReportDocument::of(getReportDocument().childFromID(documentID));
         if (!document || index < 0)
@@ -279,6 +278,21 @@ struct DSDataSource::StoredRecord {
     std::uint32_t constantFormulaImageSize = 0; // older records lack it
     KTString dataTimeZone;
 
+    SRTextForm getTextForm() const { return base.isUnicode ? SRTextForm::wide : SRTextForm::narrow; }
+    KTCode storeSizes(KTRecordArchive& archive) const
+    {
+        return storeValues(
+            archive, constantColumnsSize, databasePartSize, constantFormulasSize, formulaPartSize, specialFieldsSize);
+    }
+    KTCode loadSizes(KTRecordArchive& archive)
+    {
+        SRWidth width = archive.getRecordVersion() > recordVersion ? SRWidth::bits32 : SRWidth::bits16;
+        for (std::uint32_t* size :
+            {&constantColumnsSize, &databasePartSize, &constantFormulasSize, &formulaPartSize, &specialFieldsSize})
+            *size = static_cast<std::uint32_t>(TRY(loadNumber(archive, width)));
+        return success;
+    }
+
     static const KTRecordLayout& layout()
     {
         using R = StoredRecord;
@@ -290,11 +304,7 @@ struct DSDataSource::StoredRecord {
             stored<&R::constantFormulaCount>("constantFormulaCount"),
             stored<&R::formulaCount>("formulaCount"),
             stored<&R::specialFieldCount>("specialFieldCount"),
-            stored<&R::constantColumnsSize>("constantColumnsSize"),
-            stored<&R::databasePartSize>("databasePartSize"),
-            stored<&R::constantFormulasSize>("constantFormulasSize"),
-            stored<&R::formulaPartSize>("formulaPartSize"),
-            stored<&R::specialFieldsSize>("specialFieldsSize"),
+            byHand<&R::storeSizes, &R::loadSizes>("sizes"),
             stored<&R::recordCount>("recordCount"),
             reserved<std::uint16_t {0}>(),
             stored<&R::dataDate>("dataDate"),
@@ -460,8 +470,8 @@ KTCode DSDataSource::loadData(KTRecordArchive& archive, const StoredRecord& reco
     m_dataTimeZone = record.dataTimeZone;
 
     DSReportStreamPool& pool = m_manager.getStreamPool();
-    SRSavedRecords::Loaded loaded =
-        TRY(SRSavedRecords::load(archive, pool, m_state->getLoadedLayout(), m_manager.getTempStorage()));
+    SRSavedRecords::Loaded loaded = TRY(SRSavedRecords::load(
+        archive, pool, m_state->getLoadedLayout(), m_manager.getTempStorage(), record.getTextForm()));
     m_savedRecords = std::move(loaded.records);
     m_savedRecords->setLetterCase(m_keyLayout.letterCase);
     if (!m_savedRecords->holdsAllOf(*m_layout, SRPart::database))
@@ -481,7 +491,9 @@ KTCode DSDataSource::loadData(KTRecordArchive& archive, const StoredRecord& reco
     bool isSorted = record.isSorted && (m_view.hasOrder() || !loaded.isSorted);
     m_valid = {.records = true, .formulas = true, .filter = isFilterKept, .sort = isSorted};
     m_isFromFile = m_needsLoading = true;
-    if (record.hasTotals && record.totallerVersion == DSTotaller::storedVersion) {
+    // The totals of older versions have narrow texts, or a stream of their own. They are computed again.
+    bool areTotalsCurrent = record.base.isUnicode && record.base.isTotallerCurrent && record.totallerLength > 0;
+    if (record.hasTotals && areTotalsCurrent && record.totallerVersion == DSTotaller::storedVersion) {
         auto range = pool.openRange({record.totallerStream, totallerStreamName, record.totallerVersion,
             record.totallerStart, record.totallerLength});
         m_valid.totals = range.succeeded();
@@ -512,22 +524,29 @@ KTCode DSDataSource::loadConstants(const StoredRecord& record)
     const SRStoredLayout& layout = m_state->getLoadedLayout();
     if (layout.constantFormulas.columns.empty() && layout.constantColumns.columns.empty())
         return success;
-    auto range = TRY(m_manager.getStreamPool().openRange(
-        {record.constantStream, constantStreamName, 0, record.constantsStart, record.constantsLength}));
+    DSReportStreamPool& pool = m_manager.getStreamPool();
+    const SRStreamInfo stream {
+        record.constantStream, constantStreamName, 0, record.constantsStart, record.constantsLength};
+    auto range = TRY(stream.length > 0 ? pool.openRange(stream) : pool.openWholeStream(stream));
     const std::vector<std::byte> images = TRY(range->readUncompressed());
     std::size_t formulasSize = record.constantFormulaCount == 0 ? 0
         : record.constantFormulaImageSize > 0                   ? record.constantFormulaImageSize
                                                                 : record.constantFormulasSize;
     if (formulasSize > images.size())
         return refuseDamagedData();
-    TRY(m_constants.loadFormulaImage(std::span(images).first(formulasSize), layout.constantFormulas));
+    const bool isNarrow = record.getTextForm() == SRTextForm::narrow;
+    const std::span<const std::byte> formulaImage = std::span(images).first(formulasSize);
+    TRY(isNarrow ? loadNarrowConstants(m_constants, formulaImage, layout.constantFormulas)
+                 : m_constants.loadFormulaImage(formulaImage, layout.constantFormulas));
 
     SRStoredPart columns = layout.constantColumns;
     for (SRStoredPart::Column& column : columns.columns) {
         if (column.slot.presenceBit < record.columnOffsets.size())
             column.slot.offset = record.columnOffsets[column.slot.presenceBit];
     }
-    TRY(m_constants.loadColumnImage(std::span(images).subspan(formulasSize), columns));
+    const std::span<const std::byte> columnImage = std::span(images).subspan(formulasSize);
+    TRY(isNarrow ? loadNarrowConstants(m_constants, columnImage, columns)
+                 : m_constants.loadColumnImage(columnImage, columns));
 
     // The image can't tell a null from a formula that the report state evaluates itself.
     for (const SRStoredPart::Column& column : layout.constantFormulas.columns) {

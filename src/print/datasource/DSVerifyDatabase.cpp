@@ -6,6 +6,8 @@
 #include "ktlib/module/KTAlert.h"
 #include "messages/database.h"
 #include "messages/ktlib.h"
+#include "messages/olap.h"
+#include "olap/RDOLAPCubeManager.h"
 #include "print/datasource/DSDataSourceRef.h"
 #include "print/datasource/DataSourceManager.h"
 #include "print/parameters/DSDataSourceParameters.h"
@@ -13,6 +15,7 @@
 #include "reportdef/containers/RDReportDefinition.h"
 #include "reportdef/containers/RDReportDocument.h"
 #include "reportdef/fieldmgr/RDFieldManager.h"
+#include "reportdef/report/RDGrid.h"
 
 namespace {
 
@@ -142,6 +145,22 @@ KTResult<bool> verifyDatabase(RDReportDefinition& definition, const DSVerifyOpti
     return wasCancelled;
 }
 
+KTCode verifyOlapGrids(RDReportDefinition& definition)
+{
+    definition.getCubeManager().purgeUnused();
+    for (const RDOLAPCubeManager::Cube& cube : definition.getCubeManager().getCubes())
+        TRY(cube->verifyConnection());
+
+    RDOlapVerification all;
+    for (RDOlapGrid* grid : definition.getOlapGrids()) {
+        const RDOlapVerification found = TRY(grid->verifyAgainstCube());
+        all.lacksDimension |= found.lacksDimension;
+        all.lostPageDimension |= found.lostPageDimension;
+    }
+    const KTCode missing = all.lacksDimension ? KTRStoreError(codes::olapDimensionsMissing) : success;
+    return all.lostPageDimension ? KTRStoreError(codes::olapPageDimensionRemoved, missing) : missing;
+}
+
 KTCode checkOnOpen(RDReportDefinition& definition)
 {
     struct OpenCheck {
@@ -155,5 +174,7 @@ KTCode checkOnOpen(RDReportDefinition& definition)
         plat::Buttons::yesNo, plat::Answer::yes);
     if (answer != plat::Answer::yes)
         return KTRStoreError(codes::userCancelled);
+    if (verifyOlapGrids(definition).failed())
+        DisplayErrorChain(0);
     return verifyDatabase(definition, {.isQuiet = false, .keepParameters = false}).code();
 }

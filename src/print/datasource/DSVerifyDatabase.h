@@ -18,6 +18,10 @@ struct DSVerifyOptions {
 // returns whether the user cancelled, which is not an error.
 KTResult<bool> verifyDatabase(RDReportDefinition&, const DSVerifyOptions& = {});
 
+// Compares the report's OLAP grids with their cubes. It fails with olapDimensionsMissing or olapPageDimensionRemoved
+// only after all grids were brought into line.
+KTCode verifyOlapGrids(RDReportDefinition&);
+
 // Offers to verify a report that an old expert generated. It acts at most once for a definition, and fails with
 // userCancelled when the user declines.
 KTCode checkOnOpen(RDReportDefinition&);

@@ -5,11 +5,13 @@
 #include "ktlib/module/DiagnosticLogger.h"
 #include "messages/datasource.h"
 #include "messages/totals.h"
+#include "olap/RDOLAPCubeManager.h"
 #include "print/crosstab/DSCrossTabGridManager.h"
 #include "print/datasource/DSDataSource.h"
 #include "print/datasource/DSDrillDownDataSource.h"
 #include "print/datasource/DSErrors.h"
 #include "print/graphics/PFObjectInstanceManager.h"
+#include "print/olap/DSOlapGridManager.h"
 #include "print/parameters/DSReportParameters.h"
 #include "print/records/SRTempStorage.h"
 #include "reportdef/containers/RDReportDefinition.h"
@@ -59,6 +61,7 @@ DataSourceManager::DataSourceManager(RDReportDocument& document)
     , m_mainManager(document.isSubreport() ? of(document.getMainReport()) : *this)
     , m_streamPool(document)
     , m_crossTabGrids(std::make_unique<DSCrossTabGridManager>())
+    , m_olapGrids(std::make_unique<DSOlapGridManager>())
 {
     if (const auto create = getUpperLayers().createObjectInstances)
         m_objectInstances = create(document);
@@ -339,6 +342,14 @@ void DataSourceManager::deleteAllDataSources()
     }
 }
 
+// The open cubes keep figures too.
+static void discardOlapData(DataSourceManager& manager)
+{
+    manager.getOlapGridManager().discardGrids();
+    if (manager.getDocument().hasDefinition())
+        manager.getDocument().getDefinition().getCubeManager().refresh();
+}
+
 void DataSourceManager::discardSavedData(Subreports subreports)
 {
     m_document.discardPFInfos(KTDoc::Children::excluded);
@@ -349,6 +360,7 @@ void DataSourceManager::discardSavedData(Subreports subreports)
     }
     if (PFObjectInstanceManager* pictures = PFObjectInstanceManager::find(m_document))
         pictures->flushCache();
+    discardOlapData(*this);
     m_document.notify(RDChange::savedDataDiscarded);
     if (subreports == Subreports::included) {
         for (DataSourceManager* manager : getSubreportManagers())
@@ -414,6 +426,8 @@ void DataSourceManager::requestRefresh(Subreports subreports)
         if (!isSubreport() && manager->m_document.getDefinition().getDatabase())
             DBDatabaseDefinition::of(manager->m_document.getDefinition()).usesDummyValues = false;
         manager->m_isRefreshRequested |= subreports == Subreports::included;
+        if (manager->m_isRefreshRequested)
+            discardOlapData(*manager);
     }
 }
 

@@ -10,6 +10,8 @@
 #include <functional>
 #include <map>
 
+class DSOlapGridManager;
+struct DSOlderData;
 struct PFSelectionNode;
 
 // The options of DataSourceManager::checkForChanges.
@@ -37,6 +39,7 @@ public:
     const std::shared_ptr<SRTempStorage>& getTempStorage(); // shared with the main report
     DSReportStreamPool& getStreamPool() { return m_streamPool; }
     DSCrossTabGridManager& getCrossTabGridManager() { return *m_crossTabGrids; }
+    DSOlapGridManager& getOlapGridManager() { return *m_olapGrids; }
 
     // --- The references of the main report and its subreports
     DSDataSourceRefList& getReferences() { return m_mainManager.m_references; }
@@ -94,6 +97,8 @@ public:
     // --- RDDataSources: saving and loading (DataSourceManagerStorage.cpp)
     KTResult<bool> loadSavedData(KTRecordArchive&, std::uint32_t streamID, std::uint16_t format) override;
     KTCode finishLoading(bool) override { return success; } // the first change check brings the data up to date
+    KTResult<bool> loadV60DataSources(KTArchive&, std::uint16_t schema, Wanted) override; // DataSourceManagerOlder.cpp
+    bool adoptOldSavedData(RDOldSavedData&) override; // likewise
     SavedData checkSavedData() override;
     KTResult<bool> completeSavedData(Generate) override;
     KTCode storeSavedData(KTRecordArchive&, std::uint32_t streamID) override;
@@ -130,7 +135,12 @@ private:
     KTCode storeReportParameters(KTRecordArchive&);
     KTCode loadReportParameters(KTRecordArchive&);
     KTResult<bool> completeDataOf(DSDataSourceRef&, Generate);
+    KTCode completeOlapGrids(DSDataSourceBase&);
     void cleanUpBeforeSaving();
+    // DataSourceManagerOlder.cpp
+    KTResult<DSDataSourceBase*> adoptOlderData(DSOlderData&);
+    KTCode adoptPendingData();
+    bool endConversion(KTCode result);
     // DataSourceManagerCheck.cpp
     KTCode updateParameters(DSDataSourceBase*&, DSReportParameters&, DSCheckOptions);
     KTCode prepareDocuments();
@@ -147,6 +157,7 @@ private:
     DataSourceManager& m_mainManager;
     DSReportStreamPool m_streamPool;
     std::unique_ptr<DSCrossTabGridManager> m_crossTabGrids;
+    std::unique_ptr<DSOlapGridManager> m_olapGrids;
     std::unique_ptr<DSObjectInstances> m_objectInstances; // null where no library for charts is linked
     std::shared_ptr<SRTempStorage> m_tempStorage; // of a main report; made on first use
     std::map<DSDataSourceBase::IndexKey, DSDataSourceBase*> m_index; // of those that are no drill-downs

@@ -12,6 +12,7 @@
 #include "print/datasource/DSSubreportData.h"
 #include "print/datasource/DataSourceManager.h"
 #include "print/graphics/PFObjectInstanceManager.h"
+#include "print/olap/DSOlapGridManager.h"
 #include "print/parameters/DSReportParameters.h"
 #include "print/state/DSReportState.h"
 #include "reportdef/containers/RDReportDefinition.h"
@@ -176,7 +177,26 @@ KTResult<bool> DataSourceManager::completeDataOf(DSDataSourceRef& reference, Gen
         TRY(source->startBackgroundProcessing());
     if (!source->isComplete())
         return false;
+    TRY(completeOlapGrids(*source));
     return readDataForSubreports(*source, generate == Generate::yes ? DSMissingSource::create : DSMissingSource::leave);
+}
+
+// OLAP grids, and the charts and maps on them, ask their cubes only when they are formatted. One that fails doesn't
+// cost the report its saved records: it is computed, or reports its error, when it is shown.
+KTCode DataSourceManager::completeOlapGrids(DSDataSourceBase& source)
+{
+    auto canComplete = [](const DataSourceManager* manager) {
+        return manager->m_olapGrids->canCompleteGrids(manager->m_document.getDefinition());
+    };
+    RDPageInfos* pages = m_document.getPageInfos();
+    if (isSubreport() || !pages || std::ranges::none_of(getAllManagers(), canComplete))
+        return success;
+    const KTCode code = pages->formatAllPages(source);
+    if (code == codes::userCancelled)
+        return code;
+    if (code.failed())
+        KTRIgnoreError();
+    return success;
 }
 
 void DataSourceManager::cleanUpBeforeSaving()
@@ -211,6 +231,7 @@ KTCode DataSourceManager::storeSavedData(KTRecordArchive& documentArchive, std::
         auto write = [&](KTRecordArchive& archive) { return storeReportParameters(archive); };
         TRY_AS(codes::storeParametersFailed, writeStream(m_document, parameterStream, 0, write));
     }
+    TRY(m_olapGrids->store(documentArchive, m_document.getDefinition(), m_streamPool));
     if (m_objectInstances)
         TRY(m_objectInstances->store(documentArchive));
     return m_crossTabGrids->store(
@@ -273,6 +294,8 @@ KTResult<bool> DataSourceManager::loadSavedData(
         auto read = [&](KTRecordArchive& archive) { return loadReportParameters(archive); };
         code = readStream(m_document, parameterStream, 0, format, read);
     }
+    if (code.succeeded())
+        m_olapGrids->load(documentArchive, m_document.getDefinition(), m_streamPool);
     if (code.succeeded() && m_objectInstances)
         m_objectInstances->load(documentArchive);
     if (code.succeeded()) {

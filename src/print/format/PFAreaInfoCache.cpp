@@ -30,7 +30,7 @@ static Kind getKind(const RDReportObject& object)
         return Kind::ole;
     if (object.isBlobFieldObject())
         return Kind::blobField;
-    if (object.isCrossTabObject())
+    if (object.isGridObject())
         return Kind::grid;
     if (object.isAnalysisObject())
         return object.isChartObject() ? Kind::chart : Kind::map;

@@ -36,7 +36,8 @@ KTCode PFFormattedAnalysisObject::takeData(DSDataContext& context)
 {
     RDAnalysisObject& object = getAnalysisObject();
     const bool isInDetails = object.getSection()->getAreaPair().getKind() == RDAreaPairKind::detail;
-    if (!object.getValueGridDefinition() || isInDetails || context.isEndOfData())
+    const bool needsRecords = object.getValueGridKind() != RDValueGridKind::olap;
+    if (!object.getValueGridDefinition() || isInDetails || (needsRecords && context.isEndOfData()))
         return success;
     m_place = TRY(DSAnalysisData::findPlace(context, object));
     return prepare(context);

@@ -35,6 +35,9 @@ KTCode PFFormattedGridObject::format(PFObjectRequest& request)
     const PFFormattedReportObjectState* previous = request.previous.findState(m_info.reportObject);
     if (!isVisible() || (previous && !previous->hasMoreContent))
         return success;
+    isDeferred = request.mayDefer && !previous;
+    if (isDeferred)
+        return success;
     m_view = previous ? previous->grid : TRY(PFGridView::fetch(getGridInfo().object, request.context));
     m_firstRow = previous ? previous->firstRow : 0;
     if (!m_view)

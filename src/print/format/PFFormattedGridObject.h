@@ -11,15 +11,15 @@ public:
     const PFGridInfo& getGridInfo() const { return *m_info.grid; }
     std::span<const PFGridPiece> getPieces() const { return m_pieces; } // from left to right
     // Returns the objects of all cells and headings in reading order, or only those made for one report object.
-    std::vector<const PFFormattedReportObject*> collectObjects(const RDReportObject* only = nullptr) const;
+    virtual std::vector<const PFFormattedReportObject*> collectObjects(const RDReportObject* only = nullptr) const;
 
     struct Hit {
-        enum class Kind { nothing, heading, cell, summaryLabel };
+        enum class Kind { nothing, heading, cell, summaryLabel, pageLabels, pageLabel };
         Kind kind = Kind::nothing;
         const PFFormattedReportObject* object = nullptr;
         RDPerAxis<const DSGridHeaderNode*> nodes = {}; // a heading or a label has only that of its own axis
     };
-    Hit hitTest(TwipPoint inSection) const;
+    virtual Hit hitTest(TwipPoint inSection) const;
 
     KTCode format(PFObjectRequest&) override;
     bool overflows(Twips limit) const override { return m_mustMove || PFFormattedReportObject::overflows(limit); }
@@ -33,6 +33,8 @@ protected:
     void dumpContent(KTString& out, TwipPoint offset, std::size_t depth) const override;
 
 private:
+    friend class PFFormattedOlapGridObject; // which lays its labels out around the pieces
+
     using Nodes = std::span<const DSGridHeaderNode* const>;
     struct SearchedObject {
         const PFFormattedReportObject* object;
@@ -40,7 +42,7 @@ private:
         std::int32_t end;
     };
 
-    KTCode layOutForPage(PFObjectRequest&);
+    virtual KTCode layOutForPage(PFObjectRequest&);
     Nodes takeFittingRows(const PFObjectRequest&);
     KTCode addPieces(Nodes rows, PFObjectRequest&);
 

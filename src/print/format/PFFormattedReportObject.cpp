@@ -13,6 +13,7 @@
 #include "print/format/PFFormattedGraphicObject.h"
 #include "print/format/PFFormattedGridObject.h"
 #include "print/format/PFFormattedMapObject.h"
+#include "print/format/PFFormattedOlapGridObject.h"
 #include "print/format/PFFormattedSubReportObject.h"
 #include "print/format/PFFormattedTextObject.h"
 #include "print/format/PFPageStartInfo.h"
@@ -39,6 +40,8 @@ KTResult<PFObjectPtr> PFFormattedReportObject::create(
     case Kind::onDemandSubreport:
         return makeFormattedObject<PFFormattedOnDemandSubReportObject>(memory, info, std::move(look));
     case Kind::grid:
+        if (info.reportObject.isOlapGridObject())
+            return makeFormattedObject<PFFormattedOlapGridObject>(memory, info, std::move(look));
         return makeFormattedObject<PFFormattedGridObject>(memory, info, std::move(look));
     case Kind::chart:
         return makeFormattedObject<PFFormattedChartObject>(memory, info, std::move(look));

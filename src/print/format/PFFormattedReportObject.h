@@ -32,6 +32,7 @@ struct PFObjectRequest {
     Twips bottomLimit = 0; // in the section's part on this page
     Twips sectionLeft = 0; // the section's indent
     const PFGridValue* gridValue = nullptr; // set for the objects in a grid
+    const KTString* labelText = nullptr; // set for a label of an OLAP grid, which shows it in place of its own text
 
     bool isAtTop = false; // moving to the next page would not help, so objects that keep together may be cut
     bool isFirstOnPage = false; // no instance of the section was printed on this page before

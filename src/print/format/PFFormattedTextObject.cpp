@@ -23,10 +23,10 @@ public:
     {
     }
 
-    KTResult<std::unique_ptr<RDTextContent>> build()
+    KTResult<std::unique_ptr<RDTextContent>> build(const KTString* inPlaceOfOwn)
     {
-        if (m_overrides.text) {
-            TRY(addReplacementText());
+        if (inPlaceOfOwn || m_overrides.text) {
+            TRY(addReplacementText(inPlaceOfOwn ? *inPlaceOfOwn : *m_overrides.text));
         } else {
             for (const auto& paragraph : m_object.getContent().getParagraphs())
                 TRY(addParagraph(*paragraph));
@@ -49,13 +49,12 @@ private:
         paragraph.format.alignment = m_overrides.horizontalAlignment.value_or(format.alignment);
     }
 
-    KTCode addReplacementText()
+    KTCode addReplacementText(const KTString& text)
     {
         const RDTextContent& source = m_object.getContent();
         const RDParagraphElement* first = source.getFirstElement();
         startParagraph(first ? source.getParagraphs().front()->format : RDParagraphFormat());
-        return m_content->appendText(
-            *m_overrides.text, withOverrides(first ? first->fontColour.get() : RDFontColourInstance()));
+        return m_content->appendText(text, withOverrides(first ? first->fontColour.get() : RDFontColourInstance()));
     }
 
     KTCode addParagraph(const RDParagraph& source)
@@ -128,9 +127,10 @@ private:
 
 } // namespace
 
-KTResult<std::unique_ptr<RDTextContent>> buildTextContent(const RDTextObject& object, DSDataContext& context)
+KTResult<std::unique_ptr<RDTextContent>> buildTextContent(
+    const RDTextObject& object, DSDataContext& context, const KTString* inPlaceOfOwn)
 {
-    return TextBuilder(object, context).build();
+    return TextBuilder(object, context).build(inPlaceOfOwn);
 }
 
 // --- On the page
@@ -163,19 +163,19 @@ KTCode PFFormattedTextObject::format(PFObjectRequest& request)
     const bool isShared = !differsFromDesign() && getObjectFormat().textRotation == designed.textRotation
         && getObjectFormat().canGrow == designed.canGrow;
     if (isShared && !m_info.constantLayout)
-        m_info.constantLayout = TRY(buildLayout(request.context));
-    showLines(isShared ? m_info.constantLayout : TRY(buildLayout(request.context)), text.getMaxNumberOfLines());
+        m_info.constantLayout = TRY(buildLayout(request));
+    showLines(isShared ? m_info.constantLayout : TRY(buildLayout(request)), text.getMaxNumberOfLines());
     return success;
 }
 
-KTResult<std::shared_ptr<const RDScriptTextLayout>> PFFormattedTextObject::buildLayout(DSDataContext& context)
+KTResult<std::shared_ptr<const RDScriptTextLayout>> PFFormattedTextObject::buildLayout(const PFObjectRequest& request)
 {
     const RDTextObject& text = getTextObject();
     auto layout = std::make_shared<RDScriptTextLayout>();
     if (m_info.isConstantText && !m_hasOverrides) {
         layout->format(text.getContent(), getLineWidth());
     } else {
-        std::unique_ptr<RDTextContent> content = TRY(buildTextContent(text, context));
+        std::unique_ptr<RDTextContent> content = TRY(buildTextContent(text, request.context, request.labelText));
         layout->format(*content, getLineWidth());
         if (m_info.showsHorizontalPageNumber)
             m_content = std::move(content);

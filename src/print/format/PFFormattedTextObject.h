@@ -19,7 +19,7 @@ public:
 
 private:
     const RDTextObject& getTextObject() const;
-    KTResult<std::shared_ptr<const RDScriptTextLayout>> buildLayout(DSDataContext&);
+    KTResult<std::shared_ptr<const RDScriptTextLayout>> buildLayout(const PFObjectRequest&);
 
     std::shared_ptr<RDTextContent> m_content; // kept only when it has a horizontal page number
     bool m_hasOverrides = false;
@@ -27,4 +27,5 @@ private:
 
 // Returns the text that the object shows for the context's record: with the overrides of a format event, and with the
 // values of its fields in place of the fields. Horizontal page numbers are enclosed in tags.
-KTResult<std::unique_ptr<RDTextContent>> buildTextContent(const RDTextObject&, DSDataContext&);
+KTResult<std::unique_ptr<RDTextContent>> buildTextContent(
+    const RDTextObject&, DSDataContext&, const KTString* inPlaceOfOwn = nullptr);

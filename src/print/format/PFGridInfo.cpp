@@ -7,12 +7,17 @@
 using Axis = PFGridInfo::Axis;
 using Level = PFGridInfo::Level;
 
+static std::int32_t countHeadings(const Axis& axis)
+{
+    return static_cast<std::int32_t>(
+        std::ranges::count_if(axis.levels, [](const Level& level) { return level.heading.has_value(); }));
+}
+
 // The lanes are laid from the cells outwards. The outermost one takes what is left.
 static void placePlainLanes(Axis& axis)
 {
-    const auto headingCount = std::ranges::count_if(axis.levels, [](const Level& level) { return !!level.heading; });
     PFGridInfo::Lane inner = axis.labels;
-    auto number = static_cast<std::int32_t>(headingCount);
+    std::int32_t number = countHeadings(axis);
     RDGridLength edge = axis.labels.end;
     for (Level& level : std::views::reverse(axis.levels)) {
         level.totalLane = inner;
@@ -72,7 +77,7 @@ Level PFGridInfo::describeLevel(const RDGridGroup& group)
     const bool showsHeading = isIndented || !group.suppressesLabel() || !group.isTotalGroup();
     if (group.getConditionField() && group.getHeaderFieldObject() && showsHeading)
         level.heading.emplace(describe(*group.getHeaderFieldObject()));
-    if (group.isTotalGroup() && group.getTotalLabel() && !(isIndented && level.heading))
+    if (object.isCrossTabObject() && group.isTotalGroup() && group.getTotalLabel() && !(isIndented && level.heading))
         level.totalLabel.emplace(describe(*group.getTotalLabel()));
     for (const auto& label : group.getSummaryLabels())
         level.summaryLabels.push_back(describe(*label));
@@ -93,6 +98,9 @@ void PFGridInfo::describeAxis(RDGridAxis which)
     axis.laneCount =
         static_cast<std::int32_t>(definition.getNHeaderLevels(which, RDGridObjectDefinition::SummaryLabels::included));
     axis.isIndented = object.style.indentLabels[which];
+    // The innermost level keeps its lane also when its label is suppressed.
+    if (!axis.isIndented)
+        axis.laneCount = std::max(axis.laneCount, countHeadings(axis) + definition.hasSummaryLabels(which));
 
     axis.labels = {axis.lines.outer, axis.labelExtent - axis.lines.inner, 0, std::max(axis.laneCount - 1, 0)};
     if (!axis.levels.empty() && !axis.levels.front().summaryLabels.empty()) {
@@ -101,7 +109,9 @@ void PFGridInfo::describeAxis(RDGridAxis which)
         axis.labels.end = toTwips(start - axis.lines.betweenLanes);
         axis.labels.lastNumber = std::max(axis.labels.lastNumber - 1, 0);
     }
-    if (axis.isIndented)
+    if (axis.isIndented && object.isOlapGridObject())
+        placeIndentedOlapLanes(axis, which, object);
+    else if (axis.isIndented)
         placeIndentedLanes(axis, object.style.labelIndent[which], object.style.hidesGrandTotal(which));
     else
         placePlainLanes(axis);

@@ -69,3 +69,5 @@ private:
 
     std::vector<std::vector<CellObject>> m_cells;
 };
+
+void placeIndentedOlapLanes(PFGridInfo::Axis&, RDGridAxis, const RDGridObject&); // PFGridPieceOlap.cpp

@@ -24,7 +24,10 @@ PFGridPiece::PFGridPiece(const PFGridInfo& info, TwipPoint origin, Nodes nodes, 
         placeStrips(axis, nodes[axis]);
         if (!showsLabels(axis))
             continue;
-        info.axes[axis].isIndented ? placeIndentedHeadings(axis) : placePlainHeadings(axis);
+        if (info.object.isOlapGridObject())
+            placeOlapHeadings(axis);
+        else
+            info.axes[axis].isIndented ? placeIndentedHeadings(axis) : placePlainHeadings(axis);
         placeSummaryLabels(axis);
     }
 }
@@ -208,9 +211,10 @@ KTCode PFGridPiece::formatHeading(PFGridHeading& heading, const PFGridView& view
         place.start = heading.role == Role::firstSummaryLabel ? place.start : heading.along.start;
         place.end = toTwips(place.start + along(axis, size));
     }
-    const TwipRect rect = makeGridRect(axis, place, inset(getAcross(axis, heading.lane), across(axis, margins)));
+    TwipRect rect = makeGridRect(axis, place, inset(getAcross(axis, heading.lane), across(axis, margins)));
+    rect.left += hasExpandButton(heading) ? expandButtonSize : 0;
 
-    const KTString name = heading.shown->field ? view.getGrid().getGroupName(node) : KTString();
+    const KTString name = heading.shown->field ? view.getGrid().getHeadingText(node) : KTString();
     const bool isRow = axis == RDGridAxis::rows;
     DSGridRowColumnValues groups(view.getGrid(), isRow ? &node : nullptr, isRow ? nullptr : &node);
     const PFGridValue value {name.c_str(), &groups};

@@ -68,6 +68,7 @@ public:
     };
     using Nodes = RDPerAxis<std::span<const DSGridHeaderNode* const>>;
     enum class RowLabels : bool { omitted, shown };
+    static constexpr Twips expandButtonSize = 140;
 
     // Places the strips and the headings. Each axis needs at least one node.
     PFGridPiece(const PFGridInfo&, TwipPoint origin, Nodes, RowLabels);
@@ -78,6 +79,7 @@ public:
     TwipRect getRect(RDGridAxis, const PFGridStrip&) const;
     std::span<const PFGridHeading> getHeadings(RDGridAxis axis) const { return m_headings[axis]; }
     TwipRect getRect(RDGridAxis, const PFGridHeading&) const;
+    bool hasExpandButton(const PFGridHeading&) const; // left of the name of a member that has children
     std::span<const CellObject> getCellObjects() const { return m_cellObjects; } // row by row
     // Returns the number of a strip in the table of headings and cells.
     std::int32_t getNumber(RDGridAxis, std::size_t strip) const;
@@ -98,6 +100,7 @@ private:
     void placeStrips(RDGridAxis, std::span<const DSGridHeaderNode* const>);
     void placePlainHeadings(RDGridAxis);
     void placeIndentedHeadings(RDGridAxis);
+    void placeOlapHeadings(RDGridAxis); // PFGridPieceOlap.cpp
     void placeSummaryLabels(RDGridAxis);
     PFGridHeading& addHeading(
         PFGridHeading::Role, const DSGridHeaderNode&, const PFReportObjectInfo*, std::size_t strip, PFGridInfo::Lane);

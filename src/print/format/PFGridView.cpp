@@ -4,7 +4,12 @@
 #include "messages/ktlib.h"
 #include "print/crosstab/DSCrossTabGrid.h"
 #include "print/datasource/DSDataContext.h"
+#include "print/datasource/DataSourceManager.h"
+#include "print/olap/DSOLAPGrid.h"
+#include "print/olap/DSOlapGridManager.h"
+#include "reportdef/containers/RDReportDocument.h"
 #include "reportdef/grid/RDCrossTabObject.h"
+#include "reportdef/olapgrid/RDOlapGridObject.h"
 #include "values/PFFormattedValue.h"
 
 bool isEmptyValue(RDValueType type, const void* value)
@@ -39,10 +44,13 @@ PFGridView::PFGridView(std::shared_ptr<const DSValueGrid> grid)
 
 KTResult<std::shared_ptr<const PFGridView>> PFGridView::fetch(const RDGridObject& object, DSDataContext& context)
 {
-    const auto* crossTab = castTo<RDCrossTabObject>(&object);
-    if (!crossTab)
-        return KTRStoreError(codes::notSupported);
-    std::shared_ptr<const DSValueGrid> grid = TRY(context.getCrossTabGrid(*crossTab));
+    if (const auto* olap = castTo<RDOlapGridObject>(&object)) {
+        DSOlapGridManager& grids =
+            DataSourceManager::of(RDReportDocument::of(*olap->getDocument())).getOlapGridManager();
+        return std::make_shared<const PFGridView>(TRY(grids.getGrid(context, *olap)));
+    }
+    std::shared_ptr<const DSValueGrid> grid =
+        TRY(context.getCrossTabGrid(static_cast<const RDCrossTabObject&>(object)));
     return grid ? std::make_shared<const PFGridView>(std::move(grid)) : nullptr;
 }
 

@@ -18,7 +18,7 @@ struct PFFormattedReportObjectState {
     Twips consumedHeight = 0; // shown on all earlier pages together
     bool hasMoreContent = false; // if false, only the object's frame continues
 
-    // Texts
+    // Texts, and the labels of OLAP grids
     std::shared_ptr<const RDScriptTextLayout> layout = {};
     std::int32_t firstLine = 0;
 

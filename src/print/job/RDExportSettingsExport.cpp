@@ -6,43 +6,6 @@
 #include "print/job/RDExportSettings.h"
 #include "reportdef/containers/RDViewerSelection.h"
 
-// Fills one of the dialog's lists, sorted by name, and returns the type of each row. `chosen` is set to the row of the
-// given type.
-template <typename Plugin, typename Type>
-static std::vector<Type> fillList(std::vector<Plugin> plugins, Type (*getType)(const Plugin&), Type current,
-    std::vector<plat::ExportChoice::Entry>& rows, std::size_t& chosen)
-{
-    std::erase_if(plugins, [&](const Plugin& plugin) { return getType(plugin) == 0; });
-    std::ranges::stable_sort(
-        plugins, [](const Plugin& a, const Plugin& b) { return KTString(a.entry->name).Compare(b.entry->name) < 0; });
-    std::vector<Type> types;
-    for (const Plugin& plugin : plugins) {
-        if (getType(plugin) == current)
-            chosen = rows.size();
-        types.push_back(getType(plugin));
-        rows.push_back({plugin.entry->name});
-    }
-    return types;
-}
-
-KTCode RDExportSettings::chooseExport(RDExportOptionsRecord& options)
-{
-    if (!plat::userInterface().isAttended())
-        return success;
-    plat::ExportChoice choice;
-    std::vector formats =
-        fillList(TRY(getExportFormats()), getFormatType, options.formatType, choice.formats, choice.format);
-    std::vector destinations = fillList(TRY(getExportDestinations()), getDestinationType, options.destinationType,
-        choice.destinations, choice.destination);
-    choice.diskDestination = std::ranges::find(destinations, vxEDTDiskFile) - destinations.begin();
-    if (!plat::userInterface().chooseExport(m_dialogParent, choice) || choice.format >= formats.size()
-        || choice.destination >= destinations.size())
-        return codes::userCancelled;
-    options.formatType = formats[choice.format];
-    options.destinationType = destinations[choice.destination];
-    return success;
-}
-
 KTCode RDExportSettings::promptForExportOptions()
 {
     TRY(refuseWhileRunning());

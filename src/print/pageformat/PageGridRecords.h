@@ -9,6 +9,7 @@
 //   gridHeading        each with its object and an endOfGridHeading. An indented label follows that end
 //   the objects of the cells, row by row
 //   gridLine
+//   formattedOlapLabels  only in the first piece of an OLAP grid; the labels and an endOfFormattedOlapLabels follow
 //   endOfFormattedGrid
 //
 // Positions are relative to the section.

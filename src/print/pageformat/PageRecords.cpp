@@ -446,6 +446,7 @@ const KTRecordLayout* PageObjectRecord::findLayout(PageRecordType type)
         makeLayout(PageRecordType::formattedCaption, 2, ofCaption),
         makeLayout(PageRecordType::captionLines, 2, ofCaptionLines),
         makeLayout(PageRecordType::formattedGrid, gridLevel, ofGrid),
+        makeLayout(PageRecordType::formattedOlapLabels, gridLevel, ofGraphic),
         makeLayout(PageRecordType::gridValue, 2, ofGridValue),
         makeLayout(PageRecordType::gridLines, 2, ofGridLines),
         makeLayout(PageRecordType::gridConstantText, 2, ofGridLines),

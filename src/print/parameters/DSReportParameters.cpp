@@ -2,11 +2,14 @@
 
 #include "ktlib/base/KTError.h"
 #include "ktlib/module/DiagnosticLogger.h"
-#include "messages/database.h"
 #include "messages/definition.h"
 #include "messages/ktlib.h"
+#include "platform/system/UserInterface.h"
 #include "print/parameters/DSParameterRecords.h"
+#include "print/prompting/CHTMLPromptingDlg.h"
+#include "reportdef/containers/RDReportDefinition.h"
 #include "reportdef/containers/RDReportDocument.h"
+#include "reportdef/fieldmgr/RDFieldManager.h"
 #include "reportdef/fieldmgr/RDPromptingVarFieldDefinition.h"
 
 DSReportParameters::DSReportParameters(RDReportDocument* document)
@@ -100,18 +103,31 @@ void DSReportParameters::matchDocuments()
     }
 }
 
-// Returns whether the user must give this value. One that the database accepts as null is set to null.
-static bool mustBeAskedFor(DSPromptingVarValue& value, const DSParameterUpdate& update)
+// Asks for the values that are missing. `held` are all values of the run.
+static KTCode promptForValues(RDReportDocument& document, std::vector<DSPromptingVarValue*> missing,
+    std::span<DSPromptingVarValue* const> held, bool isDatabaseOnly)
 {
-    constexpr std::int32_t neverPrompted = 1;
-    const RDPromptingVarFieldDefinition& field = *value.getPromptingVarField();
-    if (update.isDatabaseOnly) {
-        if (!field.isAskedByDatabase())
-            return false;
-        if (field.allowsNullValue() && field.getNDefaultValues() == 0)
-            value.setValue({});
+    auto isNeverPrompted = [](const DSPromptingVarValue* value) {
+        constexpr std::int32_t neverPrompted = 1;
+        return value->getPromptingVarField()->thirdKind == neverPrompted;
+    };
+    const bool needsNoAnswer = std::ranges::all_of(missing, isNeverPrompted);
+    if (isDatabaseOnly) {
+        std::erase_if(missing, [](const auto* value) { return !value->getPromptingVarField()->isAskedByDatabase(); });
+        for (DSPromptingVarValue* value : missing) {
+            const RDPromptingVarFieldDefinition& field = *value->getPromptingVarField();
+            if (field.allowsNullValue() && field.getNDefaultValues() == 0)
+                value->setValue({});
+        }
     }
-    return !value.hasValue() && field.thirdKind != neverPrompted;
+    if (needsNoAnswer || missing.empty())
+        return success;
+    if (!plat::userInterface().isAttended()) {
+        std::erase_if(missing, isNeverPrompted);
+        return answerPromptsUnattended(missing);
+    }
+    CHTMLPromptingDlg dialog(held);
+    return isDatabaseOnly ? dialog.runPrompting(missing) : dialog.runPrompting(document);
 }
 
 KTCode DSReportParameters::update(DSParameterUpdate update)
@@ -124,17 +140,20 @@ KTCode DSReportParameters::update(DSParameterUpdate update)
         .usesLinks = !(update.onlyDocument ? update.onlyDocument : m_document)->isSubreport(),
         .withDatabaseParameters = update.withDatabaseParameters,
     };
-    KTString missingName;
+    std::vector<DSPromptingVarValue*> missing;
+    std::vector<DSPromptingVarValue*> held;
     for (const auto& parameters : m_parameters) {
         if (update.onlyDocument && update.onlyDocument != parameters->getReportDocument())
             continue;
-        for (DSPromptingVarValue* value : parameters->collectPromptingValues(rules)) {
-            if (update.prompts && mustBeAskedFor(*value, update) && missingName.isEmpty())
-                missingName = value->getPromptingVarField()->getFormulaForm();
+        std::ranges::copy(parameters->collectPromptingValues(rules), std::back_inserter(missing));
+        auto fields = parameters->getReportDocument()->getDefinition().getFieldManager().getParametersInUse(
+            update.withDatabaseParameters);
+        for (const RDPromptingVarFieldDefinition* field : fields) {
+            if (DSPromptingVarValue* value = parameters->findPromptingVarValue(field->getParameterId()))
+                held.push_back(value);
         }
     }
-    // There are no prompting pages through which the user could be asked.
-    return missingName.isEmpty() ? success : KTRStoreError(codes::tableParameterWithoutValue, {}, missingName);
+    return update.prompts ? promptForValues(*m_document, std::move(missing), held, update.isDatabaseOnly) : success;
 }
 
 // --- Storage

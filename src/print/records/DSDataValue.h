@@ -4,6 +4,8 @@
 #include "reportdef/Forward.h"
 #include "reportdef/fieldmgr/RDTypedValue.h"
 
+struct RDFieldFormatInstance;
+
 // A value is passed around as the address of its bytes, in the layout of its type (see RDValueBytes). A null pointer is
 // a null value. Only a value that must outlive its record is copied, into RDValueBytes or a DSCachedDataValue.
 
@@ -45,8 +47,10 @@ inline int compareValues(const void* a, const void* b, RDValueType type, KTCase 
 double toOrderedNumber(RDValueType, const void* value);
 void fromOrderedNumber(RDValueType, double, RDValueBytes& value);
 
-// Returns the name of the group that has this value. Without options, it is the value in its default format.
-KTString makeGroupValueName(RDValueType, const void* value, const RDGroupOptions*);
+// Returns the name of the group that has this value. Without options it is the plain value, and without a format it has
+// the default one of its type.
+KTString makeGroupValueName(
+    RDValueType, const void* value, const RDGroupOptions*, const RDFieldFormatInstance* = nullptr);
 KTString getNameOfGroupCode(const RDGroupOptions&, std::int32_t groupCode); // of a range or of the others
 
 // Returns the RDGroupOptions::GroupCode that an order formula means by its result.

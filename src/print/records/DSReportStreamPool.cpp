@@ -1,5 +1,6 @@
 #include "print/records/DSReportStreamPool.h"
 
+#include "ktlib/archive/KTImplode.h"
 #include "ktlib/archive/KTZCompressor.h"
 #include "ktlib/base/KTError.h"
 #include "ktlib/documents/KTOleStreamFile.h"
@@ -43,10 +44,11 @@ KTCode SRStreamInfo::load(KTRecordArchive& archive)
 
 // --- Blocks
 
-// It depends on nothing outside the range, so that a range can be copied as it is.
+// It depends on nothing outside the range, so that a range can be copied as it is. A range of one block, which is
+// the form of version 7, has zeros.
 static KTCipherVector getBlockVector(std::uint64_t offset)
 {
-    return std::bit_cast<KTCipherVector>(std::array<std::uint64_t, 2> {offset, ~offset});
+    return std::bit_cast<KTCipherVector>(std::array<std::uint64_t, 2> {offset, 0 - offset});
 }
 
 KTResult<SRStoredBlock> SRStreamCompressor::compress(KTFileBase& input, std::uint64_t offset, std::uint64_t length)
@@ -89,6 +91,12 @@ KTResult<std::vector<std::byte>> SRStoredRange::readUncompressed() const
     return bytes;
 }
 
+KTCode SRStoredRange::explode(KTFileBase& output) const
+{
+    TRY(m_stream->seek(m_info.start));
+    return KTCompressor::uncompress(*m_stream, output);
+}
+
 // --- Loading
 
 KTResult<std::shared_ptr<KTFileBase>> DSReportStreamPool::openStream(const SRStreamInfo& info)
@@ -124,6 +132,14 @@ KTResult<std::shared_ptr<SRStoredRange>> DSReportStreamPool::openRange(const SRS
 {
     auto range = std::make_shared<SRStoredRange>();
     TRY(moveRange(*range, info));
+    return range;
+}
+
+KTResult<std::shared_ptr<SRStoredRange>> DSReportStreamPool::openWholeStream(SRStreamInfo info)
+{
+    info.start = info.length = 0;
+    std::shared_ptr<SRStoredRange> range = TRY(openRange(info));
+    range->m_info.length = range->m_stream->getLength();
     return range;
 }
 

@@ -32,6 +32,7 @@ public:
     KTCode expand(const SRStoredBlock&, KTFileBase& output) const; // appends; on failure the output is unchanged
     KTResult<std::vector<std::byte>> expand() const; // a range that consists of one block
     KTResult<std::vector<std::byte>> readUncompressed() const;
+    KTCode explode(KTFileBase& output) const; // a whole stream of version 6; appends
 
 private:
     friend class DSReportStreamPool;
@@ -69,6 +70,7 @@ public:
 
     // --- Loading. Fails with missingSavedStream when the stream is absent or too short.
     KTResult<std::shared_ptr<SRStoredRange>> openRange(const SRStreamInfo&);
+    KTResult<std::shared_ptr<SRStoredRange>> openWholeStream(SRStreamInfo); // older data had a stream for each range
 
     // --- Saving. These append to the file that is being written, and return what its records must say.
     using Writer = std::function<KTCode(SRStreamCompressor&)>;

@@ -6,25 +6,28 @@
 #include "values/RDDefaultFieldFormats.h"
 
 // Dates and times are named by their period, without the parts that are finer than it.
-static KTString makeValueName(RDValueType type, const void* value, std::uint32_t condition, PFPeriodEnd end)
+static KTString makeValueName(RDValueType type, const void* value, std::uint32_t condition, PFPeriodEnd end,
+    const RDFieldFormatInstance* given = nullptr)
 {
     if (!value)
         return {};
     if (isTextType(type))
         return textOfValue(value);
     if (type != RDValueType::date && type != RDValueType::time && type != RDValueType::dateTime)
-        return formatValueText(type, value).value_or(KTString());
+        return formatValueText(type, value, given).value_or(KTString());
 
-    RDFieldFormatInstance format = *RDDefaultFieldFormats::getInstance().getFieldFormatForValueType(type);
+    RDFieldFormatInstance format =
+        given ? *given : *RDDefaultFieldFormats::getInstance().getFieldFormatForValueType(type);
     PFPeriodValue period = makeDateTimeGroupValue(
         value, type, static_cast<std::uint16_t>(condition), format, end, PFPeriodFormat::hideParts);
     return formatValueText(type, period.size > 0 ? period.parts.data() : value, &format).value_or(KTString());
 }
 
-KTString makeGroupValueName(RDValueType type, const void* value, const RDGroupOptions* options)
+KTString makeGroupValueName(
+    RDValueType type, const void* value, const RDGroupOptions* options, const RDFieldFormatInstance* format)
 {
     return makeValueName(type, value, options ? options->getCondition() : getFinestCondition(type),
-        options && options->useEndOfPeriod ? PFPeriodEnd::last : PFPeriodEnd::first);
+        options && options->useEndOfPeriod ? PFPeriodEnd::last : PFPeriodEnd::first, format);
 }
 
 static KTResult<KTString> makeOwnName(SRRecord& record, const RDGroupOptions& options)

@@ -4,6 +4,9 @@
 
 class KTRecordArchive;
 
+// Up to version 8, the texts of saved data were in the ANSI code page.
+enum class SRTextForm { narrow, wide };
+
 // Where one value lies in a record part of the report file. Records in memory have another, aligned layout.
 struct SRFieldSlot {
     RDValueType type = RDValueType::none;

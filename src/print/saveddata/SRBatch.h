@@ -50,6 +50,11 @@ public:
     // --- Reading. Fails unless the image is what the descriptor and the arguments say.
     static KTResult<SRBatch> expand(
         const SRStoredRange&, const SRBatchDescriptor&, SRManagerID, std::uint32_t fullSize);
+    // Reads the next of several images with full records, as versions before 8 have them (SROlderRecords.cpp).
+    static KTResult<SRBatch> read(KTFileBase& images);
+    SRManagerID getID() const { return m_header.id; }
+    std::uint32_t getCount() const { return m_header.count; }
+    std::uint32_t getFullSize() const { return m_header.fullSize; }
     // Moves the slots from their places in a full record to those in this batch's records.
     KTCode compactSlots(std::span<SRFieldSlot>, std::span<const std::uint32_t> compactionMap) const;
 

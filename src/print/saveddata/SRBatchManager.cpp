@@ -47,12 +47,17 @@ KTCode SRBatchManager::appendRecord(SRRecord& record)
         return KTRStoreError(codes::notSupported);
     if (count == 0)
         m_packer.takeColumnsFrom(record.getLayout());
+    auto write = [this](std::size_t column, std::span<const std::byte> bytes) { return writeLongValue(column, bytes); };
+    return appendPackedRow(TRY(m_packer.pack(record, write)));
+}
+
+KTCode SRBatchManager::appendPackedRow(std::span<const std::byte> row)
+{
+    std::uint32_t count = getRecordCount();
     bool isNewBatch = count % SRBatchDivision::recordsPerBatch == 0;
     if (isNewBatch)
         m_batches.emplace_back().ends.reserve(count > 0 ? SRBatchDivision::recordsPerBatch : 0);
-
-    auto write = [this](std::size_t column, std::span<const std::byte> bytes) { return writeLongValue(column, bytes); };
-    TRY(appendRow(m_batches.back(), TRY(m_packer.pack(record, write))));
+    TRY(appendRow(m_batches.back(), row));
     if (isNewBatch)
         m_division.addBatch(0);
     m_division.addRow();
@@ -175,11 +180,15 @@ KTCode SRBatchManager::load(SRStoredBatches stored, DSReportStreamPool& pool, co
     m_division = std::move(division);
     m_batches.resize(m_division.getBatchCount());
     m_blocks.assign(m_reader->getBlockCount(), std::nullopt);
+    setColumns(part);
+    return success;
+}
 
+void SRBatchManager::setColumns(const SRStoredPart& part)
+{
     std::vector<SRFieldDescriptor> columns;
     columns.reserve(part.columns.size());
     for (const auto& [field, level, slot] : part.columns)
         columns.push_back({.field = field, .originalOrderLevel = level, .valueType = slot.type, .part = m_part});
     m_packer.setColumns(std::move(columns));
-    return success;
 }

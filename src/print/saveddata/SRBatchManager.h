@@ -27,6 +27,11 @@ public:
     KTCode readCells(SRRow, std::span<SRCell>); // one for each column; they are valid until the next row is read
     KTCode readLongValue(const SRLongValueReference&, RDValueBytes&) override;
 
+    // These add rows that come from no record, but from the data of an older report.
+    void setColumns(const SRStoredPart&);
+    KTResult<SRLongValueReference> writeLongValue(std::size_t column, std::span<const std::byte>);
+    KTCode addCells(std::span<const SRCell> cells) { return appendPackedRow(m_packer.pack(cells)); }
+
     // Loaded batches are copied as they are when they have that layout and division, and converted otherwise.
     KTResult<SRStoredBatches> store(DSReportStreamPool&, const SRStoredPart&, const SRBatchDivision&, DSStatusSink*);
     KTCode load(SRStoredBatches, DSReportStreamPool&, const SRStoredPart&);
@@ -48,7 +53,7 @@ private:
 
     KTCode appendRecord(SRRecord&);
     KTCode appendRow(Rows&, std::span<const std::byte>);
-    KTResult<SRLongValueReference> writeLongValue(std::size_t column, std::span<const std::byte>);
+    KTCode appendPackedRow(std::span<const std::byte>);
     KTResult<const std::byte*> findRow(SRRow);
     KTCode expandRows(std::uint32_t batch);
     KTCode noteDamage(KTCode);

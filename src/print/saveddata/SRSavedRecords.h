@@ -8,10 +8,12 @@
 
 class DSReportStreamPool;
 class DSStatusSink;
+class KTArchive;
 class SRBatchManager;
 class SRBurstingIndex;
 class SRBurstingIndexSet;
 class SRTempStorage;
+struct SROlderRecords;
 struct SRStoredBatches;
 
 // The records that a run has read, so that the report can be printed, sorted, filtered and saved without reading the
@@ -79,8 +81,14 @@ public:
         std::vector<SRRow> order = {}; // if the records have one of their own
     };
     // The layout is the one that the report state has loaded. Fails with versionMismatch for data of a newer version.
-    static KTResult<Loaded> load(
-        KTRecordArchive&, DSReportStreamPool&, const SRStoredLayout&, std::shared_ptr<SRTempStorage>);
+    static KTResult<Loaded> load(KTRecordArchive&, DSReportStreamPool&, const SRStoredLayout&,
+        std::shared_ptr<SRTempStorage>, SRTextForm = SRTextForm::wide);
+
+    // --- Older reports (SROlderRecords.cpp). Their rows are converted at once.
+    // Reads the form of versions 5 and 6, without the formula values.
+    static KTResult<std::unique_ptr<SRSavedRecords>> loadFromArchive(
+        KTArchive&, DSReportStreamPool&, SRStoredPart database, std::shared_ptr<SRTempStorage>);
+    SRBatchManager& getDatabaseRows() { return *m_database; } // for an SRRowConverter
 
 private:
     // Records what was being done when a step failed, and returns the step's own result.
@@ -93,6 +101,8 @@ private:
     }
 
     void loadFormulas(SRStoredBatches, DSReportStreamPool&, const SRStoredPart&);
+    KTCode convertRows(const SROlderRecords&, DSReportStreamPool&, std::uint32_t recordCount);
+    void convertFormulas(const SROlderRecords&, DSReportStreamPool&);
 
     std::shared_ptr<SRTempStorage> m_storage;
     // Records share these while they have long values that aren't read yet.

@@ -7,6 +7,7 @@
 #include "print/records/SRRecordType.h"
 #include "print/saveddata/SRBatchWriter.h"
 #include "print/saveddata/SRBurstingIndex.h"
+#include "print/saveddata/SROlderRecords.h"
 #include "print/saveddata/SRSavedRecords.h"
 #include "print/status/DSStatusSink.h"
 
@@ -16,7 +17,6 @@ constexpr std::uint16_t narrowVersion = 0x0701;
 constexpr std::uint16_t longRecordsVersion = 0x0702; // the lengths of records have 32 bits
 constexpr std::uint16_t largeDataVersion = 0x0703; // so have the counts of batches, and positions have 64
 constexpr std::uint16_t batchStreamVersion = 0x0900;
-constexpr std::uint16_t wholeMemoStreamVersion = 0x0700; // up to it, all memos were compressed as one
 
 // Record 45
 struct Content {
@@ -35,6 +35,15 @@ struct Content {
     // The order of the rows. It is only read: what is written has its order in the data view.
     SRStreamInfo index {0, u"IndexStream", batchStreamVersion};
     SRBatchDescriptor::List indexBatches = {};
+    // Of older data
+    SROlderRecords::Form form = SROlderRecords::Form::imploded;
+    std::uint32_t memoShift = 0;
+    std::uint32_t memoWrapLength = 0;
+
+    bool hasWholeMemoStream() const
+    {
+        return database.memoValues.number != 0 && database.memoValues.version <= SROlderRecords::wholeMemoStreamVersion;
+    }
 
 private:
     std::uint16_t chooseVersion() const;
@@ -127,15 +136,16 @@ KTCode Content::loadStreams(KTRecordArchive& archive, std::uint16_t version)
     TRY(archive.load(hasIndex));
 
     // The older forms, whose streams were compressed as a whole, end before the ranges or before the descriptors.
-    constexpr std::size_t oldMemoRangeSize = 8;
     if (archive.getNBytesLeftInRecord() == 0)
-        return KTRStoreError(codes::notSupported);
+        return success;
+    form = SROlderRecords::Form::ranges;
     for (SRStreamInfo* stream : {&database.rows, &formulas.rows, &index, &database.memoValues})
         TRY(loadRange(*stream));
-    if (archive.getNBytesLeftInRecord() <= oldMemoRangeSize
-        || (database.memoValues.number != 0 && database.memoValues.version <= wholeMemoStreamVersion))
-        return KTRStoreError(codes::notSupported);
-    TRY(loadNumber(archive, SRWidth::bits64));
+    if (archive.getNBytesLeftInRecord() > 0)
+        TRY(loadValues(archive, memoShift, memoWrapLength));
+    if (archive.getNBytesLeftInRecord() == 0)
+        return success;
+    form = SROlderRecords::Form::batches;
     TRY(loadBatches(archive, getCountWidth(version)));
 
     for (SRStoredBatches* part : {&database, &formulas}) {
@@ -163,7 +173,8 @@ KTCode Content::loadBatches(KTRecordArchive& archive, SRWidth countWidth)
     database.memoBatches = TRY(loadDescriptors(archive, memoBatchCount, database.rows.start));
     formulas.batches = TRY(loadDescriptors(archive, formulaCount, formulas.rows.start));
     indexBatches = TRY(loadDescriptors(archive, indexCount, index.start));
-    database.memoValueBlocks = TRY(loadDescriptors(archive, memoBatchCount, database.memoValues.start));
+    if (!hasWholeMemoStream())
+        database.memoValueBlocks = TRY(loadDescriptors(archive, memoBatchCount, database.memoValues.start));
     return success;
 }
 
@@ -237,7 +248,7 @@ KTCode SRSavedRecords::store(KTRecordArchive& archive, DSReportStreamPool& pool,
 
 // The stored sort keys are passed over, since the report state makes them from the report.
 KTResult<SRSavedRecords::Loaded> SRSavedRecords::load(KTRecordArchive& archive, DSReportStreamPool& pool,
-    const SRStoredLayout& layout, std::shared_ptr<SRTempStorage> storage)
+    const SRStoredLayout& layout, std::shared_ptr<SRTempStorage> storage, SRTextForm texts)
 {
     DiagnosticLogger log(u"Loading saved records");
     TRY(openRecord(archive, SRRecordType::savedRecords, narrowVersion));
@@ -248,15 +259,22 @@ KTResult<SRSavedRecords::Loaded> SRSavedRecords::load(KTRecordArchive& archive, 
     Loaded loaded {std::make_unique<SRSavedRecords>(std::move(storage)), !content.isUnsorted};
     SRSavedRecords& records = *loaded.records;
     records.m_isReadingComplete = content.isReadingComplete;
-    if (content.recordCount > 0) {
-        SRStoredPart part {layout.database.columns, content.databaseLength, content.memoCount};
+    const SRStoredPart part {layout.database.columns, content.databaseLength, content.memoCount};
+    const SRStoredPart formulaPart {layout.formulas.columns, content.formulaLength};
+    const bool hasBatches = content.form == SROlderRecords::Form::batches;
+    if (content.recordCount > 0 && (!hasBatches || texts == SRTextForm::narrow || content.hasWholeMemoStream())) {
+        TRY(records.convertRows(
+            {content.form, texts, SRPart::database, part, content.database, content.memoShift, content.memoWrapLength},
+            pool, content.recordCount));
+        records.convertFormulas({content.form, texts, SRPart::formula, formulaPart, content.formulas}, pool);
+    } else if (content.recordCount > 0) {
         TRY(inContext(codes::savedRecordsStorage, records.m_database->load(std::move(content.database), pool, part)));
         if (records.getRecordCount() != content.recordCount)
             return refuseDamagedData();
         records.m_division = records.m_database->getDivision();
-        records.loadFormulas(std::move(content.formulas), pool, {layout.formulas.columns, content.formulaLength});
+        records.loadFormulas(std::move(content.formulas), pool, formulaPart);
     }
-    if (content.hasIndex && loaded.isSorted) {
+    if (content.hasIndex && loaded.isSorted && hasBatches) {
         if (KTResult<std::vector<SRRow>> order = readIndex(content, pool, records.m_division); order.succeeded())
             loaded.order = order.take();
         else
@@ -265,6 +283,10 @@ KTResult<SRSavedRecords::Loaded> SRSavedRecords::load(KTRecordArchive& archive, 
 
     if (KTCode code = records.m_burstingIndexes->load(archive, pool); code.failed() && code != codes::recordNotFound)
         return code;
+    if (texts == SRTextForm::narrow) { // so are the texts of its indexes, which the next save makes anew
+        records.m_burstingIndexes->release(SRPart::database);
+        records.m_burstingIndexes->release(SRPart::formula);
+    }
     if (!records.hasFormulaRecords())
         records.resetFormulaRecords();
     TRY(skipRecord(archive, SRRecordType::endOfSavedRecords));

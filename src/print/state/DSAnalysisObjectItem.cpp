@@ -68,6 +68,10 @@ DSAnalysisObjectItem DSAnalysisObjectItem::of(const RDAnalysisObject& object)
         item.crossTab = cells->getGridObject();
         item.layout = cells->getLayoutKind();
     }
+    if (const auto* olap = castTo<RDOlapValueGridDefinition>(&grid)) {
+        item.olapSettings = dumpRecord(*olap);
+        item.olapGridChanges = olap->getGridChangeCount();
+    }
     if (const ChartHighlightingList* list = object.getDefinition()->getHighlightingItems()) {
         for (const auto& one : list->items) {
             item.highlighting.push_back(
@@ -140,6 +144,8 @@ enum class AnalysisItemRecord : std::uint16_t {
     endOfGroupValues = 89,
     crossTabValues = 90,
     endOfCrossTabValues = 91,
+    olapValues = 92,
+    endOfOlapValues = 93,
 };
 
 class AnalysisItemWriter {
@@ -181,6 +187,7 @@ private:
     KTCode storeGroupValues(const RDStandardValueGridDefinition&);
     KTCode storeDetails(const RDDetailValueGridDefinition&);
     KTCode storeCrossTabValues(const RDCrossTabValueGridDefinition&);
+    KTCode storeOlapValues(const RDOlapValueGridDefinition&);
 
     KTRecordArchive& m_archive;
     const RDAnalysisObject& m_object;
@@ -250,6 +257,22 @@ KTCode AnalysisItemWriter::storeCrossTabValues(const RDCrossTabValueGridDefiniti
     return write(Record::endOfCrossTabValues);
 }
 
+KTCode AnalysisItemWriter::storeOlapValues(const RDOlapValueGridDefinition& grid)
+{
+    const auto& [first, second] = grid.conditions;
+    const auto grids = m_report.getOlapGrids();
+    const auto index = static_cast<std::uint16_t>(std::ranges::find(grids, grid.getGridObject()) - grids.begin());
+    TRY(start(Record::olapValues, 4, grid.getLayoutKind(), grid.valueKind, grid.usesSecondCondition, index,
+        std::vector {first.value, second.value}, std::vector {first.dimensionName, second.dimensionName},
+        static_cast<std::uint16_t>(grid.qualifications.size())));
+    for (const auto& qualification : grid.qualifications)
+        TRY(qualification->store(m_archive));
+    TRY(storeValue<std::uint16_t>(m_archive,
+        std::vector {static_cast<std::uint32_t>(first.selection), static_cast<std::uint32_t>(second.selection)}));
+    TRY(m_archive.endRecord());
+    return write(Record::endOfOlapValues);
+}
+
 KTCode AnalysisItemWriter::store()
 {
     const RDValueGridDefinitionBase* grid = m_object.getValueGridDefinition();
@@ -262,6 +285,8 @@ KTCode AnalysisItemWriter::store()
         TRY(details ? storeDetails(*details) : storeGroupValues(*standard));
     } else if (const auto* cells = castTo<RDCrossTabValueGridDefinition>(grid)) {
         TRY(storeCrossTabValues(*cells));
+    } else if (const auto* olap = castTo<RDOlapValueGridDefinition>(grid)) {
+        TRY(storeOlapValues(*olap));
     }
     return write(Record::endOfObject);
 }

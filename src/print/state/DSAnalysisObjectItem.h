@@ -47,6 +47,10 @@ struct DSAnalysisObjectItem {
     const RDCrossTab* crossTab = nullptr;
     std::int32_t layout = 0;
 
+    // Of charts on an OLAP grid
+    KTString olapSettings;
+    std::uint32_t olapGridChanges = 0;
+
     static DSAnalysisObjectItem of(const RDAnalysisObject&);
     static std::vector<DSAnalysisObjectItem> allOf(const DSReportDefinitionInterface&);
     bool operator==(const DSAnalysisObjectItem&) const = default;

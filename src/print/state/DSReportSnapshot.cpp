@@ -49,6 +49,7 @@ bool DSFieldItem::matches(RDFieldDefinition& definition, FLFieldTime evaluationT
 DSSummaryItem DSSummaryItem::of(RDSummaryFieldDefinitionBase& total)
 {
     const auto* summary = castTo<RDSummaryFieldDefinition>(&total);
+    const bool isPercentage = total.isPercentage() || total.getCrossTabAxis() != 0;
     return {
         .field = &total,
         .groupLevel = summary ? summary->getGroupLevel() : std::int16_t {-1},
@@ -57,9 +58,9 @@ DSSummaryItem DSSummaryItem::of(RDSummaryFieldDefinitionBase& total)
         .secondField = total.getSecondField(),
         .parameter = total.getOperationParameter(),
         .hierarchicalType = total.getHierarchicalType(),
-        .isPercentage = total.isPercentage(),
-        .percentageLevel =
-            total.isPercentage() || total.getCrossTabAxis() != 0 ? total.getPercentageLevel() : std::uint16_t {0},
+        .isPercentage = isPercentage,
+        .percentageLevel = isPercentage ? total.getPercentageLevel() : std::uint16_t {0},
+        .crossTabAxis = total.getCrossTabAxis(),
     };
 }
 

@@ -38,6 +38,7 @@ struct DSSummaryItem {
     std::int32_t hierarchicalType = 0;
     bool isPercentage = false;
     std::uint16_t percentageLevel = 0;
+    std::int32_t crossTabAxis = 0; // of a percentage in a cross-tab
 
     static DSSummaryItem of(RDSummaryFieldDefinitionBase&);
     bool operator==(const DSSummaryItem&) const = default;

@@ -49,9 +49,6 @@ KTCode DSReportState::checkSupported() const
             || !std::ranges::all_of(crossTab->getColumnGroups(), &RDGroupOptions::getConditionField))
             return KTRStoreError(codes::groupWithoutField);
     }
-    // The snapshot has no items for the data of these objects.
-    if (m_definition->hasObject(&RDReportObject::isOlapGridObject))
-        return KTRStoreError(codes::changeCheckFailed, KTRStoreError(codes::notSupported));
     return success;
 }
 

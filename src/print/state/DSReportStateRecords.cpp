@@ -477,6 +477,8 @@ KTCode StateReader::loadSummary()
     TRY(load(item.operation, unusedOperation));
     TRY(item.secondField.load(m_archive));
     TRY(loadIfThere(item.parameter, unusedWord, item.hierarchicalType, item.percentageLevel, item.isPercentage));
+    if (const auto* summary = castTo<RDSummaryFieldDefinition>(item.field.get()); summary && item.isPercentage)
+        item.crossTabAxis = summary->getCrossTabAxis(); // it isn't stored
     if (item.field)
         (isInCrossTab ? m_crossTabSummaries : m_snapshot.summaries).push_back(item);
     return m_archive.skipRestOfRecord();

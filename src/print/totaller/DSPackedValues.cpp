@@ -108,9 +108,10 @@ void writePackedValues(
     }
 }
 
-KTCode readPackedValues(const DSSummaryInfoList& summaries, std::span<const std::byte> bytes, DSTextForm form,
-    std::span<DSSummaryValue> values)
+KTResult<std::size_t> readFirstPackedValues(const DSSummaryInfoList& summaries, std::span<const std::byte> packed,
+    DSTextForm form, std::span<DSSummaryValue> values)
 {
+    std::span<const std::byte> bytes = packed;
     std::optional<std::span<const std::byte>> packings = take(bytes, getPackingsLength(values.size()));
     bool isSound = packings.has_value();
     for (std::size_t i = 0; isSound && i < values.size(); ++i) {
@@ -123,5 +124,14 @@ KTCode readPackedValues(const DSSummaryInfoList& summaries, std::span<const std:
             isSound =
                 isTextType(type) ? readText(bytes, form, value.text) : readNumber(bytes, packing, type, value.number);
     }
-    return isSound && bytes.empty() ? success : KTRStoreError(codes::readingSummaryValues);
+    if (!isSound)
+        return KTRStoreError(codes::readingSummaryValues);
+    return packed.size() - bytes.size();
+}
+
+KTCode readPackedValues(const DSSummaryInfoList& summaries, std::span<const std::byte> packed, DSTextForm form,
+    std::span<DSSummaryValue> values)
+{
+    const std::size_t length = TRY(readFirstPackedValues(summaries, packed, form, values));
+    return length == packed.size() ? success : KTRStoreError(codes::readingSummaryValues);
 }

@@ -8,6 +8,9 @@
 enum class DSTextForm { counted, terminated }; // old files have no length before a text
 
 void writePackedValues(const DSSummaryInfoList&, std::span<const DSSummaryValue>, std::vector<std::byte>& packed);
+// Reads the record with which the bytes begin, and returns its length.
+KTResult<std::size_t> readFirstPackedValues(
+    const DSSummaryInfoList&, std::span<const std::byte> packed, DSTextForm, std::span<DSSummaryValue>);
 // Fails unless the bytes are exactly one record.
 KTCode readPackedValues(
     const DSSummaryInfoList&, std::span<const std::byte> packed, DSTextForm, std::span<DSSummaryValue>);

@@ -299,7 +299,10 @@ private:
         if (length < offsetof(DSSpillHeader, gridRecordSize))
             return refuse();
         auto header = TRY(readRecord<DSSpillHeader>(0, length));
-        if (header.reserved != 0 || header.levelCount != m_groups.m_levels.size() || header.gridCount != 0)
+        if (header.reserved != 0 || header.levelCount != m_groups.m_levels.size())
+            return refuse();
+        // The grids themselves are skipped, since cross-tabs are computed from the saved records.
+        if (header.gridCount != 0 && header.gridRecordSize == 0)
             return refuse();
         for (const auto& level : m_groups.m_levels) {
             if (m_version < plainPercentagesVersion && hasPercentages(level->m_info))

@@ -5,6 +5,7 @@
 #include "ktlib/module/DiagnosticLogger.h"
 #include "ktlib/pictures/Printer.h"
 #include "main/OptionGroups.h"
+#include "olap/RDOLAPCubeManager.h"
 #include "prompting/PromptManager.h"
 #include "reportdef/containers/RDAreaPairs.h"
 #include "reportdef/containers/RDBurstingField.h"
@@ -26,6 +27,7 @@
 RDReportDefinition::RDReportDefinition(RDReportDocument& document)
     : complexScriptMode(getSavedDataOptionGroup().complexScriptSupport)
     , m_document(document)
+    , m_cubeManager(std::make_unique<RDOLAPCubeManager>(*this))
 {
     if (document.isSubreport())
         return;
@@ -71,19 +73,35 @@ KTCode RDReportDefinition::initNew(std::unique_ptr<RDDatabase> database, std::sh
             m_printer = std::move(printer);
     }
     applyDefaultOptions();
+    createParts(isSubreport() ? PagePair::no : PagePair::yes);
+    m_fieldManager->createAllSpecialVarFields();
+    return endChangingReportStructure(KeepPrinter::no);
+}
+
+void RDReportDefinition::initConverted(std::unique_ptr<RDDatabase> database, PagePair pagePair)
+{
+    m_database = std::move(database);
+    if (m_database) {
+        const KTString& path = m_document.getPathName();
+        m_database->setReportFolder(path.isEmpty() ? m_document.getMainReport().getPathName() : path);
+    }
+    settings.loadedFromOldVersion = true;
+    createParts(pagePair);
+}
+
+void RDReportDefinition::createParts(PagePair pagePair)
+{
     settings.hyperlinkFixupPending = false; // only the links of old files need it
 
     m_promptManager = std::make_unique<PromptManager>([this] { setModified(); });
     m_fieldManager = std::make_unique<RDFieldManager>(*this);
-    m_fieldManager->createAllSpecialVarFields();
     completeOwnFormulas();
 
-    if (!isSubreport())
+    if (pagePair == PagePair::yes)
         m_areaPairs.insert(atEnd, std::make_unique<RDPageAreaPair>(*this));
     m_areaPairs.insert(atEnd, std::make_unique<RDReportAreaPair>(*this));
     m_areaPairs.insert(atEnd, std::make_unique<RDDetailArea>(*this));
     rebuildSectionList();
-    return endChangingReportStructure(KeepPrinter::no);
 }
 
 void RDReportDefinition::applyDefaultOptions()

@@ -62,6 +62,10 @@ public:
 
     // Without a database or a printer these are created. Only a main report has a page pair and a printer.
     KTCode initNew(std::unique_ptr<RDDatabase> = nullptr, std::shared_ptr<Printer> = nullptr);
+    // The same for a report that is built from an older file. It keeps its options, has no fields yet, and its
+    // structure is still changing afterwards.
+    enum class PagePair : bool { no, yes };
+    void initConverted(std::unique_ptr<RDDatabase>, PagePair);
 
     static RDReportDefinition& of(RDReport& report) { return static_cast<RDReportDefinition&>(report); }
     static RDReportDefinition* of(RDReport* report) { return static_cast<RDReportDefinition*>(report); }
@@ -263,6 +267,7 @@ public:
     bool isMemberName(const KTString& name, std::int32_t id) const override;
     std::span<RDCrossTab* const> getCrossTabs() const override { return crossTabs; }
     std::span<RDOlapGrid* const> getOlapGrids() const override { return olapGrids; }
+    RDOLAPCubeManager& getCubeManager() override { return *m_cubeManager; }
     std::vector<RDGroupOptions*> getDetailChartGroups() const override;
     RDCrossTab* getCrossTabOf(const KTObject* formulaOwner) const override;
     void sendChangeHint(RDChange::Code, const RDChange& = {}) override;
@@ -289,6 +294,7 @@ private:
     struct StoredRecord;
 
     void applyDefaultOptions();
+    void createParts(PagePair);
     RDOwnFormula& createOwnFormula(FLFormulaKind); // it isn't in use yet
     void completeOwnFormulas(); // creates the missing ones and uses all
     void announce(RDChange::Code, const RDChange& = {}); // notifies the host and marks the document modified
@@ -322,6 +328,7 @@ private:
     bool m_showAllHeadersOnDrillDown = false;
     PageMargins m_pageMargins;
     // Only a main report has these three.
+    std::unique_ptr<RDOLAPCubeManager> m_cubeManager;
     std::shared_ptr<Printer> m_printer;
     std::shared_ptr<Printer> m_storedPrinter; // saved instead while another one is selected for a job
     std::unique_ptr<FontManager> m_fontManager;

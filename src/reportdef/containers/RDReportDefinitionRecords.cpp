@@ -3,6 +3,7 @@
 #include "ktlib/pictures/Printer.h"
 #include "main/OptionGroups.h"
 #include "messages/ktlib.h"
+#include "olap/RDOLAPCubeManager.h"
 #include "prompting/PromptManager.h"
 #include "reportdef/containers/RDAreaPairs.h"
 #include "reportdef/containers/RDBurstingField.h"
@@ -12,6 +13,7 @@
 #include "reportdef/containers/RDReportDocument.h"
 #include "reportdef/containers/RDUpperLayers.h"
 #include "reportdef/fieldmgr/RDFieldManager.h"
+#include "reportdef/fieldmgr/RDFormulaFieldDefinition.h"
 #include "reportdef/fieldmgr/RDSortField.h"
 #include "reportdef/reportobj/RDReportObject.h"
 #include "reportdef/reportobj/RDRulerDefinition.h"
@@ -124,15 +126,14 @@ static KTCode unlessAbsent(KTCode code) { return code == codes::recordNotFound ?
 
 KTResult<RDReportDefinition::StoredRecord> RDReportDefinition::makeStoredRecord()
 {
-    // The connections of OLAP grids can't be stored.
-    if (!olapGrids.empty()
-        || std::max({m_recordSortFields.size(), m_groupSortFields.size(), m_burstingFields.size(), m_alerts.size()})
-            > UINT16_MAX)
+    if (std::max({m_recordSortFields.size(), m_groupSortFields.size(), m_burstingFields.size(), m_alerts.size()})
+        > UINT16_MAX)
         return KTRStoreError(codes::notSupported);
     StoredRecord record;
     static_cast<RDReportSettings&>(record) = settings;
     record.margins = m_pageMargins;
     record.xmlTag = xmlTag;
+    record.hasCubeManager = !olapGrids.empty();
     record.hasPrinter = m_printer != nullptr;
     record.hasRuler = m_ruler != nullptr;
     record.performGroupingOnServer = m_performGroupingOnServer;
@@ -194,6 +195,8 @@ KTCode RDReportDefinition::store(KTRecordArchive& archive)
         TRY(m_database->saveDatabaseInfo(archive, *m_document.getStorage()));
     if (m_printer)
         TRY((m_storedPrinter ? m_storedPrinter : m_printer)->store(archive));
+    if (!olapGrids.empty())
+        TRY(m_cubeManager->store(archive));
     TRY(m_promptManager->store(archive));
     TRY(m_fieldManager->storeFieldSet(archive));
     TRY(storeRecord(archive, reportInformation));
@@ -219,7 +222,7 @@ KTCode RDReportDefinition::loadSurroundings(KTRecordArchive& archive, const Stor
             m_printer = std::move(printer);
     }
     if (record.hasCubeManager)
-        return KTRStoreError(codes::notSupported);
+        TRY(m_cubeManager->load(archive));
     m_promptManager = std::make_unique<PromptManager>([this] { setModified(); });
     return unlessAbsent(m_promptManager->load(archive));
 }
@@ -354,8 +357,8 @@ static KTString addDecimalCounts(const KTString& text, const RDReport& report)
 
 void RDReportDefinition::fixUpHyperlinks()
 {
-    for (RDReportObject* object : getObjects()) {
-        object->upgradeHyperlinkType();
+    std::ranges::for_each(getObjects(), &RDReportObject::upgradeHyperlinkType); // which lists those in grids, too
+    for (RDReportObject* object : std::vector(m_hyperlinkedObjects)) {
         if (object->getHyperlinkType() != vxHyperlinkReportObject)
             continue;
         const RDHyperlinkInfo* link = object->getHyperlinkInfo();
@@ -368,7 +371,12 @@ void RDReportDefinition::fixUpHyperlinks()
         }
         bool isFormula = false;
         KTString text = object->getHyperlinkText(isFormula);
-        if (KTString rewritten = addDecimalCounts(text, *this); rewritten != text)
+        const KTString rewritten = addDecimalCounts(text, *this);
+        if (rewritten == text)
+            continue;
+        if (auto* formula = object->getObjectFormat().getConditionFormula(RDFormattingKind::hyperlinkText))
+            formula->setFormulaText(rewritten, formula->getSyntax());
+        else
             object->setHyperlinkText(rewritten, isFormula);
     }
 }

@@ -7,6 +7,7 @@
 #include "ktlib/module/KTAlert.h"
 #include "main/OptionGroups.h"
 #include "messages/ktlib.h"
+#include "olap/RDOLAPCubeManager.h"
 #include "platform/threads/TaskQueue.h"
 #include "reportdef/containers/RDDestroy.h"
 #include "reportdef/containers/RDReportDefinition.h"
@@ -189,12 +190,15 @@ void RDReportDocument::notifyReportChanged()
 void RDReportDocument::refresh()
 {
     m_definition->refreshSections();
+    m_definition->getCubeManager().refresh();
     if (m_dataSources)
         m_dataSources->refresh();
 }
 
 void RDReportDocument::discardSavedData()
 {
+    if (m_definition)
+        m_definition->getCubeManager().refresh();
     if (m_dataSources)
         m_dataSources->discardSavedData();
 }

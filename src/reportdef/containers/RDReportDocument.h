@@ -57,6 +57,11 @@ public:
     void DeleteContents() override;
     void OnCloseDocument() override;
 
+    // --- For the readers of older files
+    KTCode beginConversion(); // creates a definition, which is empty until its initConverted
+    void takeConvertedIdentity(const KTString& subreportName, std::int32_t nextMemberID);
+    void finishLoading(); // the last step of every load
+
     // --- Saving. The file is written beside the target and renamed, so a failure leaves an existing file unchanged.
     KTCode saveAs(const KTString& path); // the document then lives in that file
     enum class KeepData : bool { asSet, yes };
@@ -201,6 +206,8 @@ private:
     void destroyContents();
 
     KTCode openStorage(const KTString& path, KTOpenMode, OpenMethod);
+    KTCode convertOldFile(const KTString& path);
+    KTCode readOrForget(const std::function<KTCode()>& read); // a failure leaves the document empty
     KTCode readStorage(plat::Ref<plat::IStorage>);
     void finishOpening();
     KTCode initializeFormulas(KTRecordArchive* storedVariables);

@@ -4,6 +4,7 @@
 #include "ktlib/module/DiagnosticLogger.h"
 #include "main/TempFile.h"
 #include "messages/ktlib.h"
+#include "messages/older.h"
 #include "platform/files/Access.h"
 #include "reportdef/containers/RDReportDefinition.h"
 #include "reportdef/containers/RDReportDocument.h"
@@ -88,10 +89,10 @@ KTCode RDReportDocument::openStorage(const KTString& path, KTOpenMode mode, Open
         return KTRStoreError(codes::invalidFileHandle);
     if (!KTFile::Exists(path))
         return KTRStoreError(codes::fileNotFound);
-    if (plat::isStorageFile(path) == S_FALSE)
-        return KTRStoreError(codes::notSupported); // the format of the oldest reports, or no report at all
-
     openMode = mode;
+    if (plat::isStorageFile(path) == S_FALSE)
+        return convertOldFile(path); // or it is no report at all
+
     plat::Ref<plat::IStorage> storage;
     if (mode == KTOpenMode::readWrite) {
         if (plat::failed(KTStgOpenStorage(path, transacted | denyWrite | readWrite, storage)))
@@ -103,16 +104,46 @@ KTCode RDReportDocument::openStorage(const KTString& path, KTOpenMode mode, Open
     }
     if (!storage)
         TRY(codeOfOpening(KTStgOpenStorage(path, transacted | denyNone, storage)));
-    return readStorage(std::move(storage));
+    KTCode code = readStorage(std::move(storage));
+    return code == codes::reportIsOlderThanVersion5 ? convertOldFile(path) : code;
 }
 
 KTCode RDReportDocument::readStorage(plat::Ref<plat::IStorage> storage)
 {
     DeleteContents();
     setStorage(std::move(storage));
+    return readOrForget([this] { return loadContents(openMode == KTOpenMode::readWithoutSavedData); });
+}
+
+// The document keeps the path, but doesn't live in the old file.
+KTCode RDReportDocument::convertOldFile(const KTString& path)
+{
+    auto convert = getUpperLayers().convertOldReportFile;
+    if (!convert)
+        return KTRStoreError(codes::notSupported);
+    DeleteContents();
+    setStorage(nullptr);
+    return readOrForget([&] { return convert(*this, path, openMode == KTOpenMode::readWithoutSavedData); });
+}
+
+KTCode RDReportDocument::beginConversion()
+{
+    createDefinition();
+    return initializeFormulas(nullptr);
+}
+
+void RDReportDocument::takeConvertedIdentity(const KTString& subreportName, std::int32_t nextMemberID)
+{
+    if (isSubreport())
+        makeSubreportNameUnique(subreportName);
+    m_nextMemberID = nextMemberID;
+}
+
+KTCode RDReportDocument::readOrForget(const std::function<KTCode()>& read)
+{
     KTCode code;
     try {
-        code = loadContents(openMode == KTOpenMode::readWithoutSavedData);
+        code = read();
     } catch (...) {
         code = KTRStoreException();
     }
@@ -160,6 +191,8 @@ KTCode RDReportDocument::openFromStorage(plat::Ref<plat::IStorage> storage)
     SetPathName({});
     openMode = KTOpenMode::neverOpened;
     m_lastError = readStorage(std::move(storage));
+    if (m_lastError == codes::reportIsOlderThanVersion5) // only files are converted
+        m_lastError = KTRStoreError(codes::notSupported);
     TRY(m_lastError);
     updateOleLinks();
     embedded = true;

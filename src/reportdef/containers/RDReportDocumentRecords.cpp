@@ -6,6 +6,7 @@
 #include "main/OptionGroups.h"
 #include "messages/document.h"
 #include "messages/ktlib.h"
+#include "messages/older.h"
 #include "platform/files/Access.h"
 #include "reportdef/containers/RDReportDefinition.h"
 #include "reportdef/containers/RDReportDocument.h"
@@ -261,14 +262,16 @@ KTCode RDReportDocument::storeContents(std::uint32_t)
 KTCode RDReportDocument::loadContents(bool discardSavedData)
 {
     KTOleStreamFile stream;
-    if (stream.openStream(*getStorage(), contentsName, exclusive).failed())
-        return KTRStoreError(codes::notSupported);
+    if (stream.openStream(*getStorage(), contentsName, exclusive).failed() || stream.getLength() == 0)
+        return isSubreport() ? KTRStoreError(codes::notSupported) : KTCode(codes::reportIsOlderThanVersion5);
     KTRecordArchive archive(stream, recordVersion, 0, this);
     bool isCompressed = archive.isCompressed();
-    if (isCompressed)
+    if (isCompressed) {
         TRY(archive.loadStreamHeader());
-    else if (!archive.isTSLVRecordOfType(RecordType::document))
-        return KTRStoreError(codes::notSupported); // the format of version 5
+    } else if (!archive.isTSLVRecordOfType(RecordType::document)) {
+        auto loadVersion5 = getUpperLayers().loadVersion5;
+        return loadVersion5 ? loadVersion5(*this, stream, discardSavedData) : KTRStoreError(codes::notSupported);
+    }
     TRY(loadRecords(archive, discardSavedData));
     return isCompressed ? archive.endDecompress() : success;
 }
@@ -359,8 +362,13 @@ KTCode RDReportDocument::loadRecords(KTRecordArchive& archive, bool discardsData
         m_savesData = m_savesSummaries || (!discardsData && (record.savedDataOptions & StoredRecord::savesData) != 0);
     }
     TRY(loadSavedData(archive, record, isDataUsable));
-    resetPrintDateTime();
+    finishLoading();
+    return success;
+}
 
+void RDReportDocument::finishLoading()
+{
+    resetPrintDateTime();
     m_definition->getFieldManager().removeUnusedFields();
     if (RDDatabase* database = m_definition->getDatabase())
         database->endLoad();
@@ -368,7 +376,6 @@ KTCode RDReportDocument::loadRecords(KTRecordArchive& archive, bool discardsData
     if (!isSubreport())
         checkMemberIDs();
     notifyReportChanged();
-    return success;
 }
 
 // An id from a file must not divert a member of the Report object, nor name two objects.

@@ -8,6 +8,10 @@
 class DSDataSourceBase;
 class DSObjectInstances;
 class DSPromptingVarValue;
+class KTArchive;
+class KTFileBase;
+class TLVDescriptor;
+struct RDOldSavedData;
 namespace plat {
 struct IStorage;
 }
@@ -34,6 +38,13 @@ public:
     virtual KTCode bindParameterValueSets() = 0;
     virtual void endLoad() = 0;
     virtual void discardTableParameterFields() = 0;
+
+    // The version that older database records were stamped with: major and minor in the two halves, and a letter.
+    struct OlderVersion {
+        std::uint32_t number = 5;
+        std::uint8_t letter = 0;
+    };
+    virtual OlderVersion getConvertedDocumentValues() const { return {}; }
 };
 
 // The data sources, saved data and report parameters of one document. Operations concern this document alone unless
@@ -60,6 +71,13 @@ public:
     // archive. Returns false when the data can't be used; an error fails the whole load.
     virtual KTResult<bool> loadSavedData(KTRecordArchive&, std::uint32_t streamID, std::uint16_t format) = 0;
     virtual KTCode finishLoading(bool hasSavedData) = 0; // also brings loaded data sources up to date
+    // For a report of version 5 or 6: reads the list of data sources that is next in the archive and, unless the data
+    // is unwanted, their streams and those of the report parameters. Returns whether there is data now. The formulas
+    // must have been compiled.
+    enum class Wanted : bool { no, yes };
+    virtual KTResult<bool> loadV60DataSources(KTArchive&, std::uint16_t /*schema*/, Wanted) { return false; }
+    // For a report from before version 5, when it is completely converted. Returns false if the data doesn't fit it.
+    virtual bool adoptOldSavedData(RDOldSavedData&) { return false; }
 
     // --- Saving, in the order of the calls. The first three are called on the main report's manager and cover its
     // subreports.
@@ -133,6 +151,11 @@ struct RDUpperLayers {
     // The definition has no field manager yet.
     KTResult<std::unique_ptr<RDDatabase>> (*loadDatabase)(
         RDReportDefinition&, KTRecordArchive&, plat::IStorage&) = nullptr;
+    // Converts the tagged records of an older report, and sets the definition's options from them.
+    KTResult<std::unique_ptr<RDDatabase>> (*convertDatabase)(RDReportDefinition&, TLVDescriptor&) = nullptr;
+    // These read the stream "Contents" of a report of version 5, and a whole file from before that.
+    KTCode (*loadVersion5)(RDReportDocument&, KTFileBase& contents, bool discardSavedData) = nullptr;
+    KTCode (*convertOldReportFile)(RDReportDocument&, const KTString& path, bool discardSavedData) = nullptr;
     std::unique_ptr<RDDataSources> (*createDataSources)(RDReportDocument&) = nullptr;
     std::unique_ptr<RDPageInfos> (*createPageInfos)(RDReportDocument&) = nullptr;
     std::unique_ptr<DSObjectInstances> (*createObjectInstances)(RDReportDocument&) = nullptr; // of charts and maps

@@ -47,6 +47,9 @@ public:
     void setValue(Bytes); // empty bytes set the null value
     void clearValues();
     void copyValuesFrom(const DSPromptingVarValue&); // keeps its own field
+    // What the user chose in the levels of a list of values, as a stored PromptSelection. clearValues() drops it.
+    const std::vector<std::byte>& getSelectedObjects() const { return m_promptEngineValues; }
+    void setSelectedObjects(std::vector<std::byte> stored) { m_promptEngineValues = std::move(stored); }
 
     bool isComplete(Strictness) const;
     bool hasSameValues(const DSPromptingVarValue&) const;

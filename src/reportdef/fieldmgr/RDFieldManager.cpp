@@ -167,6 +167,8 @@ bool RDFieldManager::purgeUnusedFields()
     auto always = [](const RDFieldDefinition&) { return true; };
     removeUnneeded(RDFieldKind::summary, always);
     removeUnneeded(RDFieldKind::groupName, always);
+    for (RDFieldKind kind : {RDFieldKind::olapGeneration, RDFieldKind::olapDimension, RDFieldKind::olapGridSummary})
+        removeUnneeded(kind, always);
     bool hasReleased = releaseUnneededExpressions();
     return hasReleased || m_owned.size() != before;
 }

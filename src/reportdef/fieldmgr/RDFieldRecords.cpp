@@ -4,6 +4,7 @@
 #include "reportdef/fieldmgr/RDDatabaseFieldDefinition.h"
 #include "reportdef/fieldmgr/RDFormulaFieldDefinition.h"
 #include "reportdef/fieldmgr/RDGroupNameFieldDefinition.h"
+#include "reportdef/fieldmgr/RDOlapFieldDefinitions.h"
 #include "reportdef/fieldmgr/RDPromptingVarFieldDefinition.h"
 #include "reportdef/fieldmgr/RDRunningTotalFieldDefinition.h"
 #include "reportdef/fieldmgr/RDSQLExpressionFieldDefinition.h"
@@ -30,6 +31,9 @@ std::span<const RDFieldRecordRow> getFieldRecordRows()
         row<RDRunningTotalFieldDefinition>(0x0700, KTString(), RDRunningTotalSettings()),
         row<RDSQLExpressionFieldDefinition>(0x0700, KTString()),
         row<RDCustomFunctionFieldDefinition>(0x0700, KTString()),
+        row<RDOlapDimensionFieldDefinition>(0x0700),
+        row<RDOlapGenerationFieldDefinition>(0x0700),
+        row<RDOlapGridSummaryFieldDefinition>(0x0700),
     };
     return rows;
 }

@@ -7,6 +7,7 @@
 #include "messages/ktlib.h"
 #include "reportdef/fieldmgr/RDFieldManager.h"
 #include "reportdef/fieldmgr/RDFormulaFieldDefinition.h"
+#include "reportdef/fieldmgr/RDOlapFieldDefinitions.h"
 #include "reportdef/fieldmgr/RDSpecialVarFieldDefinition.h"
 
 // The report's own formulas are in no list. Their index is their kind with this bit.
@@ -44,6 +45,8 @@ RDFieldDefinition* RDFieldManager::getFieldByKindAndIndex(RDFieldKind kind, std:
         return nullptr;
     if (kind == RDFieldKind::formula && (index & ownFormula))
         return m_report.getOwnFormula(static_cast<FLFormulaKind>(index & ~ownFormula));
+    if (kind == RDFieldKind::olapGridSummary)
+        return &getOlapGridSummaryField(m_report.getFieldManager());
     return getField(kind, index);
 }
 

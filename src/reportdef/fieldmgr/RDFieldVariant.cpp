@@ -1,16 +1,9 @@
 #include "reportdef/fieldmgr/RDFieldVariant.h"
 
 #include "ktlib/automation/KTVariant.h"
+#include "values/PFFormattedValue.h"
 
 using plat::Variant;
-
-template <typename T>
-static T readValue(const void* bytes)
-{
-    T value;
-    std::memcpy(&value, bytes, sizeof value);
-    return value;
-}
 
 // Hosts get integers in the narrow type, unless the value doesn't fit.
 template <typename Narrow, typename Wide, typename Stored>

@@ -41,6 +41,14 @@ static double toHundredths(double number)
     return rounded / 100 == number ? rounded : product;
 }
 
+// Prefers the number of 15 digits that leads to these hundredths: 0.007 times 100 and divided by 100 isn't 0.007.
+static double hundredthsToNumber(double hundredths)
+{
+    double quotient = hundredths / 100;
+    double rounded = NormalizeNumber(quotient);
+    return rounded * 100 == hundredths || NormalizeNumber(rounded * 100) == hundredths ? rounded : quotient;
+}
+
 KTResult<Variant> engineValueToVariant(RDValueType type, std::span<const std::byte> bytes)
 {
     if (bytes.empty())
@@ -64,7 +72,7 @@ KTResult<Variant> engineValueToVariant(RDValueType type, std::span<const std::by
     case RDValueType::string:
         return Variant(readText(bytes));
     default:
-        return Variant(readValue<double>(bytes) / 100);
+        return Variant(hundredthsToNumber(readValue<double>(bytes)));
     }
 }
 

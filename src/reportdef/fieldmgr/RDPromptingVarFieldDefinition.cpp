@@ -271,7 +271,9 @@ KTCode RDPromptingVarFieldDefinition::copyPromptSettingsTo(RDPromptingVarFieldDe
     const PromptValueSource* valueSource = getValueListSource();
     if (valueSource && !targetPrompts.find<PromptValueSource>(sourceUri)) { // of another report
         KTString name = targetPrompts.makeUniqueName<PromptValueSource>(valueSource->name);
-        sourceUri = TRY(targetPrompts.addObject(PromptValueSource {.uri = {}, .name = name}))->uri;
+        sourceUri =
+            TRY(targetPrompts.addObject(PromptValueSource {.uri = {}, .name = name, .levels = valueSource->levels}))
+                ->uri;
     }
     targetParameter->initialValues = parameter->initialValues;
     targetParameter->binding = parameter->binding;

@@ -105,6 +105,7 @@ public:
     PromptGroup* getPromptGroupObject() const;
     Prompt* getPromptObject() const;
     std::uint16_t getParameterId() const { return m_parameterId; }
+    void takeStoredId(std::uint16_t); // new parameters get higher ones
     const KTString& getCreationName() const { return m_creationName; }
     bool isMadeForLink() const { return m_creationWord != 0; }
     VXParameterFieldType parameterType = vxReportParameter;
@@ -170,6 +171,8 @@ public:
     KTString getValueListSourceId() const;
     // An empty id returns to the values above. The former source is removed, unless another group uses it.
     void setValueListSourceId(const KTString&);
+    // Hands out the source, or fails if the id names none. A null argument gives the source up.
+    KTCode openValueListSource(const PromptValueSource**);
 
     // --- Copies
     void copyDefinitionFrom(const RDPromptingVarFieldDefinition&);
@@ -205,7 +208,6 @@ private:
     KTCode applyPrompt(const RDParameterSettings&);
     KTCode applyValues(const RDParameterSettings&);
     void dropUnreadableValues();
-    void takeStoredId(std::uint16_t); // new parameters get higher ones
     KTCode storePrompt(KTRecordArchive&) const;
     KTCode loadPrompt(KTRecordArchive&);
     KTResult<Stored> getStored() const;

@@ -4,6 +4,7 @@
 #include "messages/definition.h"
 #include "messages/ktlib.h"
 #include "prompting/PromptManager.h"
+#include "prompting/PromptSet.h"
 #include "reportdef/fieldmgr/RDPromptValues.h"
 #include "reportdef/fieldmgr/RDPromptingVarFieldDefinition.h"
 #include "reportdef/fieldmgr/RDValueTypes.h"
@@ -49,7 +50,7 @@ void RDPromptingVarFieldDefinition::setPromptText(const KTString& text) { set<&P
 
 KTString RDPromptingVarFieldDefinition::getEditMask() const { return get<&Prompt::editMask>(*this); }
 bool RDPromptingVarFieldDefinition::setEditMask(const KTString& mask) { return set<&Prompt::editMask>(*this, mask); }
-bool isPasswordEditMask(const KTString& mask) { return mask.equalsNoCase(u"Password") || mask == u"*"; }
+bool isPasswordEditMask(const KTString& mask) { return isSecretMask(mask); }
 
 bool RDPromptingVarFieldDefinition::allowsNullValue() const { return get<&Prompt::allowsNull>(*this); }
 void RDPromptingVarFieldDefinition::setAllowNullValue(bool allow) { set<&Prompt::allowsNull>(*this, allow); }
@@ -376,4 +377,14 @@ void RDPromptingVarFieldDefinition::setValueListSourceId(const KTString& uri)
         KTString former = std::exchange(group->sourceUri, uri);
         getPromptingModelOfReport()->cleanupLOVDataSource(former);
     }
+}
+
+KTCode RDPromptingVarFieldDefinition::openValueListSource(const PromptValueSource** source)
+{
+    if (!source) {
+        setValueListSourceId({});
+        return success;
+    }
+    *source = getValueListSource();
+    return *source || getValueListSourceId().isEmpty() ? success : KTRStoreError(codes::parameterComponentFailed);
 }

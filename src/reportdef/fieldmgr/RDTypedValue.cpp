@@ -1,5 +1,6 @@
 #include "reportdef/fieldmgr/RDTypedValue.h"
 
+#include "ktlib/archive/KTArchive.h"
 #include "ktlib/archive/KTRecordLayout.h"
 #include "ktlib/base/KTError.h"
 #include "messages/ktlib.h"
@@ -38,10 +39,11 @@ KTCode storeValueOfType(KTRecordArchive& archive, RDValueType type, std::span<co
     return archive.storeBlock(bytes.data(), size);
 }
 
-KTResult<RDValueBytes> loadValueOfType(KTRecordArchive& archive, RDValueType type, bool hasShortLength)
+template <typename Length, typename Archive>
+static KTResult<RDValueBytes> loadValueWithLength(Archive& archive, RDValueType type)
 {
-    std::uint32_t length = 0;
-    TRY(hasShortLength ? loadValue<std::uint16_t>(archive, length) : archive.load(length));
+    Length length = 0;
+    TRY(archive.load(length));
     std::uint32_t size = getFixedValueSize(type);
     if (length == 0 || (size == 0 && type != RDValueType::string))
         return RDValueBytes();
@@ -57,6 +59,17 @@ KTResult<RDValueBytes> loadValueOfType(KTRecordArchive& archive, RDValueType typ
     RDValueBytes bytes(length);
     TRY(archive.loadBlock(bytes.data(), length));
     return bytes;
+}
+
+KTResult<RDValueBytes> loadValueOfType(KTRecordArchive& archive, RDValueType type, bool hasShortLength)
+{
+    return hasShortLength ? loadValueWithLength<std::uint16_t>(archive, type)
+                          : loadValueWithLength<std::uint32_t>(archive, type);
+}
+
+KTResult<RDValueBytes> loadValueOfType(KTArchive& archive, RDValueType type)
+{
+    return loadValueWithLength<std::uint16_t>(archive, type);
 }
 
 double valueToDouble(RDValueType type, const void* value)

@@ -8,6 +8,7 @@
 #include <span>
 #include <vector>
 
+class KTArchive;
 class KTRecordArchive;
 
 // A value in the layout of its type: hundredths as double, flags in 16 bits, dates and times in 32, texts in UTF-16
@@ -37,6 +38,7 @@ KTString readText(std::span<const std::byte>); // up to the terminating 0
 // memos and pictures. In old records the length has 16 bits.
 KTCode storeValueOfType(KTRecordArchive&, RDValueType, std::span<const std::byte>);
 KTResult<RDValueBytes> loadValueOfType(KTRecordArchive&, RDValueType, bool hasShortLength = false);
+KTResult<RDValueBytes> loadValueOfType(KTArchive&, RDValueType);
 
 // Returns a value of any numeric type in hundredths, and 0 for other types.
 double valueToDouble(RDValueType, const void* value);

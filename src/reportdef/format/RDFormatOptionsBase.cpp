@@ -143,17 +143,22 @@ KTCode RDFormatOptionsBase::load(KTRecordArchive& archive)
             break; // an older file
         RDFieldUse<RDFormulaFieldDefinition> formula;
         TRY(loadFieldRef(archive, formula, RDFormulaFieldDefinition::runtimeClass));
-        auto property = std::ranges::find(
-            m_properties, kind, [](const RDFormatProperty& candidate) { return candidate.formula.kind; });
-        if (property == m_properties.end())
-            continue;
-        if (formula && fits(*formula, *property))
-            formula->setNameFromFormattingFormulaKind(kind);
-        else
-            formula.set(nullptr);
-        m_formulas.set(kind, formula.get());
+        setLoadedFormula(kind, formula.get());
     }
     return archive.skipRestOfRecord();
+}
+
+void RDFormatOptionsBase::setLoadedFormula(RDFormattingKind kind, RDFormulaFieldDefinition* formula)
+{
+    auto property =
+        std::ranges::find(m_properties, kind, [](const RDFormatProperty& candidate) { return candidate.formula.kind; });
+    if (property == m_properties.end())
+        return;
+    if (formula && fits(*formula, *property))
+        formula->setNameFromFormattingFormulaKind(kind);
+    else
+        formula = nullptr;
+    m_formulas.set(kind, formula);
 }
 
 void RDFormatOptionsBase::dump(KTString& out) const

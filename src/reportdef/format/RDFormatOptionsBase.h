@@ -30,6 +30,7 @@ public:
     // --- Formulas. Kinds of other families, and kinds that only files may set, read as null and are not set.
     RDFormulaFieldDefinition* getConditionFormula(RDFormattingKind formattingKind) const;
     void setConditionFormula(RDFormulaFieldDefinition*, RDFormattingKind formattingKind);
+    void setLoadedFormula(RDFormattingKind, RDFormulaFieldDefinition*); // of any kind; one that doesn't fit is dropped
     void removeFormula(RDFormattingKind kind) { m_formulas.set(kind, nullptr); } // of any kind that the format has
     const RDConditionFormulas& getFormulas() const { return m_formulas; }
     virtual KTCode attachConditionFormulas(RDFieldDefinition* formattedField);

@@ -22,7 +22,8 @@ public:
     void setShowCellMargins(bool); // also lays the grid out
 
     // --- Layout (RDGridObjectLayout.cpp). Nothing changes while the section is being formatted.
-    void layout();
+    virtual void layout();
+    virtual TwipSize getGridOffset() const { return {}; } // from the object's corner to that of the label areas
     void setRect(const TwipRect&) override; // only the position counts
     virtual Twips getLineWidth(RDGridLine) const; // the room that such a line takes
     // The width of the row labels and the height of the column labels, with their lines.

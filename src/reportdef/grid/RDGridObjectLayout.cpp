@@ -150,8 +150,10 @@ void RDGridObject::positionGroups(RDGridAxis axis)
 {
     auto groups = getDefinition().getGroups(axis);
     const bool totalsFirst = style.totalsFirst[axis];
-    const RDGridLength start = along(axis, m_arrangedPosition) + along(axis, m_headerSize);
-    const RDGridLength cellEdge = across(axis, m_arrangedPosition) + across(axis, m_headerSize);
+    const RDGridLength start =
+        along(axis, m_arrangedPosition) + along(axis, getGridOffset()) + along(axis, m_headerSize);
+    const RDGridLength cellEdge =
+        across(axis, m_arrangedPosition) + across(axis, getGridOffset()) + across(axis, m_headerSize);
     const RDGridLength labelEdge =
         cellEdge - getLineWidth(axis == RDGridAxis::rows ? columnLabelsLeft : columnLabelsBottom);
 

@@ -320,16 +320,20 @@ KTResult<std::unique_ptr<RDParagraphElement>> RDParagraphElement::loadNext(KTRec
     else
         return KTRStoreError(codes::notSupported);
     TRY(loadRecord(archive, *element->getLayout(), element.get()));
-    element->fitFontToFile(archive);
-    element->onLoaded();
+    element->finishLoading(RDReport::of(archive));
     if (element->isFieldElement() && !static_cast<RDFieldElement&>(*element).getField())
         element.reset();
     return element;
 }
 
-void RDParagraphElement::fitFontToFile(KTRecordArchive& archive)
+void RDParagraphElement::finishLoading(RDReport* report)
 {
-    RDReport* report = RDReport::of(archive);
+    fitFontToFile(report);
+    onLoaded();
+}
+
+void RDParagraphElement::fitFontToFile(RDReport* report)
+{
     LogicalFont* font = fontColour.getFont();
     std::int32_t percent = report ? report->getFontSizePercent() : 100;
     if (!font || percent == 100)

@@ -34,6 +34,7 @@ public:
     KTCode store(KTRecordArchive&) override;
     // Returns null for a field that the report no longer has.
     static KTResult<std::unique_ptr<RDParagraphElement>> loadNext(KTRecordArchive&);
+    void finishLoading(RDReport*); // scales the font of an old file, and adapts the element to what was loaded
     void dump(KTString& out) const;
 
     RDFontColour fontColour;
@@ -44,7 +45,7 @@ protected:
     virtual void onLoaded() { }
 
 private:
-    void fitFontToFile(KTRecordArchive&);
+    void fitFontToFile(RDReport*);
 };
 
 class RDTextElement final : public RDParagraphElement {

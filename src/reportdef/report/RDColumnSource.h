@@ -9,6 +9,7 @@
 #include <span>
 #include <vector>
 
+class KTArchive;
 class KTRecordArchive;
 
 struct RDColumnNameForm {
@@ -65,6 +66,10 @@ public:
     // Older reports store a description of the column instead of an index; loadColumn reads it.
     virtual bool refersByIndex() const = 0;
     virtual KTResult<RDColumnPtr> loadColumn(KTRecordArchive&, RDValueType, std::uint32_t valueSize) = 0;
+    virtual KTResult<RDColumnPtr> loadFieldReference(KTArchive&, RDValueType, std::uint32_t /*valueSize*/)
+    {
+        return RDColumnPtr();
+    }
 
     struct Table {
         KTString name;

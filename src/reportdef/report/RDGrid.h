@@ -7,9 +7,12 @@
 #include "ktlib/objects/KTRef.h"
 #include "reportdef/Forward.h"
 
+#include <array>
 #include <memory>
 #include <span>
 #include <vector>
+
+class OlapView;
 
 // What a cross-tab sends when one of its summarised fields was removed or replaced.
 struct SummarizedFieldChanged {
@@ -55,28 +58,22 @@ public:
     virtual KTString getMemberName() const = 0;
 };
 
-// A query on a cube. The axes are 1 (rows), 2 (columns) and 3 (dimensions that only filter). Positions on an axis are
-// counted from 0.
-class RDOlapQuery {
-public:
-    static constexpr int atEnd = -1;
-
-    virtual ~RDOlapQuery() = default;
-    virtual KTResult<std::vector<KTString>> getDimensions(int axis) = 0;
-    virtual KTCode selectValue(const KTString& dimension, std::uint32_t value) = 0;
-    virtual KTCode selectMember(const KTString& dimension, const KTString& member) = 0;
-    virtual KTCode moveDimension(int axis, std::size_t place, int toAxis, int toPlace) = 0;
-    virtual KTCode exchangeDimensions(int axis, std::size_t place, int otherAxis, std::size_t otherPlace) = 0;
-    virtual KTCode exchangeAxes(int axis, int otherAxis) = 0;
-};
-
-// The settings that a chart copies from the grid that it shows.
+// The settings of an older chart, from which the grid that it shows works out its conditions.
 struct RDOlapGridConditions {
-    std::int32_t layout = 1;
+    enum Layout : std::int32_t { rows, columns, rowsThenColumns, columnsThenRows };
+    static constexpr std::int32_t asShown = 1; // the value kind of a chart that takes the members as the grid has them
+
+    std::int32_t layout = columns;
     std::int32_t valueKind = 0;
     bool usesSecondCondition = false;
-    std::vector<KTString> dimensionNames;
-    std::vector<std::uint32_t> values;
+    std::array<KTString, 2> dimensionNames;
+    std::array<std::uint32_t, 2> values {};
+};
+
+// What a grid has found when it was compared with its cube.
+struct RDOlapVerification {
+    bool lacksDimension = false; // of its rows or columns
+    bool lostPageDimension = false; // which the grid has dropped
 };
 
 // An OLAP grid, as charts see it. The grid object notifies its dependents when it is destroyed and when its dimensions
@@ -86,14 +83,19 @@ public:
     virtual KTObjectWithDependencies& asObject() = 0;
     virtual std::uint8_t getGridId() const = 0; // unique among the OLAP grids of the report
 
-    // Consecutive levels of one dimension count once.
-    virtual KTResult<std::vector<RDOlapDimension>> getRowDimensions() = 0;
-    virtual KTResult<std::vector<RDOlapDimension>> getColumnDimensions() = 0;
-    virtual KTCode loadMetaData() = 0; // reads the cube's description; called before the grid is stored
-    virtual KTCode updateConditions(RDOlapGridConditions&) = 0;
-    virtual KTResult<std::unique_ptr<RDOlapQuery>> createQuery() = 0;
+    // The innermost is first. Consecutive levels of one dimension count once.
+    virtual std::vector<RDOlapDimension> getRowDimensions() const = 0;
+    virtual std::vector<RDOlapDimension> getColumnDimensions() const = 0;
+    virtual bool isInOlderForm() const = 0; // until its cube is first opened
+    virtual void chooseChartDimensions(RDOlapGridConditions&) const = 0; // only for the older form
+    virtual bool qualifiesDimensions() const = 0;
+    virtual RDFieldDefinition* getValueField() const = 0; // null if its cells show nothing
     virtual void visitFields(RDFieldVisit&) = 0;
     virtual bool hasDataDependentContent() const = 0;
+
+    // These open the cube.
+    virtual KTResult<std::shared_ptr<OlapView>> getBoundView() = 0;
+    virtual KTResult<RDOlapVerification> verifyAgainstCube() = 0;
 
 protected:
     ~RDOlapGrid() = default;

@@ -82,6 +82,7 @@ public:
     virtual RDHorizontalRulerDefinition& getRuler() = 0; // holds the vertical guidelines; created on first use
     virtual std::span<RDCrossTab* const> getCrossTabs() const = 0;
     virtual std::span<RDOlapGrid* const> getOlapGrids() const = 0;
+    virtual RDOLAPCubeManager& getCubeManager() = 0;
     virtual std::span<RDSortField* const> getGroupSortFields() const = 0;
     virtual std::vector<RDGroupOptions*> getDetailChartGroups() const = 0; // of charts and maps on detail records
     virtual std::span<FLAlert* const> getAlerts() const = 0;

@@ -157,6 +157,12 @@ static KTResult<RDBlobFieldObject::Bytes> readAll(KTFileBase& stream)
 }
 
 // Without a stream the report was saved without data. A damaged stream costs only its picture.
+KTCode RDBlobFieldObject::loadOlderStream(KTDoc& document, std::uint32_t number)
+{
+    setStreamIds(number);
+    return loadBlobStreams(document);
+}
+
 KTCode RDBlobFieldObject::loadBlobStreams(KTDoc& document)
 {
     constexpr std::uint32_t mode = plat::access::read | plat::access::exclusive;

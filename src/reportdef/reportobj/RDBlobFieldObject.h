@@ -28,6 +28,7 @@ public:
     using Bytes = std::shared_ptr<const std::vector<std::byte>>;
     const Bytes& getBlobData() const { return m_blobData; } // null: none
     void setBlobData(Bytes);
+    KTCode loadOlderStream(KTDoc&, std::uint32_t number); // of a report of version 5
 
     KTString getToolTipText() const override;
     bool isSingleUseField() const override;

@@ -2,6 +2,7 @@
 #include "ktlib/base/KTError.h"
 #include "messages/definition.h"
 #include "messages/ktlib.h"
+#include "olap/OlapMembers.h"
 #include "reportdef/report/RDRecordFields.h"
 #include "reportdef/report/RDReport.h"
 #include "reportdef/reportobj/RDValueGridDefinition.h"
@@ -13,20 +14,14 @@ const KTRuntimeClass RDOlapValueGridDefinition::runtimeClass {"RDOlapValueGridDe
 
 using Selection = RDOlapValueGridDefinition::Selection;
 
-// Axes of a query
-static constexpr int rowAxis = 1;
-static constexpr int columnAxis = 2;
-static constexpr int selectingAxis = 3;
+static bool selectsOneDimension(const RDOlapValueGridDefinition::Condition& condition)
+{
+    return condition.selection == Selection::onRow || condition.selection == Selection::onColumn;
+}
 
 // --- The grid
 
-void RDOlapValueGridDefinition::setGridObject(RDOlapGrid* grid)
-{
-    if (grid == m_grid.get())
-        return;
-    m_query.reset();
-    m_grid.set(grid);
-}
+void RDOlapValueGridDefinition::setGridObject(RDOlapGrid* grid) { m_grid.set(grid); }
 
 void RDOlapValueGridDefinition::dependeeChanged(KTObject& sender, const KTChange& change)
 {
@@ -35,7 +30,7 @@ void RDOlapValueGridDefinition::dependeeChanged(KTObject& sender, const KTChange
     if (change.code == KTChange::goingAway) {
         setGridObject(nullptr);
     } else if (change.code == KTChange::dimensionsChanged || change.code == KTChange::axesExchanged) {
-        m_query.reset(); // it was arranged for the grid as it was
+        ++m_gridChangeCount;
         updateFromGridChange(change.code);
         // The older form of the record knows these two selections only.
         m_olderSelection &=
@@ -67,24 +62,12 @@ KTCode RDOlapValueGridDefinition::refreshFromGrid()
         .usesSecondCondition = usesSecondCondition,
         .dimensionNames = {conditions[0].dimensionName, conditions[1].dimensionName},
         .values = {conditions[0].value, conditions[1].value}};
-    TRY(m_grid->updateConditions(found));
-    m_layoutKind = found.layout;
-    valueKind = found.valueKind;
-    usesSecondCondition = found.usesSecondCondition;
+    m_grid->chooseChartDimensions(found);
     for (std::size_t i = 0; i < conditions.size(); ++i) {
-        conditions[i].dimensionName = i < found.dimensionNames.size() ? found.dimensionNames[i] : KTString();
-        conditions[i].value = i < found.values.size() ? found.values[i] : 0;
+        conditions[i].dimensionName = found.dimensionNames[i];
+        conditions[i].value = found.values[i];
     }
     return success;
-}
-
-// Only the existence of a dimension matters; a cube that can't be reached has none.
-static std::vector<RDOlapDimension> dimensionsOf(KTResult<std::vector<RDOlapDimension>> found)
-{
-    if (found.succeeded())
-        return found.take();
-    KTRIgnoreError();
-    return {};
 }
 
 bool RDOlapValueGridDefinition::followDimension(const RDOlapDimension& dimension, std::size_t index, bool onRow)
@@ -115,7 +98,7 @@ void RDOlapValueGridDefinition::updateFromGridChange(KTChange::Code code)
     }
 
     std::array<bool, 2> isFound {};
-    std::vector<RDOlapDimension> columns = dimensionsOf(m_grid->getColumnDimensions());
+    std::vector<RDOlapDimension> columns = m_grid->getColumnDimensions();
     auto follow = [&](const std::vector<RDOlapDimension>& dimensions, bool onRow) {
         for (const RDOlapDimension& dimension : dimensions) {
             for (std::size_t i = 0; i < conditions.size(); ++i)
@@ -123,20 +106,17 @@ void RDOlapValueGridDefinition::updateFromGridChange(KTChange::Code code)
         }
     };
     follow(columns, false);
-    follow(dimensionsOf(m_grid->getRowDimensions()), true);
+    follow(m_grid->getRowDimensions(), true);
 
-    auto selectsOne = [](const Condition& condition) {
-        return condition.selection == Selection::onRow || condition.selection == Selection::onColumn;
-    };
     auto& [first, second] = conditions;
-    if (selectsOne(first) && !isFound[0]) {
+    if (selectsOneDimension(first) && !isFound[0]) {
         if (columns.empty())
             return;
         first = {columns.front().name, columns.front().lowest, Selection::onColumn};
         second = {};
     }
     bool isSame = first.dimensionName == second.dimensionName && first.value == second.value;
-    if (selectsOne(second) && (!isFound[1] || isSame))
+    if (selectsOneDimension(second) && (!isFound[1] || isSame))
         second = {};
 }
 
@@ -146,7 +126,7 @@ KTResult<std::uint16_t> RDOlapValueGridDefinition::matchGridDimensions(std::size
         return KTRStoreError(codes::notSupported);
     const KTString& name = conditions[conditionIndex].dimensionName;
     for (auto getDimensions : {&RDOlapGrid::getColumnDimensions, &RDOlapGrid::getRowDimensions}) {
-        std::vector<RDOlapDimension> dimensions = TRY((m_grid.get()->*getDimensions)());
+        std::vector<RDOlapDimension> dimensions = (m_grid.get()->*getDimensions)();
         auto found = std::ranges::find(dimensions, name, &RDOlapDimension::name);
         if (found != dimensions.end())
             return found->highest;
@@ -156,116 +136,103 @@ KTResult<std::uint16_t> RDOlapValueGridDefinition::matchGridDimensions(std::size
 
 // --- The query
 
-// A query that can't be completed isn't kept.
-KTResult<RDOlapQuery*> RDOlapValueGridDefinition::getQuery()
+bool RDOlapValueGridDefinition::showsOneDimensionTwice() const
 {
-    if (m_query)
-        return m_query.get();
+    return std::ranges::all_of(conditions, selectsOneDimension)
+        && conditions[0].dimensionName == conditions[1].dimensionName;
+}
+
+KTResult<OlapView> RDOlapValueGridDefinition::buildQuery() const
+{
     if (!m_grid)
         return KTRStoreError(codes::notSupported);
-    std::unique_ptr<RDOlapQuery> query = TRY(m_grid->createQuery());
-    if (query) {
-        TRY(checkQualifications(*query));
-        TRY(applySelections(*query));
-        m_query = std::move(query);
-    }
-    return m_query.get();
-}
-
-static KTResult<std::vector<KTString>> getDimensions(RDOlapQuery& query, int axis)
-{
-    auto dimensions = query.getDimensions(axis);
-    if (dimensions.failed())
-        return KTRStoreError(codes::olapMetaDataFailed, dimensions.code());
-    return dimensions;
-}
-
-static KTCode checkStep(KTCode code)
-{
-    return code.failed() ? KTRStoreError(codes::olapMetaDataFailed, code) : success;
-}
-
-KTCode RDOlapValueGridDefinition::checkQualifications(RDOlapQuery& query) const
-{
-    if (qualifications.empty())
-        return success;
-    std::vector<KTString> all;
-    for (int axis : {rowAxis, columnAxis, selectingAxis}) {
-        std::vector<KTString> dimensions = TRY(getDimensions(query, axis));
-        all.insert(all.end(), dimensions.begin(), dimensions.end());
-    }
+    OlapView query;
+    TRY(query.linkToView(TRY(m_grid->getBoundView())));
     for (const auto& qualification : qualifications) {
-        if (std::ranges::find(all, qualification->getDimensionName()) == all.end())
+        if (!query.findDimension(qualification->getDimensionName()))
             return KTRStoreError(codes::olapMetaDataFailed, {}, qualification->getDimensionName());
     }
-    return success;
-}
-
-KTCode RDOlapValueGridDefinition::applySelections(RDOlapQuery& query) const
-{
-    std::vector<KTString> columns = TRY(getDimensions(query, columnAxis));
-    std::vector<KTString> rows = TRY(getDimensions(query, rowAxis));
-    auto apply = [&](int axis, const std::vector<KTString>& dimensions) {
-        for (std::size_t place = dimensions.size(); place-- > 0;) // dimensions may leave the axis
-            TRY(applySelectionToDimension(query, axis, place, dimensions[place]));
-        return success;
-    };
-    if (!hasSelection(Selection::allRows))
-        TRY(apply(columnAxis, columns));
-    if (!hasSelection(Selection::allColumns))
-        TRY(apply(rowAxis, rows));
-    return arrangeQueryAxes(query);
-}
-
-KTCode RDOlapValueGridDefinition::applySelectionToDimension(
-    RDOlapQuery& query, int axis, std::size_t place, const KTString& dimension) const
-{
-    const auto& [first, second] = conditions;
-    if (first.dimensionName == dimension && second.dimensionName == dimension)
-        return checkStep(query.selectValue(dimension, second.value));
-    for (const Condition* condition : {&second, &first}) {
-        if (condition->dimensionName == dimension)
-            return condition->value != 0 ? checkStep(query.selectValue(dimension, condition->value)) : success;
+    for (OlapAxisNumber axis : {OlapAxisNumber::rows, OlapAxisNumber::columns}) {
+        if (hasSelection(axis == OlapAxisNumber::rows ? Selection::allRows : Selection::allColumns))
+            continue;
+        for (std::size_t place = query.getAxis(axis).dimensions.size(); place-- > 0;) // dimensions may leave the axis
+            TRY(applySelectionToDimension(query, KTString(query.getAxis(axis).dimensions[place].name)));
     }
-    auto found = std::ranges::find(qualifications, dimension, [](const auto& one) { return one->getDimensionName(); });
+    TRY(arrangeQueryAxes(query));
+    return query;
+}
+
+// The value of a condition is the level to show. With 0 the members stay as the grid has them.
+KTCode RDOlapValueGridDefinition::applySelectionToDimension(OlapView& query, const KTString& name) const
+{
+    OlapDimension& dimension = *query.findDimension(name);
+    for (const Condition* condition : {&conditions[1], &conditions[0]}) {
+        if (!dimension.isNamed(condition->dimensionName))
+            continue;
+        if (const auto level = static_cast<std::uint16_t>(condition->value); level != 0) {
+            dimension.selectLevels({level, level});
+            dimension.opened.clear();
+        }
+        return success;
+    }
+    auto found = std::ranges::find_if(
+        qualifications, [&](const auto& one) { return dimension.isNamed(one->getDimensionName()); });
     if (found == qualifications.end())
         return success;
-    std::vector<KTString> besides = TRY(getDimensions(query, axis));
-    if (besides.size() > 1)
-        TRY(checkStep(query.moveDimension(axis, place, selectingAxis, RDOlapQuery::atEnd)));
-    return checkStep(query.selectMember(dimension, (*found)->getMemberName()));
+    dimension.opened.clear();
+    if (query.getAxis(query.locate(name)->axis).dimensions.size() > 1)
+        TRY(query.moveDimension(name, OlapAxisNumber::pages));
+    else
+        setSelectionMemberText(dimension, (*found)->getMemberName());
+    return query.setCurrentMember(name, (*found)->getMemberName());
 }
 
-KTCode RDOlapValueGridDefinition::arrangeQueryAxes(RDOlapQuery& query) const
+KTCode RDOlapValueGridDefinition::arrangeQueryAxes(OlapView& query) const
 {
-    Selection first = conditions[0].selection;
-    Selection second = conditions[1].selection;
-    auto isOneOf = [](Selection selection, std::initializer_list<Selection> some) {
-        return std::ranges::find(some, selection) != some.end();
+    using enum OlapAxisNumber;
+    auto getAxisOf = [](const Condition& condition) {
+        if (condition.selection == Selection::onRow || condition.selection == Selection::allRows)
+            return rows;
+        return condition.selection == Selection::onColumn || condition.selection == Selection::allColumns ? columns
+                                                                                                          : pages;
     };
-    if (isOneOf(first, {Selection::allColumns, Selection::onColumn})
-        && isOneOf(second, {Selection::allRows, Selection::onRow, Selection::none}))
+    auto getNameAt = [&](OlapAxisNumber axis, std::size_t place) { return query.getAxis(axis).dimensions[place].name; };
+    const OlapAxisNumber first = getAxisOf(conditions[0]);
+    if (first != pages && (first != getAxisOf(conditions[1]) || showsOneDimensionTwice())) {
+        if (first == rows)
+            query.exchangeAxes();
         return success;
-    if (isOneOf(first, {Selection::allRows, Selection::onRow})
-        && isOneOf(second, {Selection::allColumns, Selection::onColumn, Selection::none}))
-        return checkStep(query.exchangeAxes(rowAxis, columnAxis));
+    }
 
-    std::vector<KTString> columns = TRY(getDimensions(query, columnAxis));
-    std::vector<KTString> rows = TRY(getDimensions(query, rowAxis));
-    // Both conditions lie on one axis: the second one gets the other axis for itself.
-    auto spread = [&](int axis, int otherAxis) {
-        TRY(checkStep(query.moveDimension(axis, 1, otherAxis, 1)));
-        return checkStep(query.moveDimension(otherAxis, 0, selectingAxis, RDOlapQuery::atEnd));
-    };
-    if (columns.size() == 2)
-        return spread(columnAxis, rowAxis);
-    if (rows.size() == 2)
-        return spread(rowAxis, columnAxis);
-    if (columns.empty() || rows.empty())
-        return KTRStoreError(codes::olapMetaDataFailed);
-    if (columns.front() != conditions[0].dimensionName)
-        return checkStep(query.exchangeDimensions(rowAxis, 0, columnAxis, 0));
+    // Both conditions lie on one axis. Its outer dimension takes the place of what the other axis has.
+    for (OlapAxisNumber axis : {rows, columns}) {
+        if (query.getAxis(axis).dimensions.size() != 2 || query.getAxis(otherAxis(axis)).dimensions.empty())
+            continue;
+        TRY(query.moveDimension(getNameAt(axis, 1), otherAxis(axis), 1));
+        TRY(query.moveDimension(getNameAt(otherAxis(axis), 0), pages));
+        break;
+    }
+    if (const auto place = query.locate(conditions[0].dimensionName); place && place->axis == rows)
+        query.exchangeAxes();
     return success;
+}
+
+KTResult<std::vector<KTString>> RDOlapValueGridDefinition::getChildMemberNames(
+    const KTString& displayText, std::uint16_t level) const
+{
+    if (!m_grid)
+        return KTRStoreError(codes::notSupported);
+    const std::shared_ptr<OlapView> view = TRY(m_grid->getBoundView());
+    const KTString& dimension = conditions[0].dimensionName;
+    const OlapHierarchy* hierarchy = TRY(view->getHierarchy(dimension));
+    const OlapDisplayKind kind = getMemberDisplayKind(*view->findDimension(dimension), m_grid->qualifiesDimensions());
+    std::vector<KTString> names;
+    for (const OlapMember& member : hierarchy->getMembers()) {
+        const OlapMember* ancestor = member.getAncestor(static_cast<std::uint16_t>(conditions[0].value));
+        if (member.level == level && ancestor && formatMemberText(*ancestor, kind) == displayText)
+            names.push_back(member.caption);
+    }
+    return names;
 }
 
 // --- Records
@@ -276,8 +243,8 @@ void registerOlapQualificationLoader(RDOlapQualificationLoader loader) { qualifi
 
 KTCode RDOlapValueGridDefinition::store(KTRecordArchive& archive)
 {
-    if (m_grid && !dimensionsOf(m_grid->getRowDimensions()).empty())
-        TRY(m_grid->loadMetaData());
+    if (m_grid && m_grid->isInOlderForm()) // converting the grid converts the conditions too
+        TRY(m_grid->getBoundView());
     return RDValueGridDefinitionBase::store(archive);
 }
 
@@ -290,10 +257,7 @@ KTCode RDOlapValueGridDefinition::resolveAfterLoad()
         return KTRStoreError(codes::notSupported);
     auto found = std::ranges::find(grids, m_gridId, &RDOlapGrid::getGridId);
     setGridObject(found == grids.end() ? grids.back() : *found);
-    // Without its cube the report opens all the same, with the conditions that were stored.
-    if (!dimensionsOf(m_grid->getRowDimensions()).empty() && refreshFromGrid().failed())
-        KTRIgnoreError();
-    return success;
+    return m_grid->isInOlderForm() ? refreshFromGrid() : success;
 }
 
 // Values, names and selections of the conditions are three lists, each with its count.

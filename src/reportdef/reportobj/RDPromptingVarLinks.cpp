@@ -147,6 +147,15 @@ bool RDSubreportPromptingVarLinkObject::isValid() const
     return std::ranges::all_of(m_items, [](const auto& item) { return item->isComplete(); });
 }
 
+void RDSubreportPromptingVarLinkObject::addLoadedItem(std::uint16_t parameterID, RDFieldDefinition* mainReportField,
+    std::optional<RDFieldKind> subreportFieldKind, std::uint16_t subreportFieldIndex)
+{
+    auto& item = *m_items.emplace_back(std::make_unique<RDPromptingVarLinkItem>(nullptr, mainReportField));
+    item.m_parameterID = parameterID;
+    item.m_subreportFieldKind = subreportFieldKind;
+    item.m_subreportFieldIndex = subreportFieldIndex;
+}
+
 void RDSubreportPromptingVarLinkObject::resolve(RDReport& subreport)
 {
     for (const auto& item : m_items)

@@ -26,6 +26,8 @@ public:
     void resolve(RDReport& subreport); // finds the subreport's fields after loading
 
 private:
+    friend class RDSubreportPromptingVarLinkObject;
+
     KTCode storeFields(KTRecordArchive&) const;
     KTCode loadFields(KTRecordArchive&);
     RDFieldDefinition* deriveSubreportField(RDFieldManager&) const;
@@ -54,6 +56,9 @@ public:
 
     KTCode store(KTRecordArchive&); // drops incomplete links first
     KTCode load(KTRecordArchive&);
+    // Adds a link as older files describe it. It is incomplete until it is resolved.
+    void addLoadedItem(std::uint16_t parameterID, RDFieldDefinition* mainReportField,
+        std::optional<RDFieldKind> subreportFieldKind, std::uint16_t subreportFieldIndex);
     void resolve(RDReport& subreport);
     static const KTRecordLayout& layout();
 

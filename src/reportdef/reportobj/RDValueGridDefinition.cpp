@@ -199,8 +199,8 @@ void RDGroupValueGridDefinition::rebuildConditions(const KTObject* leaving)
     groups.resize(std::min(groups.size(), m_conditions.size()));
     removeAllConditions();
     for (RDAreaPair* group : groups) {
-        if (const RDGroupOptions* options = group->getGroupOptions())
-            addCondition(*options);
+        addCondition(*group->getGroupOptions());
+        m_trackedPairs.back()->set(group); // the options of a group that is being inserted don't name it yet
     }
 }
 

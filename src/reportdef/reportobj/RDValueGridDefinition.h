@@ -28,6 +28,7 @@ public:
 
     virtual RDValueGridKind getKind() const = 0;
     virtual std::int32_t getLayoutKind() const { return m_layoutKind; }
+    void setLayoutKind(std::int32_t kind) { m_layoutKind = kind; }
     std::uint16_t getGroupLevel() const { return m_groupLevel; } // of the area that holds the object
     virtual void setAreaPair(RDAreaPair*);
     virtual void setSerialNumber(std::uint16_t) { }
@@ -304,13 +305,19 @@ public:
     std::size_t getConditionCount() const override { return usesSecondCondition ? 2 : 1; }
     bool isSingleSeries() const override { return !usesSecondCondition; }
     bool hasSelection(Selection) const;
+    bool isConversionPending() const { return m_hasChanged; }
+    std::uint32_t getGridChangeCount() const { return m_gridChangeCount; } // each change may bring other values
     bool takeChangedFlag() { return std::exchange(m_hasChanged, false); }
     bool hasDataDependentContent() const override;
     KTCode refreshFromGrid();
     // Returns the highest value that can be selected in the dimension of that condition, for maps that look for their
     // regions level by level; 0 when the grid doesn't have the dimension.
     KTResult<std::uint16_t> matchGridDimensions(std::size_t conditionIndex);
-    KTResult<RDOlapQuery*> getQuery(); // created on first use
+    // Returns a view that is derived from the grid's, with the first condition on its columns. It opens the cube.
+    KTResult<OlapView> buildQuery() const;
+    bool showsOneDimensionTwice() const; // at two of its levels
+    // Returns the captions of the members on that level which lie below a member of the first condition.
+    KTResult<std::vector<KTString>> getChildMemberNames(const KTString& displayText, std::uint16_t level) const;
     void visitFields(RDFieldVisit&) const override;
     void dependeeChanged(KTObject& sender, const KTChange&) override;
 
@@ -323,10 +330,8 @@ private:
     void updateFromGridChange(KTChange::Code code);
     // Returns whether the condition uses it.
     bool followDimension(const RDOlapDimension&, std::size_t index, bool onRow);
-    KTCode checkQualifications(RDOlapQuery&) const;
-    KTCode applySelections(RDOlapQuery&) const;
-    KTCode applySelectionToDimension(RDOlapQuery&, int axis, std::size_t place, const KTString& dimension) const;
-    KTCode arrangeQueryAxes(RDOlapQuery&) const;
+    KTCode applySelectionToDimension(OlapView&, const KTString& dimension) const;
+    KTCode arrangeQueryAxes(OlapView&) const;
 
     std::uint8_t getGridId() const { return m_grid ? m_grid->getGridId() : 0; }
     void setGridId(std::uint8_t id) { m_gridId = id; }
@@ -342,7 +347,7 @@ private:
     std::uint8_t m_gridId = 0; // as stored, until the grids are loaded
     bool m_hasGridObject = true; // likewise
     RDFollowed<RDOlapGrid> m_grid {*this};
-    std::unique_ptr<RDOlapQuery> m_query;
     bool m_olderSelection = false; // of older files: the selections are allColumns and allRows
     bool m_hasChanged = false;
+    std::uint32_t m_gridChangeCount = 0;
 };

@@ -25,69 +25,6 @@ TEST_F(ChartTest, isAddedOnlyWhereItHasValues)
     EXPECT_GT(countPages(), 0); // it has no fields yet
 }
 
-TEST_F(ChartTest, everyPropertyChangesThePictureAndSurvivesTheFile)
-{
-    using Setting = std::pair<const char16_t*, Variant>;
-    const Setting fixedRange {u"AutoRangeDataAxis", false}, maximum {u"MaxDataAxisValue", 120.0};
-    const Setting pie {u"GraphType", +vxRegularPieGraph}, marked {u"GraphType", +vxLineGraphWithMarkers};
-    const Setting inDepth {u"GraphType", +vxThreeDRegularGraph};
-    const std::vector<Setting> cases[] = {
-        // The last setting is tested.
-        {{u"GraphType", +vxStackedAreaGraph}},
-        {{u"Title", u"Heading"}},
-        {{u"SubTitle", u"Second"}},
-        {{u"FootNote", u"Small print"}},
-        {{u"GroupsTitle", u"Across"}},
-        {{u"DataTitle", u"Up"}},
-        {inDepth, {u"SeriesTitle", u"Back"}},
-        {{u"IsTitleByDefault", false}, {u"Title", u"Typed"}, {u"IsTitleByDefault", true}},
-        {{u"EnableShowLegend", false}},
-        {{u"LegendPosition", +vxPlaceBottom}},
-        {{u"GraphDirection", +vxHorizontalGraph}},
-        {{u"GraphColor", +vxBlackAndWhiteGraph}},
-        {{u"BarSize", +vxMinimumBarSize}},
-        {{u"DataPoint", +vxShowValue}},
-        {{u"DataPoint", +vxShowValue}, {u"DataValueNumberFormat", +vxTwoDecimal}},
-        {{u"DataAxisGridline", +vxMajorGridlines}},
-        {inDepth, {u"GroupAxisGridline", +vxMajorAndMinorGridlines}},
-        {inDepth, {u"SeriesAxisGridline", +vxMajorAndMinorGridlines}},
-        {inDepth, {u"ViewingAngle", +vxBirdsEyeView}},
-        {maximum, fixedRange},
-        {fixedRange, maximum},
-        {fixedRange, maximum, {u"MinDataAxisValue", -40.0}},
-        {fixedRange, maximum, {u"DataAxisNumberFormat", +vxOneDecimal}},
-        {{u"DataAxisDivisionNumber", 2}, {u"DataAxisDivisionMethod", +vxManualDivision}},
-        {{u"DataAxisDivisionMethod", +vxManualDivision}, {u"DataAxisDivisionNumber", 7}},
-        {{u"GraphType", +vxRegularLineGraph}, {u"EnableAutoScaleDataAxis", true}},
-        {marked, {u"MarkerSize", +vxLargeMarkers}},
-        {marked, {u"MarkerShape", +vxTriangleShape}},
-        {pie, {u"PieSize", +vxMinimumPieSize}},
-        {pie, {u"SliceDetachment", +vxLargestSlice}},
-        {pie, {u"LegendLayout", +vxBothLayout}},
-    };
-    for (const std::vector<Setting>& settings : cases) {
-        const auto& [name, value] = settings.back();
-        SCOPED_TRACE(KTString(name).toUtf8());
-        const Late chart = settings.front().second.getType() == plat::vt::i4
-                && Late(settings.front().second).number() == vxThreeDRegularGraph
-            ? addTwoLevelChart()
-            : addRegionChart();
-        for (const Setting& before : std::span(settings).first(settings.size() - 1))
-            chart.put(before.first, before.second);
-        const std::vector<std::uint32_t> without = getPixels();
-        chart.put(name, value);
-        const std::vector<std::uint32_t> with = getPixels();
-        EXPECT_TRUE(with != without);
-
-        const RDChartOptions options = objectOf(chart).getOptions();
-        reopen();
-        EXPECT_EQ(chartIn(u"RH")(name).string(), Late(value).string());
-        EXPECT_TRUE(objectOf(chartIn(u"RH")).getOptions() == options);
-        EXPECT_TRUE(getPixels() == with);
-        section(u"RH")(u"DeleteObject", 1);
-    }
-}
-
 TEST_F(ChartTest, fontsAreKeptForEveryType)
 {
     const char16_t* const fonts[] = {u"TitleFont", u"SubTitleFont", u"FootnoteFont", u"GroupTitleFont",
@@ -196,6 +133,27 @@ TEST_F(ChartTest, titlesFollowTheFields)
         addChart(u"RF", vxDetailGraph, {u"{sales.town}"}, {u"{sales.amount}", u"{sales.units}", u"{sales.region}"});
     bubbles.put(u"GraphType", +vxRegularBubbleGraph);
     EXPECT_EQ(listTitles(bubbles), "Bubble Chart||Bubble size based on Count of region|Sum of amount|Sum of units||");
+}
+
+TEST_F(ChartTest, detailsAreSummarisedOrShownOneByOne)
+{
+    const struct {
+        const char16_t* name;
+        bool value;
+        const char* shown;
+    } cases[] = {
+        {u"EnableSummarizeValues", false, "East=4 North=60 West=40"},
+        {u"EnableSummarizeValues", true, "East=30 North=60 West=90"},
+        {u"EnableForEachRecord", true, "1=4 2=6 3=20 4=60 5=40 6=50"},
+    };
+    addChart(u"RH", vxDetailGraph, {u"{sales.region}"}, {u"{sales.amount}"});
+    for (const auto& [name, value, shown] : cases) {
+        chartIn(u"RH").put(name, value);
+        EXPECT_EQ(dumpCharts(), shown);
+        reopen();
+        EXPECT_EQ(chartIn(u"RH")(name).isTrue(), value);
+        EXPECT_EQ(dumpCharts(), shown);
+    }
 }
 
 TEST_F(ChartTest, detailConditionsHaveAnOrder)

@@ -40,6 +40,9 @@ TEST_F(ChartTest, followsChangesOfTheReport)
     report(u"DeleteGroup", 1);
     EXPECT_EQ(dumpCharts(), "Ash=50 Cove=60 Elm=50");
     EXPECT_EQ(chartIn(u"RF")(u"Title").string(), "Sum of amount / town");
+    report(u"AddGroup", std::int16_t {0}, report(u"Database")(u"Tables")[1](u"Fields")[1], +vxGCAnyValue,
+        +vxAscendingOrder);
+    EXPECT_EQ(dumpCharts(), "East=10 North=60 West=90");
 }
 
 TEST_F(ChartTest, isDrawnFromSavedDataWithoutTheDatabase)
@@ -94,6 +97,27 @@ TEST_F(ChartTest, savedDataKeepsGridsAndTheStyleOfAnInstance)
     }
     report(u"DiscardSavedData");
     EXPECT_EQ(dumpCharts(), "Ash=10 Bay=20 | Cove=60 | Ash=40 Elm=50");
+}
+
+TEST_F(ChartTest, manyGroupsDoNotKeepTheirCharts)
+{
+    sales.run("with recursive n (i) as (select 1 union all select i + 1 from n where i < 1200) "
+              "insert into sales select 'Z' || i, 'Fir', i, 1 from n");
+    RDChartObject& chart = objectOf(addTownChart(u"GH1"));
+    countPages();
+    const KTRef<DSDataContext> context = DSDataContext::create(getDataSource());
+    ASSERT_EQ(context->moveTo({}), success);
+    const DSAnalysisPlace shown = DSAnalysisData::findPlace(*context, chart).take();
+    std::vector<std::weak_ptr<KTObject>> made;
+    while (!context->isEndOfData()) {
+        const DSAnalysisPlace place = DSAnalysisData::findPlace(*context, chart).take();
+        made.insert(made.end(), {place.grid, place.instance});
+        ASSERT_EQ(context->moveAhead(), success);
+    }
+    EXPECT_GT(std::ranges::count_if(made, &std::weak_ptr<KTObject>::expired), 1500);
+    ASSERT_EQ(context->moveTo({}), success);
+    EXPECT_EQ(DSAnalysisData::findPlace(*context, chart).take().grid, shown.grid);
+    EXPECT_THAT(dumpCharts(), testing::StartsWith("Ash=10 Bay=20 | Cove=60 | Ash=40 Elm=50 | Fir=1 | Fir=10 |"));
 }
 
 // Returns the groups that clicks along a line near the foot of the bars lead to, from left to right.

@@ -13,7 +13,7 @@ protected:
         const KTRef<DSDataContext> context = DSDataContext::create(run.check());
         require(context->moveTo({}));
         return table.emplace(require(PFGridView::fetch(crossTab, *context)), ExportGridTable::SummaryLabels::included)
-            .makeTableRecord();
+            .makeTableRecord(*context);
     }
 
     DataFile data {"create table t (a varchar(9), b int, c varchar(9), n int);"

@@ -87,6 +87,20 @@ TEST_F(TLVDescriptorTest, recordsThatRunOverTheEndAreInvalid)
     }
 }
 
+TEST_F(TLVDescriptorTest, anImplodedRunThatBreaksOffKeepsItsWholeRecords)
+{
+    MemoryHandle block;
+    append(block, 0x102E, imploded("first"));
+    append(block, 0x102E, imploded("second"));
+    block.pop_back();
+    ASSERT_EQ(OpenTLVBlock(std::move(block), stream), success);
+
+    KTMemFile output;
+    EXPECT_EQ(explodeRecords(stream, 0x102E, output), success);
+    EXPECT_EQ(output.getLength(), 5U);
+    EXPECT_EQ(explodeRecords(stream, 0x102E, output), codes::invalidTaggedRecord); // no whole record is left
+}
+
 TEST_F(TLVDescriptorTest, implodedRunsEndWhereAnotherRecordBegins)
 {
     MemoryHandle block;

@@ -16,7 +16,7 @@ TEST(FontManager, equalDescriptionsGiveOnePointer)
     FontManager fonts;
     LogicalFont* font = fonts.findFont(describe(u"Times New Roman", 240, 700));
     EXPECT_EQ(fonts.findFont(describe(u"Times New Roman", 240, 700)), font);
-    EXPECT_EQ(fonts.findFont(u"Times New Roman", 0, 0, 240, true, false, false), font);
+    EXPECT_EQ(fonts.findFont(u"Times New Roman", 0, 0, 240, 0, 700), font);
     EXPECT_EQ(fonts.findFont(font->getLogFont(0)), font); // 12 points are 16 pixels, without a rest
     EXPECT_EQ(fonts.findFont(*font->getIFont()), font);
     EXPECT_NE(fonts.findFont(describe(u"Times New Roman", 240, 400)), font);

@@ -89,6 +89,10 @@ TEST_F(Translator, theTreeShowsTheChildrenOfTheOpenGroup)
 
 TEST_F(Translator, theExampleHostWorksInABrowser)
 {
+    section(u"GF1")(u"AddSummaryFieldObject", u"{sales.amount}", std::int32_t {vxSTSum}, 5000, 0);
+    const Late chart = section(u"RH")(u"AddGraphObject", std::int32_t {vxGroupGraph}, 0, 5000);
+    chart(u"ConditionFields")(u"Add", u"{sales.customer}");
+    chart(u"SummaryFields")(u"Add", u"Sum ({sales.amount}, {sales.customer})");
     reopen();
     outputOf("timeout 300 python3 browse.py " VIEWER_PROGRAM " " + path + " " + folder / "profile");
 }

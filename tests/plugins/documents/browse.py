@@ -38,8 +38,9 @@ class Browser:
         """Repeats a script until its value is true. It sees the documents of the two frames as `tree` and `page`."""
         script = f"(() => {{ const tree = frames[0].document, page = frames[1].document; return {script}; }})()"
         for _ in range(1200):
-            if self.call("Runtime.evaluate", expression=script).get("result", {}).get("value"):
-                return
+            answer = self.call("Runtime.evaluate", expression=script, returnByValue=True)
+            if value := answer.get("result", {}).get("value"):
+                return value
             time.sleep(0.05)
         shown = self.call("Runtime.evaluate", expression="frames[1].document.body.innerText")
         sys.exit(f"never true: {script}\nthe page shows: {shown}")
@@ -47,6 +48,16 @@ class Browser:
     def click(self, frame, text, which=""):
         link = f"[...{frame}.links].find(link => link.innerText.trim() == {json.dumps(text)}){which}"
         self.wait_for(f"({link}.click(), true)")
+
+    def click_chart(self, across, down):
+        """Clicks with the mouse, at a point that is given in fractions of the chart's size."""
+        x, y = self.wait_for(f"""(() => {{
+            const frame = frames[1].frameElement.getBoundingClientRect(), chart = page.querySelector('a[onclick]');
+            chart.scrollIntoView();
+            const box = chart.getBoundingClientRect();
+            return [frame.left + box.left + box.width * {across}, frame.top + box.top + box.height * {down}]; }})()""")
+        for kind in "mousePressed", "mouseReleased":
+            self.call("Input.dispatchMouseEvent", type=kind, x=x, y=y, button="left", clickCount=1)
 
     def expect(self, shown, hidden):
         self.wait_for(f"page.readyState == 'complete' && page.body.innerText.includes({json.dumps(shown)})"
@@ -63,7 +74,17 @@ class Browser:
 def browse(browser, address):
     browser.call("Page.navigate", url=address)
     browser.expect("Ames", "Bode")
-    browser.wait_for("page.images[0].naturalWidth == 8")
+    browser.wait_for("[...page.images].some(image => image.naturalWidth == 8)")
+
+    browser.click_chart(0.3, 0.4)  # above the first bar
+    browser.wait_for("page.location.search.includes('x=')")
+    browser.expect("Ames", "Bode")
+    browser.click_chart(0.7, 0.6)  # on the last one
+    browser.expect("Whisk", "Ames")
+    browser.click("page", "Whole report")
+    browser.expect("Page 3 of 3", "Ames")
+    browser.click("page", "First")
+    browser.expect("Ames", "Bode")
 
     for link, shown, hidden in [("Next", "Bode", "Ames"), ("Last", "Cruz", "Bode"), ("First", "Ames", "Cruz")]:
         browser.click("page", link)

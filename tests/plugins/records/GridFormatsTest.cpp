@@ -1,39 +1,19 @@
-#include "ItemsReport.h"
-#include "ktlib/automation/KTProxy.h"
+#include "plugins/records/CrossTabReport.h"
 #include "reportdef/containers/RDReportDocument.h"
-#include "reportdef/grid/RDCrossTabObject.h"
 
 namespace {
 
 using testing::AllOf;
 using testing::HasSubstr;
 
-// The prices by kind and id, and by whether an item is dear.
-class GridFormats : public ItemsReport {
+class GridFormats : public CrossTabReport {
 protected:
-    GridFormats()
-    {
-        section(u"D").put(u"Suppress", true);
-        report(u"FormulaFields")(u"Add", u"class", u"if {items.price} > 100 then 'dear' else 'cheap'");
-        report(u"FormulaFields")(u"Add", u"id", u"'#' + ToText({items.id}, 0)");
-        crossTab(u"RowGroups")(u"Add", u"{items.kind}");
-        crossTab(u"RowGroups")(u"Add", u"{@id}");
-        crossTab(u"ColumnGroups")(u"Add", u"{@class}");
-        crossTab(u"SummaryFields")(u"Add", u"{items.price}");
-    }
-
-    RDCrossTabObject& engineObject() const
-    {
-        return *KTProxy::RealObjectFromInterface<RDCrossTabObject>(crossTab.object());
-    }
     std::string values() const
     {
         std::string text = exportAs(vxEFTCommaSeparatedValues);
         std::erase_if(text, [](char c) { return c == '"' || c == '\r'; });
         return text;
     }
-
-    Late crossTab = section(u"RF")(u"AddCrossTabObject", 0, 0);
 };
 
 TEST_F(GridFormats, separatedValuesNameAllGroupsOfEachRow)
@@ -105,6 +85,23 @@ TEST_F(GridFormats, formulasSeeTheGroupsOfTheirCell)
     putFormula(Late(value.getInterface<plat::IDispatch>()), vxEnableSuppressConditionFormulaType,
         u"GridRowColumnValue('@class') = 'dear' and CurrentFieldValue = 0");
     EXPECT_THAT(values(), HasSubstr("a,#1,0,1234.5,1234.5\na,#2,-0.125,,-0.125\n"));
+}
+
+TEST_F(GridFormats, aHeadingHasTheFormatOfItsObject)
+{
+    const Late group = crossTab(u"ColumnGroups")[1];
+    group.put(u"Field", u"{items.day}");
+    group.put(u"Condition", std::int32_t {vxGCMonthly});
+    EXPECT_THAT(values(), testing::StartsWith(",,,12/1999,1/2024,Total\n"));
+
+    group.put(u"Field", u"{items.id}");
+    RDFieldObject& header = *engineObject().getDefinition().getGroup(RDGridAxis::columns, 1).getHeaderFieldObject();
+    const Late object(header.getInterface<plat::IDispatch>());
+    object.put(u"UseSystemDefaults", false);
+    object.put(u"DecimalPlaces", std::int16_t {1});
+    EXPECT_THAT(values(), testing::StartsWith(",,1.0,2.0,3.0,Total\n"));
+    exportAs(vxEFTPortableDocFormat);
+    EXPECT_THAT(outputOf("pdftotext -layout " + output + " - | tr -s ' '"), HasSubstr("1.0 2.0 3.0 Total"));
 }
 
 TEST_F(GridFormats, textIsAlignedInColumns)

@@ -210,4 +210,13 @@ TEST_F(WorksheetOfPages, pagesTheirAreasAndTheirBreaksAreChosen)
     EXPECT_EQ(read(vxEFTExcel97, seen), "((0, 0), 0, 0, ['Bode'])");
 }
 
+TEST_F(WorksheetOfPages, eachPlaceOfAChartHasItsOwnPicture)
+{
+    const Late chart = section(u"GF1")(u"AddGraphObject", std::int32_t {vxDetailGraph}, 0, 0);
+    chart(u"ConditionFields")(u"Add", u"{sales.product}");
+    chart(u"SummaryFields")(u"Add", u"{sales.amount}");
+    EXPECT_EQ(read(vxEFTExcel97, "pictures()"), "(4, 4)"); // with the logo
+    EXPECT_EQ(read(vxEFTExcelDataOnly, "pictures()"), "(0, 0)");
+}
+
 } // namespace

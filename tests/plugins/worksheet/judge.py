@@ -46,13 +46,13 @@ def widths():
     return [round(column.width * 105 / 256 / 144) for _, column in sorted(sheet.colinfo_map.items())]
 
 
-def records(wanted):
+def records(*wanted):
     """xlrd reads neither formulas nor pictures."""
     document = xlrd.compdoc.CompDoc(open(sys.argv[1], "rb").read())
     stream, at = document.get_named_stream("Workbook"), 0
     while at < len(stream):
         kind, length = struct.unpack_from("<HH", stream, at)
-        if kind == wanted:
+        if kind in wanted:
             yield stream[at + 4:at + 4 + length]
         at += 4 + length
 
@@ -63,8 +63,8 @@ def formulas():
 
 
 def pictures():
-    """How many are placed, and how many are stored."""
-    return len(list(records(0x5D))), b"".join(records(0xEB)).count(b"\x89PNG")
+    """How many are placed, and how many are stored. Long records go on in CONTINUE records."""
+    return len(list(records(0x5D))), b"".join(records(0xEB, 0x3C)).count(b"\x89PNG")
 
 
 print(eval(sys.argv[2]), end="")

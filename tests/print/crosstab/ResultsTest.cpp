@@ -109,6 +109,24 @@ TEST_F(Results, putAValueUnderTheFirstOfRepeatedColumns)
     EXPECT_EQ(dumpGrids(run, crossTab), "a b a b Total\nN: - 50 5 - 55\nS: 10 35 - - 45\nTotal: 10 50 5 35 100");
 }
 
+TEST_F(Results, divideBooleansByTheirCondition)
+{
+    RDCrossTabObject& crossTab = add({}, {});
+    RDGroupOptions& options = addGroup(crossTab, RDGridAxis::rows, run.report.formula(u"b", u"{t.kind} = 'b'")).options;
+    using enum DSBooleanCondition;
+    const std::pair<DSBooleanCondition, const char*> cases[] = {// The records are no 10, yes 50, no 5, yes 20, yes 15.
+        {anyChange, "15 85"}, {toYes, "10 55 35"}, {toNo, "60 40"}, {everyYes, "60 25 15"}, {everyNo, "10 55 35"},
+        {nextIsYes, "10 55 20 15"}, {nextIsNo, "60 40"}};
+    for (const auto& [condition, expected] : cases) {
+        options.setCondition(static_cast<std::uint32_t>(condition));
+        auto grid = require(run.start(run.check())->getCrossTabGrid(crossTab));
+        std::ostringstream sums;
+        for (std::size_t row = 0; row + 1 < grid->getNRows(); ++row)
+            sums << (row > 0 ? " " : "") << *grid->getCell(row, 0).getNumericValue(0) / 100;
+        EXPECT_EQ(sums.str(), expected) << static_cast<int>(condition);
+    }
+}
+
 TEST_F(Results, areKeptUntilTheirValuesChange)
 {
     RDCrossTabObject& crossTab = addCrossTab(run.report, run.report.reportFooter(), {u"t.region"});

@@ -175,7 +175,8 @@ TEST_F(Job, aPersonsChoicesReplaceThoseOfTheHost)
         }
         bool chooseExport(plat::WindowNumber, plat::ExportChoice& choice) override
         {
-            EXPECT_EQ(choice.formats.at(choice.format).name, u"Portable Document Format (PDF)");
+            EXPECT_EQ(choice.format, 0U); // nobody has chosen one before
+            EXPECT_EQ(choice.destination, choice.diskDestination);
             return agrees;
         }
         bool agrees = false;

@@ -347,6 +347,17 @@ TEST_F(Totaller, hasTheSpillOfTheFileFormat)
     EXPECT_EQ(readCell(at(0), count), Cell(4.0));
     EXPECT_EQ(*node({0}).getGroupName(), u"x");
     EXPECT_TRUE(node({1}).isOthersGroup());
+
+    // A section of grids and its index are skipped, but only a header that announces them may count any.
+    for (std::uint16_t gridRecordSize : {16, 0}) {
+        Bytes spill = makeSpill(0x0901, u"b");
+        const auto sectionStart = static_cast<std::uint32_t>(spill.size());
+        spill.u16(0, 0, 0).u16(0, 0).u32(0, 0, 4);
+        Bytes header;
+        header.u16(0x0901, 38, 2, gridRecordSize).u32(1, 0, 0, 6, sectionStart + 6, sectionStart);
+        std::ranges::copy(header, spill.begin());
+        EXPECT_EQ(reload(spill).succeeded(), gridRecordSize != 0);
+    }
 }
 
 TEST_F(Totaller, keepsPercentagesInItsStream)

@@ -37,54 +37,6 @@ private:
     std::uint8_t m_id;
 };
 
-// Writes down what it is told to do.
-class TestQuery final : public RDOlapQuery {
-public:
-    TestQuery(std::array<std::vector<KTString>, 4> axes, KTString& log, KTCode& failure)
-        : m_axes(std::move(axes))
-        , m_log(log)
-        , m_failure(failure)
-    {
-    }
-    KTResult<std::vector<KTString>> getDimensions(int axis) override { return m_axes[static_cast<std::size_t>(axis)]; }
-    KTCode selectValue(const KTString& dimension, std::uint32_t value) override
-    {
-        return note(dimension + u"=" + number(value));
-    }
-    KTCode selectMember(const KTString& dimension, const KTString& member) override
-    {
-        return note(dimension + u"=" + member);
-    }
-    KTCode moveDimension(int axis, std::size_t place, int toAxis, int toPlace) override
-    {
-        auto& from = m_axes[static_cast<std::size_t>(axis)];
-        auto& to = m_axes[static_cast<std::size_t>(toAxis)];
-        KTString dimension = from.at(place);
-        from.erase(from.begin() + static_cast<std::ptrdiff_t>(place));
-        to.insert(toPlace == atEnd ? to.end() : to.begin() + toPlace, dimension);
-        return note(dimension + u">" + number(static_cast<std::uint32_t>(toAxis)));
-    }
-    KTCode exchangeDimensions(int, std::size_t, int, std::size_t) override { return note(u"dimensions"); }
-    KTCode exchangeAxes(int, int) override { return note(u"axes"); }
-
-private:
-    static KTString number(std::uint32_t value)
-    {
-        KTString text;
-        dumpValue(text, value);
-        return text;
-    }
-    KTCode note(const KTString& text)
-    {
-        m_log += (m_log.isEmpty() ? KTString() : KTString(u" ")) + text;
-        return m_failure;
-    }
-
-    std::array<std::vector<KTString>, 4> m_axes; // by their numbers
-    KTString& m_log;
-    KTCode& m_failure;
-};
-
 class TestQualification final : public RDOlapQualification {
 public:
     std::unique_ptr<RDOlapQualification> clone() const override { return std::make_unique<TestQualification>(); }
@@ -111,26 +63,19 @@ public:
     const KTRuntimeClass& GetRuntimeClass() const override { return KTObjectWithDependencies::runtimeClass; }
     KTObjectWithDependencies& asObject() override { return *this; }
     std::uint8_t getGridId() const override { return 3; }
-    KTResult<std::vector<RDOlapDimension>> getRowDimensions() override { return rows; }
-    KTResult<std::vector<RDOlapDimension>> getColumnDimensions() override { return columns; }
-    KTCode loadMetaData() override { return success; }
-    KTCode updateConditions(RDOlapGridConditions&) override { return success; }
-    KTResult<std::unique_ptr<RDOlapQuery>> createQuery() override
-    {
-        std::array<std::vector<KTString>, 4> axes;
-        for (const RDOlapDimension& dimension : rows)
-            axes[1].push_back(dimension.name);
-        for (const RDOlapDimension& dimension : columns)
-            axes[2].push_back(dimension.name);
-        return std::unique_ptr<RDOlapQuery>(std::make_unique<TestQuery>(std::move(axes), log, failure));
-    }
+    std::vector<RDOlapDimension> getRowDimensions() const override { return rows; }
+    std::vector<RDOlapDimension> getColumnDimensions() const override { return columns; }
+    bool isInOlderForm() const override { return false; }
+    void chooseChartDimensions(RDOlapGridConditions&) const override { }
+    bool qualifiesDimensions() const override { return true; }
+    RDFieldDefinition* getValueField() const override { return nullptr; }
+    KTResult<std::shared_ptr<OlapView>> getBoundView() override { return codes::olapCubeUnavailable; }
+    KTResult<RDOlapVerification> verifyAgainstCube() override { return codes::olapCubeUnavailable; }
     void visitFields(RDFieldVisit&) override { }
     bool hasDataDependentContent() const override { return true; }
 
     std::vector<RDOlapDimension> rows;
     std::vector<RDOlapDimension> columns;
-    KTString log;
-    KTCode failure;
 };
 
 class AnalysisObject : public GroupedReport {
@@ -352,7 +297,7 @@ TEST_F(AnalysisObject, takesItsConditionsFromACrossTab)
     EXPECT_FALSE(grid->isComplete());
 }
 
-TEST_F(AnalysisObject, asksACube)
+TEST_F(AnalysisObject, followsAnOlapGrid)
 {
     using Selection = RDOlapValueGridDefinition::Selection;
     registerOlapQualificationLoader(&TestQualification::load);
@@ -374,15 +319,6 @@ TEST_F(AnalysisObject, asksACube)
     EXPECT_EQ(grid->conditions[0], (RDOlapValueGridDefinition::Condition {u"Product", 5, Selection::onColumn}));
     EXPECT_EQ(grid->conditions[1], (RDOlapValueGridDefinition::Condition {u"City", 0, Selection::onRow}));
     EXPECT_EQ(grid->matchGridDimensions(1).take(), 4);
-    EXPECT_TRUE(grid->getQuery().succeeded());
-    EXPECT_EQ(cube.log, u"Year>3 Year=2001 Product=5");
-
-    // A query that fails half-way isn't handed out later.
-    cube.changed(KTChange::dimensionsChanged);
-    cube.failure = codes::notSupported;
-    EXPECT_EQ(grid->getQuery().code(), codes::olapMetaDataFailed);
-    EXPECT_EQ(grid->getQuery().code(), codes::olapMetaDataFailed);
-    cube.failure = success;
 
     cube.columns = {{u"Store", 3, 3}};
     cube.changed(KTChange::dimensionsChanged);
@@ -392,28 +328,6 @@ TEST_F(AnalysisObject, asksACube)
     grid->conditions = {{{u"Store", 0, Selection::allColumns}, {u"City", 0, Selection::onRow}}};
     cube.changed(KTChange::axesExchanged);
     EXPECT_EQ(grid->conditions[0].selection, Selection::allRows);
-
-    grid->qualifications.clear();
-    struct {
-        Selection first, second;
-        const char16_t* steps;
-    } const cases[] = {
-        {Selection::onColumn, Selection::onRow, u""},
-        {Selection::onRow, Selection::onColumn, u"axes"},
-        {Selection::onRow, Selection::onRow, u"dimensions"},
-    };
-    for (const auto& [first, second, steps] : cases) {
-        cube.log = {};
-        grid->setGridObject(nullptr);
-        grid->setGridObject(&cube);
-        grid->conditions = {{{u"City", 0, first}, {u"Store", 0, second}}};
-        EXPECT_TRUE(grid->getQuery().succeeded());
-        EXPECT_EQ(cube.log, steps);
-    }
-    cube.rows.clear(); // on which both conditions lie
-    grid->setGridObject(nullptr);
-    grid->setGridObject(&cube);
-    EXPECT_EQ(grid->getQuery().code(), codes::olapMetaDataFailed);
 }
 
 // One flag stood for both selections. A change of the cube shows where the dimensions lie.

@@ -1,6 +1,6 @@
 #include "print/format/encapsulation/PFGridWriter.h"
 
-#include "print/format/PFFormattedGridObject.h"
+#include "print/format/PFFormattedOlapGridObject.h"
 #include "print/format/encapsulation/PFObjectWriter.h"
 #include "print/pageformat/PageGridRecords.h"
 #include "reportdef/grid/RDGridObject.h"
@@ -52,7 +52,7 @@ KTCode PieceWriter::store(const PFGridInfo& info)
             PageGridLineRecord {{rect.left, rect.top}, {rect.right, rect.bottom},
                 m_archive.getIndex(info.object.style.lineStyles.getLineStyle(line.kind))}));
     }
-    return storePageMark(m_archive, PageRecordType::endOfFormattedGrid, PageObjectRecord::gridLevel);
+    return success;
 }
 
 KTCode PieceWriter::storeStrips(RDGridAxis axis)
@@ -93,6 +93,21 @@ KTCode PieceWriter::storeHeading(RDGridAxis axis, const PFGridHeading& heading)
     return isFramed ? storePageMark(m_archive, PageRecordType::endOfGridHeading) : success;
 }
 
+KTCode storeOlapLabels(
+    PFEncapsulationArchive& archive, PFEncapsulationArchive::Report& report, const PFFormattedGridObject& grid)
+{
+    const auto* olap = dynamic_cast<const PFFormattedOlapGridObject*>(&grid);
+    const PFFormattedOlapGridSectionHeadingObject* labels = olap ? olap->getLabels() : nullptr;
+    if (!labels)
+        return success;
+    TRY(describeFormattedObject(archive, report, *labels).storeAs(archive, PageRecordType::formattedOlapLabels));
+    for (const auto& [object, line, place] : labels->getLabels()) {
+        if (object->isVisible())
+            TRY(storeAsGridCell(archive, report, *object, {line, place}));
+    }
+    return storePageMark(archive, PageRecordType::endOfFormattedOlapLabels, PageObjectRecord::gridLevel);
+}
+
 } // namespace
 
 // The first piece that is written stands for the whole object, and has its border.
@@ -114,9 +129,14 @@ KTCode storeFormattedGrid(PFEncapsulationArchive& archive, PFEncapsulationArchiv
         }
         TRY(record.storeAs(archive, PageRecordType::formattedGrid));
         TRY(PieceWriter(archive, report, piece).store(grid.getGridInfo()));
+        if (&piece == &grid.getPieces().front())
+            TRY(storeOlapLabels(archive, report, grid));
+        TRY(storePageMark(archive, PageRecordType::endOfFormattedGrid, PageObjectRecord::gridLevel));
     }
     if (hasPieces)
         return success;
     TRY(record.storeAs(archive, PageRecordType::formattedGrid));
+    if (grid.getPieces().empty())
+        TRY(storeOlapLabels(archive, report, grid));
     return storePageMark(archive, PageRecordType::endOfFormattedGrid, PageObjectRecord::gridLevel);
 }

@@ -24,12 +24,12 @@ using Kind = PFReportObjectInfo::Kind;
 using Part = PFEncapsulationArchive::Part;
 using Properties = PFEncapsulationProperties;
 
-// Pictures and subreports are what takes long to make and to send.
+// Pictures, subreports and grids are what takes long to make and to send.
 bool canDefer(const PFFormattedReportObject& object)
 {
     const Kind kind = object.getInfo().kind;
     const bool isSlow = kind == Kind::ole || kind == Kind::blobField || kind == Kind::chart || kind == Kind::map
-        || (kind == Kind::inPlaceSubreport && !object.continuedFromPreviousPage);
+        || ((kind == Kind::inPlaceSubreport || kind == Kind::grid) && !object.continuedFromPreviousPage);
     return object.isDeferred || (isSlow && object.isVisible());
 }
 

@@ -5,6 +5,7 @@
 #include "messages/maps.h"
 #include "print/datasource/DSDataContext.h"
 #include "print/datasource/DSDataSourceBase.h"
+#include "print/olap/DSOlapGridManager.h"
 #include "print/valuegrid/filling/DSValueGridWriter.h"
 #include "reportdef/format/HighlightingItem.h"
 #include "reportdef/reportobj/RDAnalysisObject.h"
@@ -177,8 +178,10 @@ static KTCode fill(DSGridValueBase& grid, DSDataContext& context)
 {
     RDValueGridDefinitionBase* definition =
         grid.getReportObject() ? grid.getReportObject()->getValueGridDefinition() : nullptr;
-    if (!definition || definition->getKind() == RDValueGridKind::olap)
+    if (!definition)
         return KTRStoreError(codes::notSupported);
+    if (const auto* olap = castTo<RDOlapValueGridDefinition>(definition))
+        return computeOlapValueGrid(grid, *olap, context);
     DSValueGridWriter writer(grid);
     if (const auto* crossTab = castTo<RDCrossTabValueGridDefinition>(definition))
         return fillValueGridFromCrossTab(writer, *crossTab, context);

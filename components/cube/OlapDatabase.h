@@ -1,0 +1,34 @@
+#pragma once
+
+#include "cube/OlapAggregates.h"
+#include "cube/OlapConnectionText.h"
+#include "cube/OlapHierarchy.h"
+#include "query/QEConnectionInfo.h"
+
+#include <functional>
+
+class QESQLWriter;
+
+// The table of a cube, and all SQL that is run on it. Keys are only read, never sent, and names are always quoted.
+class OlapDatabase {
+public:
+    static KTResult<std::unique_ptr<OlapDatabase>> open(
+        const OlapConnectionText&, const KTString& folder, const OlapDescription&);
+
+    KTCode check(const OlapDescription&);
+    KTResult<std::vector<OlapMember>> readMembers(const OlapDimensionInfo&);
+    // `levels` has a level for each of the hierarchies. Rows of members that they don't have are left out.
+    KTResult<OlapAggregates> readAggregates(std::u16string_view levels,
+        std::span<const std::shared_ptr<const OlapHierarchy>>, std::span<const OlapMeasure>);
+
+private:
+    using RowReader = std::function<void(const QEBlock&, std::size_t row)>;
+
+    KTResult<const QETableField*> findColumn(const KTString& name) const;
+    KTResult<QESQLWriter> startSelect(std::span<const QETableField* const> grouped);
+    QECode runSelect(
+        QESQLWriter&, std::span<const QETableField* const> grouped, std::size_t numberCount, const RowReader&);
+
+    QERef<QEConnectionInfo> m_connection;
+    QERef<QETable> m_table;
+};

@@ -1,0 +1,12 @@
+#include "Target.h"
+#include "lumo/Engine.h"
+#include "older/ArchivedReport.h"
+
+// Loads the input as the stream "Contents" of a report of version 5, beside an intact database.
+void readInput(std::span<const std::byte> input)
+{
+    startEngine();
+    RDReportDocument document;
+    ArchivedReport("sales.db").store(*document.getStorage(), Bytes().add(input));
+    (void)document.loadContents(false);
+}

@@ -1,0 +1,8 @@
+#include "export/interface/QPOptionForm.h"
+
+const QPOptionForm* QPGetOptionForm(std::uint32_t)
+{
+    static const QPOptionForm form(
+        u"The pages as they are printed, with searchable text.", qpPageRangeFields<QPFPageRangeOptions>);
+    return &form;
+}

@@ -1,0 +1,139 @@
+#include "plugins/worksheet/GridTable.h"
+
+using namespace pages;
+
+namespace worksheet {
+
+namespace {
+
+// The rows or the columns that something covers. They are named by their number on the page, and then by summary.
+struct GridSpan {
+    using Name = std::pair<std::int32_t, std::size_t>;
+
+    Name first;
+    Name last;
+    Twips start;
+    Twips end;
+
+    void narrowToSummary(std::size_t summary) { first.second = last.second = summary; }
+};
+
+struct GridPart {
+    explicit GridPart(const Grid::Cell& cell)
+        : rows {{cell.firstRow, 0}, {cell.lastRow, SIZE_MAX}, cell.rect.top, cell.rect.bottom}
+        , columns {{cell.firstColumn, 0}, {cell.lastColumn, SIZE_MAX}, cell.rect.left, cell.rect.right}
+        , background(cell.background)
+    {
+    }
+
+    GridSpan rows;
+    GridSpan columns;
+    Colour background;
+    const Object* object = nullptr;
+};
+
+std::u16string_view getFieldName(const Object& object) { return object.field ? object.field->name.view() : u""; }
+
+// A summary without a value has no object, so the fullest cell shows which summaries there are and how they stand.
+void addValueParts(const Grid::Cell& cell, std::span<const Object> summaries, std::vector<GridPart>& parts)
+{
+    const bool isStacked = summaries.size() < 2 || summaries[0].rect.top != summaries[1].rect.top;
+    const std::size_t count = std::max<std::size_t>(summaries.size(), 1);
+    auto next = cell.objects.begin();
+    for (std::size_t summary = 0; summary < count; ++summary) {
+        GridPart& part = parts.emplace_back(cell);
+        GridSpan& span = isStacked ? part.rows : part.columns;
+        span.narrowToSummary(summary);
+        span.start += static_cast<Twips>(summary) * (span.end - span.start) / static_cast<Twips>(count);
+        if (next != cell.objects.end() && getFieldName(*next) == getFieldName(summaries[summary]))
+            part.object = &*next++;
+    }
+}
+
+// Takes the headings of one place. There are several only if they are the labels of the summaries.
+void addHeadingParts(std::span<const Grid::Cell> cells, std::vector<GridPart>& parts)
+{
+    for (std::size_t summary = 0; const Grid::Cell& cell : cells) {
+        GridPart& part = parts.emplace_back(cell);
+        if (cells.size() > 1)
+            (cells[0].rect.left == cells[1].rect.left ? part.rows : part.columns).narrowToSummary(summary++);
+        part.object = cell.objects.empty() ? nullptr : &cell.objects.front();
+    }
+}
+
+// The parts of the values come first.
+std::vector<GridPart> divideIntoParts(const Grid& grid)
+{
+    const auto headings = std::ranges::find(grid.cells, true, &Grid::Cell::isHeading);
+    const std::span values(grid.cells.begin(), headings);
+    if (values.empty())
+        return {};
+    std::vector<GridPart> parts;
+    const auto fullest = std::ranges::max_element(values, {}, [](const auto& cell) { return cell.objects.size(); });
+    for (const Grid::Cell& cell : values)
+        addValueParts(cell, fullest->objects, parts);
+
+    for (auto first = headings; first != grid.cells.end();) {
+        const auto end = std::find_if(first, grid.cells.end(), [&](const Grid::Cell& cell) {
+            return cell.firstRow != first->firstRow || cell.firstColumn != first->firstColumn;
+        });
+        addHeadingParts({std::exchange(first, end), end}, parts);
+    }
+    return parts;
+}
+
+// Counts the rows or the columns at which some part begins.
+class GridNumbering {
+public:
+    GridNumbering(std::span<const GridPart> parts, GridSpan GridPart::*axis, std::vector<Twips>& edges)
+    {
+        std::map<GridSpan::Name, Twips> starts;
+        Twips end = INT32_MIN;
+        for (const GridPart& part : parts) {
+            starts.try_emplace((part.*axis).first, (part.*axis).start);
+            end = std::max(end, (part.*axis).end);
+        }
+        for (const auto& [name, start] : starts) {
+            m_names.push_back(name);
+            edges.push_back(start);
+        }
+        edges.push_back(end);
+    }
+
+    std::size_t getFirst(const GridSpan& span) const { return countUpTo(span.first) - 1; }
+    std::size_t getLast(const GridSpan& span) const { return countUpTo(std::max(span.first, span.last)) - 1; }
+
+private:
+    std::size_t countUpTo(GridSpan::Name name) const
+    {
+        return static_cast<std::size_t>(std::ranges::upper_bound(m_names, name) - m_names.begin());
+    }
+
+    std::vector<GridSpan::Name> m_names;
+};
+
+} // namespace
+
+GridTable::GridTable(const Grid& grid)
+{
+    const std::vector<GridPart> parts = divideIntoParts(grid);
+    if (parts.empty())
+        return;
+    const GridNumbering rows(parts, &GridPart::rows, rowEdges);
+    const GridNumbering columns(parts, &GridPart::columns, columnEdges);
+    for (const GridPart& part : parts) {
+        places.push_back({{rows.getFirst(part.rows), rows.getLast(part.rows), columns.getFirst(part.columns),
+                              columns.getLast(part.columns)},
+            part.object && part.object->isVisible ? part.object : nullptr, part.background});
+    }
+    headingRowCount = places.front().range.firstRow;
+    headingColumnCount = places.front().range.firstColumn;
+}
+
+bool isFurtherPiece(const Section& section, const Object& object)
+{
+    const Object* before = &object == section.objects.data() ? nullptr : &object - 1;
+    return object.grid && before && before->grid && before->name == object.name;
+}
+
+} // namespace worksheet

@@ -1,0 +1,6 @@
+#pragma once
+
+#include "cube/Forward.h"
+
+class RDOLAPCubeManager;
+class RDOlapCubeInfo;

@@ -1,0 +1,74 @@
+#pragma once
+
+#include "older/RDOldChart.h"
+#include "older/version5/Objects.h"
+#include "reportdef/grid/RDGridAxis.h"
+
+namespace v5 {
+
+struct Cell : Archived<Cell> {
+    TwipSize margins;
+    TwipSize gaps;
+    List<FieldObject> objects; // one for each summarised field
+
+    KTCode serialize(KTArchive&) override;
+};
+
+// A level of the rows or of the columns.
+struct GridGroup : Archived<GridGroup> {
+    bool isActive = true; // only active levels have cells
+    std::uint32_t backgroundColour = 0;
+    List<Cell> cells;
+    FieldObject* headerField = nullptr;
+    GroupOptions options;
+    TextObject* totalLabel = nullptr;
+
+    KTCode serialize(KTArchive&) override;
+
+protected:
+    static KTCode skipIndex(KTArchive&);
+};
+
+struct Grid : Archived<Grid, Object> {
+    std::uint8_t gridID = 0;
+    bool showGrid = true;
+    bool hasLineStyles = true;
+    std::uint32_t styleWord = 0;
+    List<GridGroup> rows; // in a cross-tab both begin with the grand total
+    List<GridGroup> columns;
+
+    const List<GridGroup>& getGroups(RDGridAxis axis) const { return axis == RDGridAxis::rows ? rows : columns; }
+    KTCode serialize(KTArchive&) override;
+};
+struct CrossTab final : Archived<CrossTab, Grid> { };
+
+// This class itself is that of charts on the report's groups.
+struct ChartDefinition : Archived<ChartDefinition> {
+    RDOldChart settings;
+    std::uint32_t streamNumber = 0; // of the graph
+    KTObject* summary = nullptr;
+
+    KTCode serialize(KTArchive&) override;
+};
+
+struct DetailChartDefinition final : Archived<DetailChartDefinition, ChartDefinition> {
+    Field* conditionField = nullptr;
+    List<Field> values;
+
+    KTCode serialize(KTArchive&) override;
+};
+
+struct CrossTabChartDefinition final : Archived<CrossTabChartDefinition, ChartDefinition> {
+    CrossTab* crossTab = nullptr;
+
+    KTCode serialize(KTArchive&) override;
+};
+
+struct Chart final : Archived<Chart, Graphic> {
+    ChartDefinition* definition = nullptr;
+    TwipSize chartSize;
+
+    KTCode serialize(KTArchive&) override;
+};
+
+} // namespace v5

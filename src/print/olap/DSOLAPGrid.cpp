@@ -1,0 +1,219 @@
+#include "print/olap/DSOLAPGrid.h"
+
+#include "ktlib/base/KTError.h"
+#include "messages/grids.h"
+#include "reportdef/fieldmgr/RDFieldReferences.h"
+#include "reportdef/olapgrid/RDOlapGridObject.h"
+
+#include <ranges>
+#include <sstream>
+
+DSOLAPGrid::DSOLAPGrid(const RDOlapGridObject& object)
+    : DSValueGrid(object, {RDValueType::number})
+{
+}
+
+const RDOlapGridObject& DSOLAPGrid::getOlapGrid() const
+{
+    return static_cast<const RDOlapGridObject&>(getGridObject());
+}
+
+KTString DSOLAPGrid::getGroupName(const DSGridHeaderNode& node) const { return textOfValue(getGroupValue(node)); }
+
+// --- Filling
+
+KTCode DSOLAPGrid::appendMember(DSGridHeaderNode node, const KTString& displayText, Member member)
+{
+    if (getNNodes(node.axis) == maxNodes)
+        return storeGridTooLarge();
+    node.groupingValue = textToValueBytes(displayText);
+    m_members[node.axis].push_back(std::move(member));
+    appendNode(std::move(node));
+    return success;
+}
+
+void DSOLAPGrid::appendNumber(std::uint16_t column, double hundredths)
+{
+    appendCell(column);
+    appendValue(&hundredths);
+}
+
+// The cube decides on the order, so it is the same whatever the style says about totals.
+void DSOLAPGrid::linkMembers()
+{
+    for (RDGridAxis axis : bothAxes) {
+        const DSGridHeaderNode* previous = nullptr;
+        for (DSGridHeaderNode& node : m_nodes[axis]) {
+            node.parent = std::exchange(previous, &node);
+            while (node.parent && node.parent->level >= node.level)
+                node.parent = node.parent->parent;
+            m_totalsFirst[axis].push_back(node.index);
+        }
+    }
+}
+
+// --- Storage. It follows that of a cross-tab's grid, with three more texts for each node and plain numbers in the
+// cells.
+
+namespace {
+
+constexpr RDGridAxis storedAxes[] = {RDGridAxis::columns, RDGridAxis::rows};
+constexpr std::uint16_t suppressedNodeFlag = 2;
+constexpr std::uint32_t noStoredValue = 0; // in place of the length of a value
+
+// `Length` is the type of the count of bytes, which includes the terminator.
+template <typename Length>
+KTCode storeCountedText(KTRecordArchive& archive, const KTString& text)
+{
+    const std::size_t length = (text.view().size() + 1) * sizeof(char16_t);
+    TRY(storeCount(archive, length, std::numeric_limits<Length>::max()));
+    return archive.storeBlock(text.c_str(), length);
+}
+
+template <typename Length>
+KTResult<KTString> loadCountedText(KTRecordArchive& archive)
+{
+    Length length = 0;
+    TRY(archive.loadCount(length, 1));
+    std::u16string text((std::size_t {length} + 1) / sizeof(char16_t), u'\0');
+    TRY(archive.loadBlock(text.data(), length));
+    return KTString(text.c_str());
+}
+
+template <typename T>
+KTResult<T> loadPlain(KTRecordArchive& archive)
+{
+    T value {};
+    TRY(archive.loadBlock(&value, sizeof value));
+    return value;
+}
+
+} // namespace
+
+KTCode DSOLAPGrid::storeNode(KTRecordArchive& archive, const DSGridHeaderNode& node) const
+{
+    const RDFieldDefinition* field = getDefinitionGroup(node).getConditionField();
+    TRY(archive.store(node.level));
+    TRY(storeCountedText<std::uint32_t>(archive, getGroupName(node)));
+    TRY(archive.store(field == nullptr));
+    if (field)
+        TRY(storeFieldRef(archive, field));
+    TRY(archive.store(noStoredValue));
+    TRY(archive.store(node.isSuppressed ? suppressedNodeFlag : std::uint16_t {0}));
+    for (auto text : {&Member::identifyingText, &Member::filters, &Member::sorts})
+        TRY(storeCountedText<std::uint16_t>(archive, getMember(node).*text));
+    if (node.axis == RDGridAxis::columns)
+        return success;
+
+    TRY(archive.store(static_cast<std::uint16_t>(getFilledColumns(node).size())));
+    for (std::uint16_t column : getFilledColumns(node)) {
+        TRY(archive.store(column));
+        TRY(archive.storeBlock(getCell(node, m_nodes.columns[column]).getValue(0), sizeof(double)));
+    }
+    return success;
+}
+
+KTCode DSOLAPGrid::store(KTRecordArchive& archive) const
+{
+    TRY(archive.store(std::uint16_t {getOlapGrid().getGridId()}));
+    TRY(archive.store(static_cast<std::uint16_t>(getNRows())));
+    TRY(archive.store(static_cast<std::uint16_t>(getNColumns())));
+    for (RDGridAxis axis : storedAxes) {
+        for (const DSGridHeaderNode& node : m_nodes[axis])
+            TRY(storeNode(archive, node));
+    }
+    // Each node has a reserved word, and no name from a formula.
+    const std::vector<std::byte> zeros((getNRows() + getNColumns()) * (sizeof(std::uint16_t) + sizeof noStoredValue));
+    TRY(archive.storeBlock(zeros.data(), zeros.size()));
+    const auto shownRows = std::ranges::count(m_nodes.rows, false, &DSGridHeaderNode::isSuppressed);
+    return archive.store(static_cast<std::uint16_t>(std::max<std::ptrdiff_t>(shownRows - 1, 0))); // the last one read
+}
+
+KTCode DSOLAPGrid::loadNode(KTRecordArchive& archive, RDGridAxis axis)
+{
+    DSGridHeaderNode node;
+    node.axis = axis;
+    TRY(archive.load(node.level));
+    if (node.level >= getGridObject().getDefinition().getNLevels(axis))
+        return KTRStoreError(codes::damagedGrid);
+    const KTString text = TRY(loadCountedText<std::uint32_t>(archive));
+    bool lacksField = false;
+    RDFieldHold<> field;
+    TRY(archive.load(lacksField));
+    if (!lacksField)
+        TRY(loadFieldRef(archive, field, RDFieldDefinition::runtimeClass));
+    const auto secondValue = TRY(loadPlain<std::uint32_t>(archive));
+    std::uint16_t flags = 0;
+    TRY(archive.load(flags));
+    node.isSuppressed = flags & suppressedNodeFlag;
+
+    const RDGridGroup& group = getDefinitionGroup(node);
+    if (field.get() != group.getConditionField() || secondValue != noStoredValue
+        || (!node.isSuppressed && !group.isActive))
+        return KTRStoreError(codes::damagedGrid);
+    Member member;
+    for (auto part : {&Member::identifyingText, &Member::filters, &Member::sorts})
+        member.*part = TRY(loadCountedText<std::uint16_t>(archive));
+    return appendMember(std::move(node), text, std::move(member));
+}
+
+KTCode DSOLAPGrid::loadCells(KTRecordArchive& archive)
+{
+    std::uint16_t count = 0;
+    TRY(archive.load(count));
+    for (int previous = -1; count > 0; --count) {
+        std::uint16_t column = 0;
+        TRY(archive.load(column));
+        if (column <= std::exchange(previous, column) || column >= getNColumns())
+            return KTRStoreError(codes::damagedGrid);
+        appendNumber(column, TRY(loadPlain<double>(archive)));
+    }
+    return success;
+}
+
+KTResult<std::unique_ptr<DSOLAPGrid>> DSOLAPGrid::load(KTRecordArchive& archive, const RDOlapGridObject& object)
+{
+    std::uint16_t gridId = 0;
+    RDPerAxis<std::uint16_t> counts;
+    TRY(archive.load(gridId));
+    TRY(archive.load(counts.rows));
+    TRY(archive.load(counts.columns));
+    if (gridId != object.getGridId())
+        return KTRStoreError(codes::damagedGrid);
+    auto grid = std::make_unique<DSOLAPGrid>(object);
+    for (RDGridAxis axis : storedAxes) {
+        for (std::size_t i = 0; i < counts[axis]; ++i) {
+            TRY(grid->loadNode(archive, axis));
+            if (axis == RDGridAxis::rows)
+                TRY(grid->loadCells(archive));
+        }
+    }
+    grid->linkMembers();
+    return grid;
+}
+
+// --- Dump
+
+std::string DSOLAPGrid::dump() const
+{
+    auto pathOf = [&](const DSGridHeaderNode& node) {
+        std::string path = getGroupName(node).toUtf8();
+        for (const DSGridHeaderNode* outer = node.parent; outer; outer = outer->parent)
+            path = getGroupName(*outer).toUtf8() + '/' + path;
+        return path;
+    };
+    auto shown = std::views::filter([](const DSGridHeaderNode& node) { return !node.isSuppressed; });
+    std::ostringstream out;
+    out.imbue(std::locale::classic());
+    out.precision(10);
+    for (const char* between = ""; const DSGridHeaderNode& column : m_nodes.columns | shown)
+        out << std::exchange(between, " ") << pathOf(column);
+    for (const DSGridHeaderNode& row : m_nodes.rows | shown) {
+        out << '\n' << pathOf(row) << ':';
+        for (const DSGridHeaderNode& column : m_nodes.columns | shown) {
+            const std::optional<double> number = getCell(row, column).getNumericValue(0);
+            number ? out << ' ' << *number / 100 : out << " -";
+        }
+    }
+    return out.str();
+}

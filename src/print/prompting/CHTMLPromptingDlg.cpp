@@ -1,0 +1,88 @@
+#include "print/prompting/CHTMLPromptingDlg.h"
+
+#include "data/DBDatabaseDefinition.h"
+#include "ktlib/base/KTError.h"
+#include "messages/database.h"
+#include "messages/ktlib.h"
+#include "prompting/CHTMLPromptingHost.h"
+#include "reportdef/containers/RDReportDocument.h"
+#include "reportdef/fieldmgr/DSPromptingVarValue.h"
+#include "reportdef/fieldmgr/RDPromptAnswers.h"
+#include "reportdef/fieldmgr/RDPromptingVarFieldDefinition.h"
+
+using PromptOutcome = CHTMLPromptingHost::Outcome;
+
+static KTResult<PromptOutcome> showQuestions(
+    CPromptingModelBuilder& builder, CHTMLPromptingHost::Mode mode = CHTMLPromptingHost::Mode::asking)
+{
+    PromptingContext context = TRY(builder.buildPromptingContext());
+    return CHTMLPromptingHost(builder.getQuestions(), std::move(context), mode).run();
+}
+
+static KTCode requireAnswer(PromptOutcome outcome)
+{
+    return outcome == PromptOutcome::answered ? success : KTRStoreError(codes::userCancelled);
+}
+
+static KTCode logOnToDatabases(RDReportDocument& run)
+{
+    for (RDReportDocument* document : run.getAllDocuments())
+        TRY(DBDatabaseDefinition::of(document->getDefinition()).openConnections());
+    return success;
+}
+
+KTCode CHTMLPromptingDlg::runPrompting(RDReportDocument& document)
+{
+    CPromptingModelBuilder builder(m_held);
+    if (const auto missing = builder.selectPromptedValues(); builder.needsListOfValues(missing)) {
+        TRY(logOnToDatabases(document));
+        TRY(runPrompting(builder.selectValuesNeededByLists(missing)));
+    }
+    TRY(builder.addParameterPrompts(builder.selectPromptedValues()));
+    PromptOutcome outcome = TRY(showQuestions(builder));
+    if (outcome == PromptOutcome::cancelled)
+        builder.markUnansweredParameters(document);
+    TRY(requireAnswer(outcome));
+    return builder.applyAnswers();
+}
+
+KTCode CHTMLPromptingDlg::runPrompting(Values listed)
+{
+    CPromptingModelBuilder builder(m_held);
+    TRY(builder.addParameterPrompts(listed));
+    TRY(requireAnswer(TRY(showQuestions(builder))));
+    return builder.applyAnswers();
+}
+
+KTCode CHTMLPromptingDlg::showCurrentValues()
+{
+    CPromptingModelBuilder builder(m_held);
+    TRY(builder.addViewOnlyPrompts());
+    return showQuestions(builder, CHTMLPromptingHost::Mode::viewOnly).code();
+}
+
+KTResult<std::vector<PromptGroup>> CHTMLPromptingDlg::runPromptingForGroups(
+    RDReportDocument& document, std::span<const PromptGroup> groups)
+{
+    CPromptingModelBuilder builder(m_held);
+    builder.addGroupPrompts(groups, document);
+    TRY(requireAnswer(TRY(showQuestions(builder))));
+    return builder.buildAnsweredGroupList(groups);
+}
+
+KTCode answerPromptsUnattended(std::span<DSPromptingVarValue* const> values)
+{
+    std::vector<std::pair<DSPromptingVarValue*, DSPromptingVarValue>> answers;
+    for (DSPromptingVarValue* value : values) {
+        if (value->hasValue())
+            continue;
+        RDPromptingVarFieldDefinition& field = *value->getPromptingVarField();
+        const std::vector<PromptValue> defaults = getDefaultPromptValues(field);
+        if (defaults.empty())
+            return KTRStoreError(codes::tableParameterWithoutValue, {}, field.getFormulaForm());
+        answers.emplace_back(value, TRY(readValueList(defaults, field)));
+    }
+    for (const auto& [value, answer] : answers)
+        value->copyValuesFrom(answer);
+    return success;
+}

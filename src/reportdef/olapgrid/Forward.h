@@ -1,0 +1,13 @@
+#pragma once
+
+#include "reportdef/grid/Forward.h"
+
+struct RDOlapDimensionSelection;
+class RDOlapGridDefinition;
+class RDOlapGridFieldLink;
+class RDOlapGridGroup;
+class RDOlapGridObject;
+class RDOlapGridQualifyDimCondition;
+class RDOlapGridSectionHeadingObject;
+struct RDOlapLevelRange;
+struct RDSectHeadElement;

@@ -1,0 +1,318 @@
+#include "data/DBOlderConnection.h"
+#include "data/DBOlderQuery.h"
+#include "data/DBOlderTables.h"
+#include "data/DataReport.h"
+#include "older/OldQueryFile.h"
+
+#include <fstream>
+
+namespace {
+
+using enum RDValueType;
+
+struct Converted : DataReport<> {
+    explicit Converted(const Bytes& records)
+    {
+        TLVDescriptor stream;
+        EXPECT_EQ(OpenTLVBlock(records, stream), success);
+        code = database.convertOlderDatabase(stream);
+        if (code.succeeded())
+            code = database.bindParameterValueSets();
+    }
+    QETable& table(std::size_t index = 0) const { return database.getTable(index)->getEngineTable(); }
+    DBConnectionInfo connection(std::size_t index = 0) const { return database.getTable(index)->getConnectionInfo(); }
+
+    KTCode code;
+};
+
+std::vector<OldTable> shopTables(const std::string& path)
+{
+    return {{"customers", {{"id", int32s, 4}, {"name", string, 41}}, path},
+        {.name = "'orders'",
+            .fields = {{"amount", number, 8}, {"customer", int32s, 4}},
+            .database = path,
+            .alias = "o",
+            .key = {1}}};
+}
+
+TEST(OlderDatabase, isConvertedAndRuns)
+{
+    ShopFile file;
+    Converted old(Tagged()
+                      .record(0x2044, Bytes().u32(0x10006).u8('b'))
+                      .then(oldDatabase(shopTables(file.getPath()), {{"customers", "id", "o"}}))
+                      .record(0x2036, Bytes().u16(0, 0, 0, 1, 1)));
+    ASSERT_EQ(old.code, success);
+    EXPECT_TRUE(old.connection(0).isSameObject(old.connection(1)));
+    EXPECT_FALSE(old.connection().isConnected());
+    EXPECT_EQ(old.table().getFields()[1]->getLength(), 82u);
+    EXPECT_EQ(old.database.getConvertedDocumentValues().number, 0x10006u);
+    const RDReportOptions& options = old.report.definition.options;
+    EXPECT_TRUE(!options.useIndexForSpeed && options.convertNullFieldToDefault && options.browseDistinct);
+    EXPECT_EQ(options.convertDateTimeType, vxConvertDateTimeToDate);
+
+    old.show({u"customers.name", u"o.amount"});
+    EXPECT_EQ(old.rows(), "Ada 0.57|Ada 20|Bob null|Cy null"); // no server made the join, so it is an outer one
+}
+
+TEST(OlderDatabase, aDamagedTableFailsTheLoad)
+{
+    const Tagged records = oldDatabase(shopTables("x"));
+    constexpr std::size_t headerSize = 11;
+    constexpr std::size_t linkListSize = 6;
+    for (std::size_t length = headerSize; length < records.size() - linkListSize; length += 7)
+        EXPECT_EQ(Converted(Bytes().add(std::span(records).first(length))).code, codes::notSupported) << length;
+    EXPECT_EQ(Converted(Bytes().add(std::span(records).first(records.size() - linkListSize))).code, success);
+    EXPECT_EQ(Converted({}).code, success);
+}
+
+TEST(OlderDatabase, earlyVersionsHaveShorterRecords)
+{
+    Tagged records = Tagged().record(0x2000, Bytes().u16(0, 1, 0).u8('B')).words(0x2003, 1);
+    records.text(0x2006, "pdbxbse.dll").text(0x2004, "orders.dbf").text(0x2005, "C:\\data\\").text(0x2011, "");
+    records.words(0x2012, 2).then(oldFields({{"a", RDValueType {255}, 10}, {"b", string, 40000}}));
+    Converted old(records.words(0x200A, 1).words(0x200B, 0, 0).text(0x2014, "a+b").words(0x2015, 3));
+    ASSERT_EQ(old.code, success);
+    EXPECT_EQ(old.table().getKind(), QETableKind::table);
+    EXPECT_EQ(old.table().getName(), u"orders");
+    EXPECT_EQ(old.connection().getDllName(), u"vxdb_p2bxbse.dll");
+    EXPECT_EQ(old.connection().getAttributeValue(db::serverName), u"C:\\data\\orders.dbf");
+    EXPECT_EQ(old.table().getFields()[0]->getLength(), 22u);
+    EXPECT_EQ(old.table().getFields()[1]->getLength(), 0xFFFEu);
+}
+
+TEST(OlderDatabase, mapsDrivers)
+{
+    const std::tuple<KTString, KTString, KTString> cases[] = {
+        {u"ODBC - Sales", u"pdsodbc.dll", u"odbc"},
+        {u"OLE DB for OLAP", u"", u"OLAP"},
+        {u"Unknown", u"p2soledb.dll", u"ado"},
+        {u"Unknown", u"", u"Unknown"},
+        {u"Unknown", u"pdsevtc.dll", u""},
+        {u"NT Current Event Log", u"", u"p2sevtc"},
+    };
+    for (const auto& [type, driver, name] : cases)
+        EXPECT_EQ(getDriverBaseName({{.serverType = type}, driver}), name) << type.toUtf8();
+}
+
+TEST(OlderDatabase, namesTables)
+{
+    const struct {
+        const char *name, *query;
+        KTString location, command;
+    } cases[] = {
+        {"dbo.Orders", nullptr, u"dbo.Orders", u""},
+        {"`Order Details`", nullptr, u"Order Details", u""},
+        {"Proc(Customers)", nullptr, u"Customers", u""},
+        {"t", "(O)Invoices", u"Invoices", u""},
+        {"t", "(C)select * from T", u"t", u"select * from T"},
+        {"t", "select 1", u"t", u"select 1"},
+    };
+    for (const auto& [name, query, location, command] : cases) {
+        Tagged records = oldDatabase({{.name = name, .fields = {{"a", int32s, 4}}, .alias = "x"}});
+        if (query)
+            records.text(0x2045, "x").record(0x2046, Bytes().u32(5)).text(0x2047, query);
+        Converted old(records);
+        ASSERT_EQ(old.code, success);
+        EXPECT_EQ(old.table().getLocation(), location);
+        EXPECT_EQ(old.table().getCommandText(), command);
+        EXPECT_EQ(old.table().getKind(), command.isEmpty() ? QETableKind::table : QETableKind::command);
+    }
+}
+
+TEST(OlderDatabase, connectionTextsKeepSecretsAndNamesApart)
+{
+    OldTable table {.fields = {{"a", int32s, 4}}, .serverType = "ODBC - Sales", .server = "x\";Driver=a.so"};
+    std::vector<OldTable> tables(3, table);
+    Tagged blobs;
+    for (int i : {0, 1, 2}) {
+        tables[i].name = std::string(1, char('a' + i));
+        blobs.record(0x204E, Bytes().u32(i)).text(0x2011, tables[i].name).record(0x204F, Bytes().u32(1));
+        blobs.text(0x2050, "PWD=secret;APP=" + tables[i].name).record(0x2051, Bytes().u32(i == 1));
+    }
+    Converted old(oldDatabase(tables).then(blobs));
+    ASSERT_EQ(old.code, success);
+    EXPECT_FALSE(old.connection().getLogonProperties().find(u"Driver"));
+    EXPECT_EQ(old.connection().getAttributeValue(db::password), u"secret");
+    EXPECT_EQ(old.connection().getConnectBuffer().find(u"secret"), KTString::notFound);
+    EXPECT_TRUE(old.connection().getLogonProperties().find(u"UseDSNProperties"));
+    EXPECT_EQ(old.connection(1).getAttributeValue(u"APP"), u"b"); // only its blob is marked as its own
+    EXPECT_TRUE(old.connection(2).isSameObject(old.connection(0)));
+}
+
+TEST(OlderDatabase, aServerNameThatIsAConnectionTextIsNotKeptBesideABlob)
+{
+    const OldTable table {
+        .name = "a", .fields = {{"a", int32s, 4}}, .serverType = "Active Data (ADO)", .server = "DSN=s;PWD=secret"};
+    Tagged records = oldDatabase({table});
+    records.record(0x204E, Bytes().u32(0)).text(0x2011, "a").record(0x204F, Bytes().u32(1));
+    records.text(0x2050, "DSN=s").record(0x2051, Bytes().u32(0));
+    Converted old(records);
+    ASSERT_EQ(old.code, success);
+    EXPECT_EQ(old.connection().getAttributeValue(db::serverName).find(u"secret"), KTString::notFound);
+}
+
+TEST(OlderDatabase, joinsFollowTheDriver)
+{
+    const struct {
+        const char* driver;
+        std::vector<OldLink> links;
+        DBJoin first;
+    } cases[] = {
+        {"wxssql32.dll", {{"a", "id", "b", 7}}, {QELinkOperator::greater, QEJoin::inner}},
+        {"wxbxbse.dll", {{"a", "id", "b", 7}}, {QELinkOperator::greater, QEJoin::leftOuter}},
+        {"wxbxbse.dll", {{"a", "id", "b"}, {"a", "id", "c", 3, 2}}, {QELinkOperator::equal, QEJoin::lookupSeries}},
+        {"wxssql32.dll", {{"a", "id", "gone"}, {"a", "id", "b", 5}}, {QELinkOperator::equal, QEJoin::rightOuter}},
+    };
+    for (const auto& [driver, links, first] : cases) {
+        std::vector<OldTable> tables;
+        for (const char* name : {"a", "b", "c"})
+            tables.push_back({name, {{"id", int32s, 4}}, "", driver, driver});
+        Converted old(oldDatabase(tables, links));
+        ASSERT_EQ(old.code, success);
+        EXPECT_EQ(old.database.getLinks().front().getJoin(), first) << driver;
+        EXPECT_EQ(old.report.document.getLastError().failed(), links.front().to == "gone");
+    }
+}
+
+TEST(OlderDatabase, theOldestProceduresKeepTheirValues)
+{
+    Tagged parameters = Tagged().words(0x202A, 4);
+    auto add = [&](const char* name, int sqlType, const Bytes& value, int length) {
+        parameters.text(0x202B, name).words(0x202C, sqlType, 0, 0, 0, length).record(0x202D, value);
+    };
+    add("text", 12, narrow("abc", 3), 500);
+    add("count", 4, Bytes().u32(300'000'000), 4);
+    add("nothing", 12, narrow("vxwnull"), 8);
+    add("cut", 9, Bytes().u16(2024), 6);
+    Converted old(oldDatabase({{.name = "p", .fields = {{"a", int32s, 4}}, .parameters = parameters}}));
+    ASSERT_EQ(old.code, success);
+    auto valueOf = [&](const KTString& name) {
+        const auto* value = old.database.findParameterValueById(
+            old.report.fieldManager.findPromptingVarFieldByName(name)->getParameterId());
+        return value ? RDValueBytes(value->getValue(0).begin(), value->getValue(0).end()) : RDValueBytes();
+    };
+    EXPECT_EQ(valueOf(u"text"), textToValueBytes(u"abc"));
+    EXPECT_EQ(valueOf(u"count"), toValueBytes(30'000'000'000.0));
+    EXPECT_TRUE(valueOf(u"nothing").empty() && valueOf(u"cut").empty());
+    EXPECT_TRUE(old.table().findParameter(u"nothing")->getPrompting().allowsNull);
+}
+
+// --- Query files
+
+std::string runQuery(const OldQueryFile& query, std::initializer_list<KTString> fields)
+{
+    Converted old(oldFileReference("C:\\gone.qry", query.write()));
+    if (old.code.failed())
+        return std::to_string(old.code.value());
+    old.show(fields);
+    return old.rows();
+}
+
+TEST(OlderQuery, selectsRows)
+{
+    ShopFile file;
+    const struct {
+        int item, comparison;
+        std::vector<std::string> values;
+        const char* rows;
+    } cases[] = {
+        {1, 0, {}, "Ada 0.57|Ada 20|Bob null|Cy null"},
+        {1, 7, {"Bob", "Cy"}, "Bob null|Cy null"},
+        {1, 1, {"{?Who}"}, "Cy null"},
+        {1, 13, {"B"}, "Bob null"},
+        {2, 4, {"20"}, "Ada 20"},
+        {2, 9, {"0.5", "1"}, "Ada 0.57"},
+        {2, 10, {"0.5", "1"}, "Ada 20"},
+    };
+    for (const auto& [item, comparison, values, rows] : cases) {
+        OldQueryFile query {.database = file.getPath(), .linkType = 4};
+        query.addItem(2);
+        query.addItem(4);
+        query.addCondition(item, comparison, values);
+        query.addPrompt("Who", "Cy");
+        EXPECT_EQ(runQuery(query, {u"customers.name", u"orders.amount"}), rows) << comparison;
+    }
+}
+
+TEST(OlderQuery, groupsForASummary)
+{
+    ShopFile file;
+    OldQueryFile query {file.getPath()};
+    query.addItem(2);
+    query.addItem(4, 3);
+    EXPECT_EQ(runQuery(query, {u"Query.name", u"Query.amount"}), "Ada 20");
+}
+
+TEST(OlderQuery, runsItsOwnSQL)
+{
+    ShopFile file;
+    OldQueryFile query {file.getPath()};
+    query.trailer.text(0x5036, "select name, city from customers where city = '{?town}'").text(0x5041, "Who");
+    query.trailer.words(0x601E, 3, 0);
+    for (const char* name : {"", "name", "city"})
+        query.trailer.words(0x601F, 11, 0, 0, 30, 0, 0).text(0x6020, name);
+    query.addPrompt("Town", "Oslo");
+    EXPECT_EQ(runQuery(query, {u"Query.Who", u"Query.city"}), "Bob Oslo");
+}
+
+TEST(OlderQuery, refusesWhatItCannotRead)
+{
+    EXPECT_EQ(runQuery({.revision = 67}, {}), "14596");
+    EXPECT_EQ(runQuery({.linkFieldCount = 11}, {}), "14596");
+    EXPECT_EQ(runQuery({.trailer = Tagged().words(0x402C, 0)}, {}), "14596");
+    EXPECT_EQ(runQuery({.trailer = Tagged().words(0x1042, 1, 0, 11)}, {}), "14596");
+    EXPECT_TRUE(Converted(oldFileReference("C:\\gone.dct", {})).code.failed()); // no driver reads dictionaries
+}
+
+TEST(OlderQuery, anyChangedByteIsSurvived)
+{
+    OldQueryFile query;
+    query.addItem(2);
+    query.addItem(4, 1);
+    query.addCondition(1, 9, {"a", "b"});
+    const auto root = plat::makeObject<QERoot>();
+    for (const Tagged& intact : {query.write(), oldDatabase(shopTables("x"), {{"customers", "id", "o"}})}) {
+        for (std::size_t i = 0; i < 2 * intact.size(); ++i) {
+            Bytes changed = intact;
+            changed[i / 2] ^= std::byte(i % 2 ? 0xFF : 1);
+            TLVDescriptor stream;
+            ASSERT_EQ(OpenTLVBlock(changed, stream), success);
+            if (KTResult<PreQEDatabaseInfo> info = readPreQEDatabaseInfo(stream); info.succeeded()) {
+                EXPECT_EQ(DBOlderTables::convert(*info, *root).tables.size(), info->tables.size());
+            }
+            ASSERT_EQ(SeekToTLV(stream, 0), success);
+            if (KTResult<QEQueryDefinition> converted = convertOlderQuery(stream, *root); converted.succeeded()) {
+                EXPECT_TRUE(converted->toText().succeeded()) << i;
+            }
+        }
+    }
+}
+
+TEST(OlderQuery, aSavedReportFollowsTheFileWhileItExists)
+{
+    ShopFile file;
+    const std::string queryPath = file.getPath() + ".qry";
+    const KTString reportPath = KTString::fromUtf8(file.getPath() + ".rpt");
+    OldQueryFile query {.database = file.getPath(), .linkType = 4};
+    auto writeQuery = [&] {
+        const Tagged content = query.write();
+        std::ofstream(queryPath, std::ios::binary)
+            .write(reinterpret_cast<const char*>(content.data()), std::ssize(content));
+    };
+    query.addItem(2);
+    writeQuery();
+    {
+        Converted old(oldFileReference(queryPath, {}));
+        old.show({u"Query.name"});
+        ASSERT_EQ(old.report.document.saveAs(reportPath), success);
+    }
+    query.addCondition(1, 1, {"Bob"});
+    writeQuery();
+    EXPECT_EQ(DataReport<>(reportPath).rows(), "Bob");
+    std::remove(queryPath.c_str());
+    EXPECT_EQ(DataReport<>(reportPath).rows(), "Ada|Bob|Cy");
+    std::remove(reportPath.toUtf8().c_str());
+}
+
+} // namespace

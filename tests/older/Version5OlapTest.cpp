@@ -1,0 +1,87 @@
+#include "components/cube/TestCube.h"
+#include "olap/RDOLAPCubeManager.h"
+#include "older/ArchivedReport.h"
+#include "older/OlderReportTest.h"
+#include "reportdef/olapgrid/RDOlapGridObject.h"
+
+#include <gmock/gmock.h>
+
+// Two cities by product on the rows and both years on the columns, for the measure Orders, with a chart above.
+class Version5Olap : public OlderReportTest {
+protected:
+    using Values = ArchivedValues;
+    using Node = ArchivedReport::Node;
+    using Nodes = ArchivedNodes;
+    static constexpr auto v = ArchivedReport::v;
+    static constexpr auto none = ArchivedReport::none;
+
+    Version5Olap()
+    {
+        const Node value = r.node("RDOlapGridSummaryFieldDefinition", r.fieldPart("Value", 6, 8));
+        const Node cell = r.node("RDOlapGridCell", {v, 50, 20, 0_w, 0, 0, 0, 0, grid, v, 1_w, shown(value)});
+        const Node usa = r.node("RDOlapDimensionHierarchy", {v, "USA", 1_w, R"(\\USA\\LA)", 1});
+        const Node canada = r.node("RDOlapDimensionHierarchy", {v, "Canada", 1_w, R"(\\Canada\\Toronto)", 1});
+        const Nodes rows {level("RDOlapGridRow", "Place", 2, {v, "Place", 2_w, 2_w, 1, Nodes {usa, canada}}, {}),
+            level("RDOlapGridRow", "Product", 1, {0x501_w, "Product", 1_w, 1_w, 1, v, 1_w, R"(\\Tea)", 1}, {cell})};
+        const Nodes columns {level("RDOlapGridColumn", "Time", 1, {0x501_w, "Time", 1_w, 1_w, 0, v, 0_w}, {cell})};
+        const Node measure =
+            r.node("RDOlapGridQualifyDimCondition", {0x501_w, dimension("Measures"), 0_w, R"(\\Orders)", 0});
+        grid->values = r.objectPart(r.at(100), "Orders")
+            + Values {v, 1_w, 1_w, 0, 0, 0, 0, 0, Nodes {cell}, rows, columns, v, info, Nodes {measure}, 1_w};
+
+        const Node chart = r.chart(
+            "RDOlapGridChartDefinition", {0, 0, 4000, 2500}, 0, none, {v, grid, 0x501_w, Nodes {}, 1, 1_w, "Time"});
+        r.fill(r.whole, {r.section("ReportHeader", {chart}, 2600)}, {r.section("ReportFooter", {grid}, 1000)});
+        r.fill(r.details, {r.section("Detail", {r.field(r.city)})}, {});
+    }
+
+    Node shown(Node field) { return r.inGrid(r.field(field), grid); }
+    Node dimension(const std::string& name)
+    {
+        return r.node("RDOlapDimensionFieldDefinition", r.fieldPart(name, 11, 256) + Values {v, name, info});
+    }
+    Node level(const char* kind, const std::string& name, std::uint16_t number, Values selection, const Nodes& cells)
+    {
+        const Node field = r.node(
+            "RDOlapGenerationFieldDefinition", r.fieldPart(name + "s", 11, 256) + Values {v, number, dimension(name)});
+        return r.node(kind,
+            {v, -1, 0, 0, 0, 0, cells, shown(field), v, r.node("RDOlapDimensionSelection", std::move(selection)), field,
+                none, 0, 0, cells.empty() ? 0_w : 1_w, grid});
+    }
+    KTCode convert(const Bytes& contents)
+    {
+        document.reset();
+        writeCompoundFile([&](auto& streams) { r.store(*streams.getStorage(), contents); });
+        return open();
+    }
+
+    TestCube cube;
+    ArchivedReport r {data.getPath()};
+    const Node grid = r.node("RDOlapGridObject");
+    const Node info = r.node("RDOlapCubeInfo",
+        {v, none, "OLE DB for OLAP", "", "V2CUBE.DLL", "server", "Sales", "", cube.getConnectionText().toUtf8()});
+};
+
+TEST_F(Version5Olap, opensWithItsCubeAndPrintsItsGrid)
+{
+    ASSERT_EQ(convert(r.getContents()), success);
+    const auto* converted = castTo<RDOlapGridObject>(definition().getNameManager().lookupNamedObject(u"Orders"));
+    ASSERT_TRUE(converted);
+    EXPECT_TRUE(converted->isInOlderForm());
+    EXPECT_FALSE(converted->getLabelsObject().isShown());
+    ASSERT_EQ(definition().getCubeManager().getCubes().size(), 1U);
+    EXPECT_FALSE(converted->getDefinition().cubeInfo->isConnected());
+    EXPECT_EQ(converted->getDefinition().cubeInfo->driverDll, u"vxdb_olap.dll");
+    EXPECT_THAT(convertAndPrint(), testing::HasSubstr("|1997 1998|Toronto Tea 1.0 1.0|LA Tea 1.0|"));
+}
+
+TEST_F(Version5Olap, changedBytesAreSurvived)
+{
+    const Bytes intact = r.getContents();
+    const int step = std::getenv("EVERY_BYTE") ? 1 : 23;
+    for (std::size_t i = 0; i < intact.size(); i += step) {
+        Bytes changed = intact;
+        changed[i] ^= std::byte(i % 3 ? 1 : 0xFF);
+        (void)convert(changed);
+    }
+}

@@ -1,0 +1,70 @@
+#include "plugins/records/CrossTabReport.h"
+
+namespace {
+
+class CrossTabSheet : public CrossTabReport {
+protected:
+    std::string read(VXExportFormatType type, const std::string& expression = "rows()") const
+    {
+        exportAs(type);
+        return outputOf("/usr/bin/python3 judge.py " + output + " \"" + expression + "\" 2>&1");
+    }
+
+    const std::string table = "||'cheap'|'dear'|'Total' / 'a'|'#1'|0|1234.5|1234.5 / 'a'|'#2'|-0.125|0|-0.125 / "
+                              "'a'|'Total'|-0.125|1234.5|1234.38 / 'b'|'#3'|7|0|7 / 'b'|'Total'|7|0|7 / "
+                              "'Total'||6.875|1234.5|1241.38";
+};
+
+TEST_F(CrossTabSheet, isOneTableOfNumbersOnAnyPaper)
+{
+    crossTab.put(u"ColumnGrandTotalColor", 0x10E0F0);
+    const std::string colour = "book.colour_map.get(style(6.875).background.pattern_colour_index)";
+    for (bool isSmall : {false, true}) {
+        EXPECT_EQ(read(vxEFTExcelDataOnly), table) << isSmall;
+        EXPECT_EQ(read(vxEFTExcel80Tabular), table) << isSmall;
+        EXPECT_EQ(read(vxEFTExcel80Tabular, colour), "(240, 224, 16)");
+        EXPECT_EQ(countPages() > 1, isSmall);
+        report.put(u"BottomMargin", 13000);
+        report.put(u"RightMargin", 6000);
+        crossTab.put(u"EnableRepeatRowLabels", true);
+    }
+}
+
+TEST_F(CrossTabSheet, looksLikeItsPage)
+{
+    crossTab.put(u"ColumnGrandTotalColor", 0x10E0F0);
+    // The values stand under their headings, however wide the columns of the sheet are.
+    const std::string look = "find('cheap')[1] == find(7)[1] == find(6.875)[1], find('dear')[1] == find(1234.5)[1], "
+                             "find('#3')[0] == find(7)[0], code(7), style(7).border.left_line_style, "
+                             "book.colour_map.get(style(6.875).background.pattern_colour_index)";
+    for (double width : {300, 720, 4000}) {
+        options.put(u"ExcelConstantColumnWidth", width);
+        EXPECT_EQ(read(vxEFTExcel97, look), R"((True, True, True, '#,##0.00;\\-#,##0.00', 1, (240, 224, 16)))");
+    }
+    EXPECT_EQ(
+        read(vxEFTExcel97, "row(1), (1, 4, 0, 1) in sheet.merged_cells"), R"(("'a'|'#1'|0|1234.5|1234.5", True))");
+}
+
+TEST_F(CrossTabSheet, eachSummaryHasARowOrAColumn)
+{
+    crossTab(u"RowGroups")(u"Delete", 2);
+    crossTab(u"SummaryFields")(u"Add", u"{items.id}");
+    crossTab(u"SummaryFields")[1].put(u"SummaryType", +vxSTMaximum);
+    crossTab(u"SummaryFields")[1](u"SetSummarizedField", u"{items.day}");
+    crossTab.put(u"EnableSuppressRowGrandTotals", true);
+    crossTab.put(u"EnableSuppressColumnGrandTotals", true);
+    options.put(u"ExcelConstantColumnWidth", 4000.0);
+    // The first summary has no value in two of the cells.
+    EXPECT_EQ(read(vxEFTExcelDataOnly), "|'cheap'|'dear' / 'a'||2024-01-31 / 'a'|2|1 / 'b'|1999-12-01 / 'b'|3|0");
+    ASSERT_EQ(engineObject().getDefinition().showSummaryLabels(true), success);
+    crossTab.put(u"Left", 10);
+    EXPECT_EQ(
+        read(vxEFTExcel97, "row(1), row(2)"), R"(("'a'|'Max of items.day'||2024-01-31", "|'Sum of items.id'|2|1"))");
+    ASSERT_EQ(engineObject().getDefinition().setSummaryOrientation(RDSummaryOrientation::sideBySide), success);
+    crossTab.put(u"Left", 0);
+    for (VXExportFormatType type : {vxEFTExcelDataOnly, vxEFTExcel97}) {
+        EXPECT_THAT(read(type), testing::EndsWith("'Sum of items.id' / 'a'||2|2024-01-31|1 / 'b'|1999-12-01|3||0"));
+    }
+}
+
+} // namespace

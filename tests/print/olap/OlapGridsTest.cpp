@@ -1,0 +1,255 @@
+// The values of OLAP grids, and of the charts and maps on them.
+#include "components/map/TestCountry.h"
+#include "messages/definition.h"
+#include "messages/grids.h"
+#include "platform/files/Settings.h"
+#include "print/olap/OlapReport.h"
+#include "reportdef/map/RDMapObject.h"
+
+namespace {
+
+using OlapGrids = OlapReport;
+
+TEST_F(OlapGrids, membersStandUnderTheirAncestors)
+{
+    struct {
+        std::vector<KTString> rows;
+        OlapLevels timeLevels;
+        const char* grid;
+    } const cases[] = {
+        {{u"Time"}, {1, 1}, "Coffee Tea\n1997: 30 70\n1998: 110 2.5"},
+        {{u"Time"}, {1, 2}, "Coffee Tea\n1997: 30 70\n1997/Q1: - 30\n1997/Q2: 30 40\n1998: 110 2.5\n1998/Q1: 110 2.5"},
+        {{u"Time"}, {2, 2}, "Coffee Tea\n1997/Q1: - 30\n1997/Q2: 30 40\n1998/Q1: 110 2.5"},
+        {{u"Time", u"Place"}, {2, 2},
+            "Coffee Tea\n1997/Q1/Canada: - -\n1997/Q1/USA: - 30\n1997/Q2/Canada: - 40\n1997/Q2/USA: 30 -\n"
+            "1998/Q1/Canada: 60 2.5\n1998/Q1/USA: 50 -"},
+        {{u"Place", u"Time"}, {2, 2},
+            "Coffee Tea\nCanada/1997/Q1: - -\nCanada/1997/Q2: - 40\nCanada/1998/Q1: 60 2.5\n"
+            "USA/1997/Q1: - 30\nUSA/1997/Q2: 30 -\nUSA/1998/Q1: 50 -"},
+    };
+    for (const auto& [rows, timeLevels, grid] : cases) {
+        report = application(u"NewReport");
+        auto view = makeView(rows, {u"Product"});
+        view->findDimension(u"Time")->selectLevels(timeLevels);
+        addGrid(view);
+        EXPECT_EQ(dumpGrid(), grid);
+    }
+}
+
+TEST_F(OlapGrids, outerMembersOfEqualCaptionStayApart)
+{
+    auto view = makeView({u"Time", u"Place"}, {u"Product"});
+    view->findDimension(u"Time")->selectLevels({2, 2});
+    view->findDimension(u"Time")->excluded = {u"[Time].[1997].[Q2]"};
+    view->getAxis(OlapAxisNumber::rows).subtotals = {{u"Total"}};
+    addGrid(view);
+    EXPECT_EQ(dumpGrid(),
+        "Coffee Tea\n1997/Q1/Canada: - -\n1997/Q1/USA: - 30\n1997/Q1/Total: - 30\n"
+        "1998/Q1/Canada: 60 2.5\n1998/Q1/USA: 50 -\n1998/Q1/Total: 110 2.5");
+}
+
+TEST_F(OlapGrids, gridsAreKeptUntilSomethingChanges)
+{
+    RDOlapGridObject& grid = addGrid(makeView({u"Place"}, {u"Time"}));
+    addChart({u"Time", 1, Selection::onColumn}, {u"Place", 1, Selection::onRow});
+    EXPECT_EQ(dumpCharts(), "1997=40/60 1998=62.5/50");
+    cube->data.run("UPDATE Sales SET amount = amount * 2");
+    EXPECT_EQ(dumpGrid(), "1997 1998\nCanada: 40 62.5\nUSA: 60 50");
+    report(u"DiscardSavedData");
+    EXPECT_EQ(dumpGrid(), "1997 1998\nCanada: 80 125\nUSA: 120 100");
+    EXPECT_EQ(dumpCharts(), "1997=80/120 1998=125/100");
+
+    ASSERT_EQ(grid.pivot(), success);
+    EXPECT_EQ(dumpGrid(), "Canada USA\n1997: 80 120\n1998: 125 100");
+    EXPECT_EQ(dumpCharts(), "1997=80/120 1998=125/100");
+}
+
+TEST_F(OlapGrids, theRecordChoosesThePageMember)
+{
+    report(u"Database")(u"Tables")(u"Add", text(cube->data.getPath()), u"Sales");
+    TestBuilder design = builder();
+    RDFieldDefinition* year = &design.databaseField(u"Sales.year");
+    RDSection& header = design.header(design.addGroup(*year));
+    details().put(u"Suppress", true);
+    RDOlapGridObject& grid = addGrid(makeView({u"Place"}, {u"Product"}), Levels::shown, &header);
+    findQualifyConditionByName(grid.getDefinition().qualifyConditions, u"Time")->setMemberFields({&year, 1});
+    ASSERT_EQ(grid.showLabels({.showsDimensionNames = true}), success);
+    grid.resizeObject(grid.getLabelsObject(), {8000, 0});
+    grid.resizeObject(*grid.getLabelsObject().findElement(u"Measures")->label, {2400, 240});
+
+    const std::string expected = "Time = 1997 Measures = Amount Coffee Tea Canada 40.00 USA 30.00 30.00 "
+                                 "Time = 1998 Measures = Amount Coffee Tea Canada 60.00 2.50 USA 50.00";
+    EXPECT_EQ(texts(), expected);
+    getDocument().setSaveDataWithReport(true);
+    reopen();
+    cube.reset();
+    EXPECT_EQ(texts(), expected);
+}
+
+TEST_F(OlapGrids, parametersChooseAndOpenMembers)
+{
+    RDOlapGridObject& grid = addGrid(makeView({u"Place"}, {u"Product"}), Levels::all);
+    RDOlapGridDefinition& definition = grid.getDefinition();
+    findQualifyConditionByName(definition.qualifyConditions, u"Time")
+        ->setParameterField(&addParameter(u"when", u"[Time].[1997]"));
+    RDOlapGridFieldLink& link = *definition.fieldLinks.emplace_back(std::make_unique<RDOlapGridFieldLink>());
+    link.dimensionName = u"Place";
+    link.linkedField.set(&addParameter(u"open", u"[Place].[USA]"));
+    ASSERT_EQ(grid.showLabels(), success);
+    addChart({u"Place", 0, Selection::allRows}, {u"Product", 0, Selection::allColumns});
+    EXPECT_EQ(dumpGrid(), "Coffee Tea\nCanada: - 40\nUSA: 30 30\nUSA/LA: - 20\nUSA/NY: 30 10");
+    EXPECT_EQ(dumpCharts(), "Canada=/40 USA=30/30 LA=/20 NY=30/10");
+
+    report(u"ParameterFields")[2](u"SetCurrentValue", u"[Place].[Canada]");
+    EXPECT_EQ(dumpGrid(), "Coffee Tea\nCanada: - 40\nCanada/Toronto: - 40\nUSA: 30 30");
+    report(u"ParameterFields")[1](u"SetCurrentValue", u"[Time].[1998].[Q1]");
+    EXPECT_EQ(dumpCharts(), "Canada=60/2.5 Toronto=60/2.5 USA=50/");
+    EXPECT_THAT(texts(), testing::StartsWith("Q1 Amount Coffee"));
+    report(u"ParameterFields")[1](u"SetCurrentValue", u"never");
+    EXPECT_EQ(compute().code(), codes::olapMetaDataFailed);
+}
+
+TEST_F(OlapGrids, aKeyNamesOneMemberOfTheHighestLevel)
+{
+    cube->data.run("INSERT INTO Sales VALUES (1997, '1998', 'USA', 'NY', 'Tea', 1)");
+    RDOlapGridDefinition& definition = addGrid(makeView({u"Place"}, {u"Product"})).getDefinition();
+    findQualifyConditionByName(definition.qualifyConditions, u"Time")
+        ->setParameterField(&addParameter(u"when", u"1998"));
+    EXPECT_EQ(dumpGrid(), "Coffee Tea\nCanada: 60 2.5\nUSA: 50 -");
+    report(u"ParameterFields")[1](u"SetCurrentValue", u"Q2");
+    EXPECT_EQ(dumpGrid(), "Coffee Tea\nCanada: - 40\nUSA: 30 -");
+    report(u"ParameterFields")[1](u"SetCurrentValue", u"Q1");
+    EXPECT_EQ(compute().code(), codes::olapMetaDataFailed) << "both years have one";
+}
+
+TEST_F(OlapGrids, aRangeOpensTheMembersInIt)
+{
+    RDOlapGridDefinition& definition = addGrid(makeView({u"Place"}, {u"Product"}), Levels::all).getDefinition();
+    const Late parameter = report(u"ParameterFields")(u"Add", u"open", +vxStringField);
+    parameter.put(u"DiscreteOrRangeKind", +vxRangeValue);
+    parameter(u"AddCurrentRange", u"[Place].[Canada]", u"[Place].[USA]", +vxRangeIncludeLowerBound);
+    report.put(u"EnableParameterPrompting", false);
+    RDOlapGridFieldLink& link = *definition.fieldLinks.emplace_back(std::make_unique<RDOlapGridFieldLink>());
+    link.dimensionName = u"Place";
+    link.linkedField.set(builder().fields().findPromptingVarFieldByName(u"open"));
+    EXPECT_EQ(dumpGrid(), "Coffee Tea\nCanada: 60 42.5\nCanada/Toronto: 60 42.5\nUSA: 80 30");
+}
+
+TEST_F(OlapGrids, anAxisHasAtMost65535Nodes)
+{
+    cube.emplace("CREATE TABLE t AS WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 65536) "
+                 "SELECT i FROM n",
+        R"(<Cube name="c" table="t"><Dimension name="N"><Level name="i" key="i"/></Dimension>
+           <Measure name="Sum" column="i" function="sum"/></Cube>)");
+    auto view = makeView({u"N"}, {u"Measures"});
+    addGrid(view);
+    EXPECT_EQ(compute().code(), codes::gridTooLarge);
+    view->findDimension(u"N")->excluded = {u"[N].[1]"};
+    EXPECT_EQ(compute().take()->getCell(65534, 0).getNumericValue(0), 6553600);
+}
+
+TEST_F(OlapGrids, aDamagedStreamCostsOnlyTheGrids)
+{
+    auto view = makeView({u"Time"}, {u"Product"});
+    view->findDimension(u"Time")->selectLevels({2, 2});
+    addGrid(view);
+    const std::string expected = dumpGrid();
+    const RDReport& definition = builder().definition;
+    DSOlapGridManager& grids = DataSourceManager::of(getDocument()).getOlapGridManager();
+    const std::vector<std::byte> content = grids.writeGrids(definition).take();
+    for (std::size_t i = 0; i < content.size(); ++i) {
+        std::vector<std::byte> damaged = content;
+        damaged[i] ^= std::byte {0x81};
+        (void)grids.readGrids(damaged, definition);
+        EXPECT_TRUE(grids.readGrids(std::span(content).first(i + 1), definition).failed() == (i + 1 < content.size()));
+    }
+    cube.reset();
+    EXPECT_EQ(dumpGrid(), expected);
+}
+
+// --- Charts and maps
+
+TEST_F(OlapGrids, chartsArrangeTheirConditions)
+{
+    using enum Selection;
+    struct {
+        std::vector<KTString> rows;
+        Condition first, second;
+        const char* values;
+    } const cases[] = {
+        {{u"Place"}, {u"Time", 1, onColumn}, {u"Place", 1, onRow}, "1997=40/60 1998=62.5/50"},
+        {{u"Place"}, {u"Place", 2, onRow}, {u"Time", 0, onColumn}, "Toronto=40/62.5 LA=20/50 NY=40/"},
+        {{u"Place"}, {u"Time", 2, onColumn}, {u"Place", 1, onRow}, "Q1=/30 Q2=40/30 Q1=62.5/50"},
+        {{u"Place", u"Product"}, {u"Place", 1, onRow}, {u"Product", 1, onRow}, "Canada=60/42.5 USA=80/30"},
+        {{u"Place", u"Product"}, {u"Product", 1, onRow}, {u"Place", 1, onRow}, "Coffee=60/80 Tea=42.5/30"},
+    };
+    for (const auto& [rows, first, second, values] : cases) {
+        report = application(u"NewReport");
+        addGrid(makeView(rows, {u"Time"}));
+        addChart(first, second);
+        EXPECT_EQ(dumpCharts(), values);
+    }
+}
+
+TEST_F(OlapGrids, chartsTakeQualificationsFiltersAndSorts)
+{
+    auto view = makeView({u"Place"}, {u"Time"});
+    view->findDimension(u"Place")->selectLevels({2, 2});
+    view->addSort({{u"[Time].[1997]"}, OlapSortEntry::Kind::ascending});
+    view->addFilter({{u"[Time].[1998]"}, OlapFilter::Kind::greater, 1});
+    RDOlapGridDefinition& definition = addGrid(view).getDefinition();
+    auto qualify = [&](RDOlapValueGridDefinition& chart, const KTString& member) {
+        chart.qualifications.push_back(std::make_unique<RDOlapGridQualifyDimCondition>(
+            *definition.getGroup(RDGridAxis::rows, 0).getDimensionField(), member));
+    };
+    addChart({u"Place", 0, Selection::allRows}, {u"Time", 0, Selection::allColumns});
+    qualify(addChart({u"Time", 1, Selection::onColumn}), u"[Place].[USA]");
+    qualify(addChart({u"Time", 1, Selection::onColumn}, {u"Time", 2, Selection::onColumn}), u"[Place].[USA]");
+    const std::string expected = "LA=20/50 Toronto=40/62.5 | 1997=60 1998=50 | 1997=30/30/ 1998=//50";
+    EXPECT_EQ(dumpCharts(), expected);
+    reopen();
+    EXPECT_EQ(dumpCharts(), expected);
+
+    // The charts outlive their grid, without values.
+    report(u"Sections")[u"RH"](u"DeleteObject", 1);
+    EXPECT_THAT(formatPages().at(0)->dump().toUtf8(), testing::HasSubstr("Chart at"));
+    EXPECT_EQ(dumpCharts(), "");
+}
+
+TEST_F(OlapGrids, aMapCombinesTheRegionsBelowItsMembers)
+{
+    std::filesystem::create_directory(folder / "outlines");
+    std::ofstream(folder / "outlines/Arbor.geojson") << testCountry::makeRegions();
+    std::ofstream(folder / "user.ini") << "[Maps]\nFolder = " << folder / "outlines"
+                                       << "\n";
+    setenv("MOBELUX_SETTINGS", folder.getPath().c_str(), 1);
+    plat::setSettingsLocation({}, {});
+    std::string sql = "CREATE TABLE Sales (year, quarter, country TEXT, city TEXT, product, amount REAL);";
+    for (int i = 0; i < 8; ++i) {
+        sql += std::string("INSERT INTO Sales VALUES (1, 1, '") + (i < 3 ? "Upper" : "Lower") + "', '"
+            + testCountry::regions[i] + "', 1, " + std::to_string(i + 1) + ");";
+    }
+    cube.emplace(sql.c_str());
+    addGrid(makeView({u"Place"}, {u"Measures"}));
+    TestBuilder design = builder();
+    RDSection& section = design.reportFooter();
+    for (Twips top = 0; auto [level, valueKind] : {std::pair(2U, 0), {1U, 0}, {1U, RDOlapGridConditions::asShown}}) {
+        auto values = makeValues({u"Place", level, Selection::onRow});
+        values->valueKind = valueKind;
+        auto map = std::make_unique<RDMapObject>(
+            section, std::make_shared<RDMapDefinition>(design.definition, std::move(values)));
+        design.definition.insertObject(std::move(map), section, {0, top, 5400, top + 3600});
+        top += 3700;
+    }
+    section.growToObjects();
+
+    int pictures = 0;
+    toPage(report(u"PageEngine")(u"CreatePageGenerator", groupPath())(u"Pages")[1](u"RenderEPF", +vxUISafeArrayType))
+        .forEachObject(
+            [&](const pages::Object& object, const pages::Section&) { pictures += object.picture != nullptr; });
+    EXPECT_EQ(pictures, 2);
+    exportPdfText("maps.pdf");
+    unsetenv("MOBELUX_SETTINGS");
+}
+
+} // namespace
