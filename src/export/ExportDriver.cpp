@@ -47,7 +47,7 @@ KTCode ExportDriver::process()
         m_window = plat::userInterface().showProgress(
             m_router.getParentWindow(), plat::ProgressWindow::Kind::exporting, [this] { m_router.cancel(); });
     }
-    m_sink = KTRef(new DSExportProgressStatusSink(m_window));
+    m_sink = KTRef<DSExportProgressStatusSink>(new DSExportProgressStatusSink(m_window));
     if (m_type != QPFFormatType::definition)
         TRY(readRecords());
     TRY(recordExportError(prepare()));

@@ -26,7 +26,7 @@ KTCode PFPrinterRoute::print(const PFPrintOptions& options, plat::WindowNumber p
     std::shared_ptr<plat::ProgressWindow> window;
     if (showsProgress)
         window = plat::userInterface().showProgress(parent, plat::ProgressWindow::Kind::printing, [this] { cancel(); });
-    m_printSink = KTRef(new DSPrintProgressStatusSink(window));
+    m_printSink = KTRef<DSPrintProgressStatusSink>(new DSPrintProgressStatusSink(window));
     setStatusSink(m_printSink.get());
     TRY(countPagesIfNeeded());
 

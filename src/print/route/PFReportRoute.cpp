@@ -32,7 +32,7 @@ bool PFReportRoute::pollForCancel()
     return isCancelled();
 }
 
-void PFReportRoute::setStatusSink(DSStatusSink* sink) { m_sink = KTRef(sink); }
+void PFReportRoute::setStatusSink(DSStatusSink* sink) { m_sink = KTRef<DSStatusSink>(sink); }
 
 PFRecordCounts PFReportRoute::getCounts() const
 {
