@@ -93,6 +93,7 @@ void designGroups(const Engine& engine, Designer& design)
     design.startSection(u"GH1", points(28), {.size = 13, .bold = true, .colour = navy, .top = points(10)});
     design.addField(u"{sales.region}", label);
     engine.check(design.getArea(u"GH1")->put_RepeatGroupHeader(true));
+    engine.check(design.getArea(u"GH1")->put_KeepGroupTogether(true));
 
     design.startSection(u"GH2", points(17), {.bold = true, .top = points(4)});
     design.addField(u"{sales.customer}", label);

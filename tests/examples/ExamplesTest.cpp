@@ -51,7 +51,7 @@ TEST_F(Examples, theSavedReportGivesTheSamePagesAsTheOneThatWasDesigned)
     std::string pages = textOf("sales.pdf");
     std::string total = query("sales.db", "select sum(quantity) from sales");
     EXPECT_THAT(pages,
-        AllOf(HasSubstr("Page 2 of 4"), HasSubstr("Tŷ Gwyn"), HasSubstr("By half-year"),
+        AllOf(HasSubstr("Page 2 of 5"), HasSubstr("Tŷ Gwyn"), HasSubstr("By half-year"),
             HasSubstr("Total for all regions " + total.insert(1, ",") + " £")));
 
     output("render sales.rpt fresh.pdf --refresh && rm sales.db && render sales.rpt saved.pdf");
