@@ -53,7 +53,7 @@ function(library_tests)
     add_executable(${name} ${sources})
     target_include_directories(${name} PRIVATE ${CMAKE_SOURCE_DIR}/tests)
     target_precompile_headers(${name} REUSE_FROM precompiled-tests)
-    target_link_libraries(${name} PRIVATE ${ARGN} GTest::gmock GTest::gtest_main Threads::Threads)
+    target_link_libraries(${name} PRIVATE ${ARGN} tests-main Threads::Threads)
     add_test(NAME ${path} COMMAND ${name} WORKING_DIRECTORY ${CMAKE_CURRENT_SOURCE_DIR})
     set_tests_properties(${path} PROPERTIES TIMEOUT 600
         ENVIRONMENT_MODIFICATION "DISPLAY=unset:;WAYLAND_DISPLAY=unset:") # so that no dialog waits for an answer
