@@ -18,6 +18,12 @@ set(CMAKE_EXE_LINKER_FLAGS_CHECKED "")
 set(CMAKE_SHARED_LINKER_FLAGS_CHECKED "")
 set(CMAKE_MODULE_LINKER_FLAGS_CHECKED "")
 set(CMAKE_CXX_FLAGS_RELEASE "-O2 -DNDEBUG")
+# The linker can then leave out what a plug-in doesn't use, which makes it load faster.
+string(APPEND CMAKE_CXX_FLAGS_RELEASE " -ffunction-sections -fdata-sections")
+if(CMAKE_CXX_COMPILER_ID STREQUAL "GNU" AND CMAKE_SYSTEM_PROCESSOR STREQUAL "x86_64")
+    # Small structs are slow to read as vectors just after they were written, and slow to copy with "rep" instructions.
+    string(APPEND CMAKE_CXX_FLAGS_RELEASE " -fno-tree-slp-vectorize -mstringop-strategy=libcall")
+endif()
 if(NOT CMAKE_BUILD_TYPE)
     set(CMAKE_BUILD_TYPE Checked)
 endif()
@@ -34,7 +40,7 @@ endif()
 find_program(CCACHE ccache)
 if(CCACHE)
     cmake_path(GET CMAKE_SOURCE_DIR PARENT_PATH CHECKOUTS) # build folders beside each other share their results
-    set(CMAKE_CXX_COMPILER_LAUNCHER env "CCACHE_SLOPPINESS=pch_defines,time_macros,include_file_mtime,include_file_ctime"
+    set(CMAKE_CXX_COMPILER_LAUNCHER env "CCACHE_SLOPPINESS=pch_defines,time_macros"
         CCACHE_BASEDIR=${CHECKOUTS} CCACHE_NOHASHDIR=1 ${CCACHE})
     if(CMAKE_CXX_COMPILER_ID STREQUAL "GNU")
         add_compile_options(-fpch-preprocess)

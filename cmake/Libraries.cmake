@@ -4,7 +4,8 @@
 #   library_tests(ktlib-base)                     in the folder of the same name below tests/
 #
 # A folder may include the headers of the libraries under USES and of those that they use; tools/check_layers.py checks
-# it. New files and folders are found automatically.
+# it. New files and folders are found automatically. A subfolder without a CMakeLists.txt only sorts the files of a
+# large library by subject, and is part of that library.
 #
 # The presets compile the sources of a folder as one unit, which takes less than half the time. The names that are local
 # to its files must then differ. A folder whose files repeat such names on purpose says FILE_BY_FILE.
@@ -19,12 +20,25 @@ function(add_folders)
     endforeach()
 endfunction()
 
+# Sets `result` to the sources of the calling folder and of its subfolders that have no CMakeLists.txt.
+function(find_library_sources result)
+    file(GLOB sources CONFIGURE_DEPENDS *.cpp)
+    file(GLOB nested CONFIGURE_DEPENDS */*.cpp)
+    foreach(source IN LISTS nested)
+        cmake_path(GET source PARENT_PATH folder)
+        if(NOT EXISTS ${folder}/CMakeLists.txt)
+            list(APPEND sources ${source})
+        endif()
+    endforeach()
+    set(${result} ${sources} PARENT_SCOPE)
+endfunction()
+
 function(library)
     cmake_parse_arguments(LIBRARY "FILE_BY_FILE" "" "USES;SYSTEM" ${ARGN})
     cmake_path(RELATIVE_PATH CMAKE_CURRENT_SOURCE_DIR BASE_DIRECTORY ${CMAKE_SOURCE_DIR} OUTPUT_VARIABLE path)
     string(REGEX REPLACE "^src/" "" path ${path})
     string(REPLACE "/" "-" name ${path})
-    file(GLOB sources CONFIGURE_DEPENDS *.cpp)
+    find_library_sources(sources)
 
     if(NOT sources)
         set(sources ${CMAKE_SOURCE_DIR}/src/Precompiled.cpp)

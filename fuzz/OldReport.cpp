@@ -2,7 +2,7 @@
 #include "ktlib/archive/TLVDescriptor.h"
 #include "lumo/Engine.h"
 #include "older/tagged/RDOldReportFile.h"
-#include "reportdef/containers/RDReportDocument.h"
+#include "reportdef/containers/document/RDReportDocument.h"
 
 // Converts the input as the tagged records of a report from before version 5.
 void readInput(std::span<const std::byte> input)

@@ -1,6 +1,6 @@
 #include "Target.h"
-#include "data/DBOlderQuery.h"
-#include "data/DBOlderTables.h"
+#include "data/conversion/DBOlderQuery.h"
+#include "data/conversion/DBOlderTables.h"
 #include "ktlib/base/KTError.h"
 #include "query/QERoot.h"
 

@@ -2,39 +2,45 @@
 #include "Target.h"
 #include "older/OldSavedData.h"
 #include "print/TestRun.h"
-#include "reportdef/containers/RDOldSavedData.h"
+#include "reportdef/containers/document/RDOldSavedData.h"
 
 namespace {
 
-enum class Input : std::uint8_t { dataSource, parameters, batches, version4, count };
-
-bool loadVersion5(TestRun& run, Input kind, const Bytes& input)
+// The input replaces one stream of intact data.
+bool loadVersion5(TestRun& run, Bytes OldSampleData::*stream, std::span<const std::byte> input)
 {
-    RDReportDocument& document = run.report.document;
-    const Bytes source = oldDataSource({{0, 1}, {1, 7}, {2, 15}}, 23, 1, 1);
-    const Bytes batches = oldBatch(2, {Bytes().u8(7).zeros(22)});
-    putStream(document, 1, u"DataSource0", kind == Input::dataSource ? asMainArchive(input) : source);
-    putStream(document, 1, u"SavedRecordsStream", imploded(kind == Input::batches ? input : batches));
-    putStream(document, 1, u"MemoValuesStream", imploded(input));
-    putStream(document, 0, u"ReportParametersStream",
-        kind == Input::parameters ? asMainArchive(input) : oldReportParameters());
-    KTMemFile list(oldDataSourceList());
+    OldSampleData data {
+        .drillDown = oldDrillDown({1}), .parameters = oldReportParameters({oldParameters(), oldParameters({}, {1})})};
+    data.*stream = Bytes().add(input);
+    KTMemFile list(data.store(run.report.document));
     KTArchive archive(list, KTArchive::Mode::load);
     return require(run.getManager().loadV60DataSources(archive, 0x501, RDDataSources::Wanted::yes));
 }
 
-// The input begins with the sizes, the count and the places of the columns. The rest serves as all three streams.
+// The input begins with the sizes, the counts, the places of the columns and the lengths of the order and the memos.
+// These two streams follow, and then the records.
 bool loadVersion4(TestRun& run, std::span<const std::byte> input)
 {
-    using Numbers = std::array<std::uint8_t, 10>;
+    using Numbers = std::array<std::uint8_t, 12>;
     if (input.size() < sizeof(Numbers))
         return false;
     const auto numbers = readValue<Numbers>(input);
-    auto makeStream = [&] { return std::make_unique<KTMemFile>(Bytes().add(input.subspan(sizeof numbers))); };
-    RDOldSavedData old {numbers[0], numbers[1], numbers[2], noDate, noTime, {}, makeStream(), makeStream(),
-        numbers[3] > 0 ? makeStream() : nullptr, numbers[3]};
+    input = input.subspan(sizeof numbers);
+    auto takeStream = [&](std::size_t length) {
+        const auto bytes = input.first(std::min(length, input.size()));
+        input = input.subspan(bytes.size());
+        return bytes.empty() ? nullptr : std::make_unique<KTMemFile>(Bytes().add(bytes));
+    };
+    RDOldSavedData old;
+    old.headerSize = numbers[0];
+    old.recordSize = numbers[1];
+    old.recordCount = numbers[2];
+    old.orderCount = numbers[3];
     for (std::size_t i = 0; i < run.shown.size(); ++i)
         old.columns.push_back({run.shown[i], numbers[4 + 2 * i], numbers[5 + 2 * i]});
+    old.order = takeStream(numbers[10]);
+    old.memos = takeStream(numbers[11]);
+    old.records = takeStream(SIZE_MAX);
     return run.getManager().adoptOldSavedData(old);
 }
 
@@ -49,8 +55,9 @@ void readInput(std::span<const std::byte> input)
     TestRun run(data, u"t");
     for (const char16_t* name : {u"t.name", u"t.amount", u"t.note"})
         run.show(run.report.databaseField(name));
-    const auto kind = static_cast<Input>(std::to_integer<int>(input[0]) % static_cast<int>(Input::count));
+    run.report.addGroup(*run.shown[0]);
+    const std::size_t kind = std::to_integer<std::size_t>(input[0]) % (oldSampleStreams.size() + 1);
     input = input.subspan(1);
-    if (kind == Input::version4 ? loadVersion4(run, input) : loadVersion5(run, kind, Bytes().add(input)))
+    if (kind < oldSampleStreams.size() ? loadVersion5(run, oldSampleStreams[kind], input) : loadVersion4(run, input))
         run.list();
 }

@@ -1,6 +1,6 @@
 #include "ktlib/files/KTMemFile.h"
 #include "query/QERoot.h"
-#include "query/QESessionFile.h"
+#include "query/stored/QESessionFile.h"
 
 #include "Target.h"
 

@@ -1,5 +1,7 @@
 #pragma once
 
+#include "platform/files/ScratchFolder.h"
+
 #include <cstdio>
 #include <cstdlib>
 #include <filesystem>
@@ -8,25 +10,6 @@
 #include <string>
 
 // For tests that let outside programs judge what we write.
-
-// A folder that is removed with its content.
-class ScratchFolder {
-public:
-    ScratchFolder()
-        : m_path(std::filesystem::temp_directory_path() / "mobelux-test-XXXXXX")
-    {
-        EXPECT_NE(mkdtemp(m_path.data()), nullptr);
-    }
-    ScratchFolder(const ScratchFolder&) = delete;
-    ScratchFolder& operator=(const ScratchFolder&) = delete;
-    ~ScratchFolder() { std::filesystem::remove_all(m_path); }
-
-    const std::string& getPath() const { return m_path; }
-    std::string operator/(std::string_view name) const { return m_path + "/" + std::string(name); }
-
-private:
-    std::string m_path;
-};
 
 struct CommandResult {
     int status = -1;

@@ -14,6 +14,11 @@ def library_name(folder):
     return str(folder.relative_to(ROOT)).removeprefix("src/").replace("/", "-")
 
 
+def library_folder(file):
+    """A subfolder without a CMakeLists.txt is part of the library above it."""
+    return file.parent if (file.parent / "CMakeLists.txt").exists() else file.parent.parent
+
+
 def read_libraries():
     """Maps the folder of each library and plug-in to the names of the libraries that it uses."""
     libraries = {}
@@ -41,12 +46,13 @@ def find_faults():
         allowed = reachable(name, uses)
         if name in allowed:
             yield f"{folder.relative_to(ROOT)}/CMakeLists.txt: {name} uses itself through other libraries"
-        for source in sorted([*folder.glob("*.h"), *folder.glob("*.cpp")]):
+        files = [*folder.rglob("*.h"), *folder.rglob("*.cpp")]
+        for source in sorted(file for file in files if library_folder(file) == folder):
             for header in re.findall(r'^#include "([^"]+)"', source.read_text(), re.MULTILINE):
                 path = next((root / header for root in INCLUDE_ROOTS if (root / header).exists()), None)
-                if path is None or path.name == "Forward.h" or path.parent == folder:
+                if path is None or path.name == "Forward.h" or library_folder(path) == folder:
                     continue
-                if (other := library_name(path.parent)) not in allowed:
+                if (other := library_name(library_folder(path))) not in allowed:
                     yield f"{source.relative_to(ROOT)}: includes {header}, but {name} doesn't use {other}"
 
 

@@ -22,8 +22,8 @@ IName.txt         the members of an interface, one row for each slot. Comment li
                       same IReportObject Suppress if design          (likewise, with another guard for the puts)
 
 Types are BSTR BOOL I2 I4 R8 CY DATE OLE_COLOR VARIANT IDispatch IUnknown, interfaces and enumerations. A "*" means that
-the member changes the argument. "if GUARD" and "row" matter to the interface's front (INameFront.h), and are explained
-in src/automation/base/VCOMFront.h.
+the member changes the argument. "row", "if GUARD" and "restructures" matter to the interface's front (INameFront.h),
+and are explained in src/automation/base/VCOMFront.h.
 """
 
 import pathlib
@@ -34,8 +34,9 @@ from dataclasses import dataclass, field, replace
 
 GUID = r"\{[0-9A-F]{8}(?:-[0-9A-F]{4}){3}-[0-9A-F]{12}\}"
 MEMBER = re.compile(
-    r"(get|put|putref|prop|call)\s+(\w+)\s+(-?\w+)\s*(?:\(([^)]*)\))?\s*(?:->\s*)?((?!(?:hidden|row|if)\b)\w+)?"
-    r"\s*(row\b)?\s*(?:if\s+(\w+))?\s*(hidden)?$"
+    r"(get|put|putref|prop|call)\s+(\w+)\s+(-?\w+)\s*(?:\(([^)]*)\))?\s*(?:->\s*)?"
+    r"((?!(?:hidden|row|if|restructures)\b)\w+)?"
+    r"\s*(row\b)?\s*(?:if\s+(\w+))?\s*(restructures\b)?\s*(hidden)?$"
 )
 PARAMETER = re.compile(r"(optional\s+)?(\w+)(\*?)\s+(\w+)$")
 
@@ -83,6 +84,7 @@ class Member:
     comment: list
     guard: str = "alive"
     is_row: bool = False
+    restructures: bool = False
 
     def body_name(self):
         name = self.name.lstrip("_")
@@ -198,7 +200,7 @@ class Tables:
 
     def parse_member(self, line, comment, place):
         match = MEMBER.match(line) or fail(place, "expected: get|put|putref|call NAME ID (PARAMETERS) TYPE")
-        kind, name, number, parameters, type_name, is_row, guard, hidden = match.groups()
+        kind, name, number, parameters, type_name, is_row, guard, restructures, hidden = match.groups()
         if guard and guard not in GUARDS:
             fail(place, f"{guard} is no guard")
         parsed = []
@@ -213,7 +215,9 @@ class Tables:
         for type_used in [one.type for one in parsed] + [type_name]:
             if type_used and type_used not in VALUES | self.interfaces | self.enumerations:
                 fail(place, f"{type_used} is no type")
-        return Member(kind, name, int(number, 0), parsed, type_name, bool(hidden), comment, guard or "alive", bool(is_row))
+        restructures = bool(restructures) or (kind == "call" and guard in ("idle", "design"))
+        return Member(kind, name, int(number, 0), parsed, type_name, bool(hidden), comment, guard or "alive",
+            bool(is_row), restructures)
 
     def argument(self, parameter):
         if parameter.reference:
@@ -314,9 +318,13 @@ def front_member(tables, member):
     result = "result, " if member.result else ""
     if member.result in tables.interfaces and tables.interfaces[member.result].members is None:
         result, arguments[-1] = "", tables.result(member.result)  # the body can only refuse
+    refusal = ""
+    if member.restructures and member.kind != "get":
+        refusal = "        if (this->isInChange())\n"
+        refusal += "            return toHostResult(this->iid, refusals::accessDenied);\n"
     return (
         declaration(f"plat::HResult {member.cpp_name()}", arguments, " override")
-        + f"    {{\n        return this->run(VCOMGuard::{GUARDS[member.guard][0]}, {result}"
+        + f"    {{\n{refusal}        return this->run(VCOMGuard::{GUARDS[member.guard][0]}, {result}"
         + f"[&](Bodies& bodies) {{ return bodies.{body}({', '.join(names)}); }});\n    }}\n"
     )
 

@@ -52,13 +52,14 @@ struct Look {
 
     void run(benchmark::State& state)
     {
-        std::size_t before = allocations;
+        evaluate(); // the first time sets up the formulas
+        const std::size_t before = allocations;
         for (auto _ : state) {
             if (!evaluate())
                 state.SkipWithError("A formula failed.");
         }
-        state.counters["allocations"] =
-            benchmark::Counter(static_cast<double>(allocations - before), benchmark::Counter::kAvgIterations);
+        const auto count = static_cast<double>(allocations - before);
+        state.counters["allocations"] = benchmark::Counter(count, benchmark::Counter::kAvgIterations);
     }
 
     TestReport report;

@@ -1,5 +1,6 @@
 // Rows from databases into fixed record buffers, as reports read them, beside the plainest loop over the same interface
 // of the database that fills the same record. Times in one run are to be compared, not those of different runs.
+#include "../PeakMemory.h"
 #include "components/query/DatabaseServer.h"
 #include "ktlib/calendar/KTCalendar.h"
 #include "query/QEConnectionInfo.h"
@@ -8,14 +9,13 @@
 
 #include <benchmark/benchmark.h>
 #include <cstring>
-#include <fstream>
-#include <malloc.h>
 #include <sql.h>
 #include <sqlext.h>
 #include <sqlite3.h>
 #include <sqlucode.h>
 
 static constexpr std::int64_t rowCount = 1'000'000;
+static constexpr std::size_t blockSize = 200; // rows
 
 struct Column {
     const char* declaration; // understood by both databases
@@ -298,6 +298,9 @@ public:
         }
         SQLFreeStmt(m_statement, SQL_CLOSE);
         SQLFreeStmt(m_statement, SQL_UNBIND);
+        SQLSetStmtAttr(m_statement, SQL_ATTR_ROW_ARRAY_SIZE, reinterpret_cast<SQLPOINTER>(1), 0);
+        SQLSetStmtAttr(m_statement, SQL_ATTR_ROWS_FETCHED_PTR, nullptr, 0);
+        m_isPrepared = false;
         return rows;
     }
 
@@ -321,7 +324,6 @@ public:
     }
 
 private:
-    static constexpr std::size_t blockSize = 200;
     struct Block {
         SQLSMALLINT type = SQL_C_WCHAR;
         std::size_t width = 0;
@@ -426,34 +428,13 @@ private:
 
 // --- What is measured
 
-// The most memory that the program has had since the last call, in megabytes.
-static double takePeakMemory()
+template <std::int64_t rows, typename Reader>
+static void readRows(benchmark::State& state, Reader& reader)
 {
-    malloc_trim(0);
-    std::ifstream status("/proc/self/status");
-    double peak = 0;
-    for (std::string line; std::getline(status, line);) {
-        if (line.starts_with("VmHWM:"))
-            peak = std::stod(line.substr(6)) / 1024;
-    }
-    std::ofstream("/proc/self/clear_refs") << 5;
-    return peak;
-}
-
-template <typename Reader>
-static void readAll(benchmark::State& state, Reader& reader)
-{
-    takePeakMemory();
+    resetPeakMemory();
     for (auto _ : state)
-        check(reader.read(rowCount) == rowCount, "all rows");
-    state.counters["peak MB"] = takePeakMemory();
-}
-
-template <typename Reader>
-static void readFirst(benchmark::State& state, Reader& reader)
-{
-    for (auto _ : state)
-        check(reader.read(1) > 0, "first row");
+        check(reader.read(rows) >= rows, "rows");
+    state.counters["peakMiB"] = getPeakMebibytes();
 }
 
 template <typename Reader>
@@ -474,12 +455,13 @@ static void addAll(const std::string& name, Reader& reader)
             ->Unit(benchmark::kMillisecond)
             ->UseRealTime();
     };
-    add("million rows/", readAll<Reader>);
-    add("first row/", readFirst<Reader>);
-    add("thousand small queries/", findThousand<Reader>);
+    add("allRows/", readRows<rowCount, Reader>);
+    add("tenthOfRows/", readRows<rowCount / 10, Reader>);
+    add("firstBlock/", readRows<blockSize, Reader>);
+    add("smallQueries/", findThousand<Reader>);
 }
 
-// A full join on texts between two databases. Four times the rows should take little more than four times as long.
+// A full join on texts between two databases.
 static void joinAcrossDatabases(benchmark::State& state)
 {
     auto root = plat::makeObject<QERoot>();
@@ -505,24 +487,24 @@ static void joinAcrossDatabases(benchmark::State& state)
             check((*rowset)->moveNext().succeeded(), "row");
     }
 }
-BENCHMARK(joinAcrossDatabases)->Arg(10'000)->Arg(40'000)->Unit(benchmark::kMillisecond)->UseRealTime();
+BENCHMARK(joinAcrossDatabases)->Arg(10'000)->Arg(100'000)->Unit(benchmark::kMillisecond);
 
 int main(int argc, char** argv)
 {
     benchmark::Initialize(&argc, argv);
     PlainSQLite plainSQLite;
     Engine engineSQLite(u"vxdb_sqlite.dll", "Data File=" + DataFile::getPath());
-    addAll("SQLite, plain", plainSQLite);
-    addAll("SQLite, engine", engineSQLite);
+    addAll("sqlite/plain", plainSQLite);
+    addAll("sqlite/engine", engineSQLite);
 
     PlainODBC plainODBC;
     PlainODBC cursorODBC("UseDeclareFetch=1;Fetch=1000"); // memory stays small, as the engine keeps it
     plainODBC.execute(writeTable(true));
     plainODBC.execute("VACUUM ANALYZE big");
     Engine engineODBC(u"vxdb_odbc.dll", DatabaseServer::postgreSql().getConnectionText());
-    addAll("ODBC, plain", plainODBC);
-    addAll("ODBC, plain with cursor", cursorODBC);
-    addAll("ODBC, engine", engineODBC);
+    addAll("odbc/plain", plainODBC);
+    addAll("odbc/cursor", cursorODBC);
+    addAll("odbc/engine", engineODBC);
 
     benchmark::RunSpecifiedBenchmarks();
 }

@@ -1,9 +1,11 @@
+#include "../PeakMemory.h"
 #include "platform/files/File.h"
 #include "platform/files/Path.h"
 #include "platform/files/Text.h"
 #include "platform/storage/Storage.h"
 
 #include <benchmark/benchmark.h>
+#include <filesystem>
 #include <gsf/gsf.h>
 
 #include <string>
@@ -13,13 +15,14 @@
 using namespace plat;
 
 static constexpr int streamCount = 10000;
-static constexpr std::size_t streamLength = 3000; // every tenth stream is ten times as long
+static constexpr std::size_t streamLength = 3000;
 
 static std::u16string nameOf(int number) { return fromUtf8(std::to_string(number) + ".SavedRecordsStream"); }
 
-static void fill(IStorage& storage)
+// Every tenth stream is `factor` times as long.
+static void fill(IStorage& storage, std::size_t factor)
 {
-    std::string bytes(streamLength * 10, 'x');
+    std::string bytes(streamLength * factor, 'x');
     for (int i = 0; i < streamCount; ++i) {
         Ref<IStream> stream;
         if (storage.createStream(nameOf(i), 0x1011, stream) == S_OK)
@@ -33,7 +36,7 @@ static const std::u16string& sampleFile()
         std::u16string name = tempFolder() + u"storage-bench.rpt";
         Ref<IStorage> storage;
         if (createStorage(name, 0x11022, storage) == S_OK) {
-            fill(*storage);
+            fill(*storage, 10);
             (void)storage->commit(Commit::always);
         }
         std::atexit([] { (void)removeFile(tempFolder() + u"storage-bench.rpt"); });
@@ -77,17 +80,22 @@ static void openAndReadOneWithGsf(benchmark::State& state)
 }
 BENCHMARK(openAndReadOneWithGsf)->Unit(benchmark::kMillisecond);
 
+// The file has some 300 MiB. Short streams share a fixed amount of memory, and the others need none.
 static void saveAll(benchmark::State& state)
 {
     std::u16string path = tempFolder() + u"storage-bench-save.rpt";
+    resetPeakMemory();
+    const double before = getPeakMebibytes();
     for (auto _ : state) {
         Ref<IStorage> storage;
         if (createStorage(path, 0x11022, storage) != S_OK)
             state.SkipWithError("not created");
-        fill(*storage);
+        fill(*storage, 100);
         if (storage->commit(Commit::always) != S_OK)
             state.SkipWithError("not saved");
     }
+    const double fileMebibytes = static_cast<double>(std::filesystem::file_size(toUtf8(path))) / (1024 * 1024);
+    state.counters["memoryShare"] = (getPeakMebibytes() - before) / fileMebibytes;
     (void)removeFile(path);
 }
 BENCHMARK(saveAll)->Unit(benchmark::kMillisecond);

@@ -57,7 +57,7 @@ void layOutParagraph(benchmark::State& state, std::u16string_view words)
 
 BENCHMARK(measureField);
 BENCHMARK(layOutField);
-BENCHMARK_CAPTURE(layOutParagraph, latin, u"some plain words, ")->Arg(650)->Arg(65000);
-BENCHMARK_CAPTURE(layOutParagraph, mixed, u"words שלום 12 ")->Arg(650)->Arg(65000);
+BENCHMARK_CAPTURE(layOutParagraph, latin, u"some plain words, ")->Arg(6500)->Arg(65000);
+BENCHMARK_CAPTURE(layOutParagraph, mixed, u"words שלום 12 ")->Arg(6500)->Arg(65000);
 
 } // namespace

@@ -54,7 +54,7 @@ static void sortByEngineKeys(benchmark::State& state)
 {
     sortByKeys(state, [](std::string& key, std::u16string_view text) { AppendSortKey(key, text, KTCase::ignore); });
 }
-BENCHMARK(sortByEngineKeys)->Unit(benchmark::kMillisecond)->Repetitions(5)->ReportAggregatesOnly();
+BENCHMARK(sortByEngineKeys)->Unit(benchmark::kMillisecond);
 
 static void sortByIcuKeys(benchmark::State& state)
 {
@@ -65,7 +65,7 @@ static void sortByIcuKeys(benchmark::State& state)
         key.assign(reinterpret_cast<const char*>(buffer), static_cast<std::size_t>(length));
     });
 }
-BENCHMARK(sortByIcuKeys)->Unit(benchmark::kMillisecond)->Repetitions(5)->ReportAggregatesOnly();
+BENCHMARK(sortByIcuKeys)->Unit(benchmark::kMillisecond);
 
 template <typename Compare>
 static void compareNeighbours(benchmark::State& state, Compare compare)

@@ -144,9 +144,9 @@ std::int32_t ChartValue::integer(std::size_t index) const
 bool ChartType::hasSecondAxis() const
 {
     if (family == ChartFamily::area || family == ChartFamily::line)
-        return minor == 1 || minor == 3 || minor == 5 || minor == 7;
+        return minor == dualAbsolute || minor == splitAbsolute || minor == dualStacked || minor == splitStacked;
     if (family == ChartFamily::bar)
-        return minor == 5 || minor == 7 || minor == 9 || minor == 11;
+        return minor == dualStacked || minor == splitStacked || minor == dualSideBySide || minor == splitSideBySide;
     return family != ChartFamily::special || minor == dualScatter || minor == dualStock;
 }
 

@@ -229,6 +229,14 @@ enum class ChartFamily : std::int16_t { threeD = 0, area = 1, bar = 2, line = 3,
 // The value of `graphType`. The meaning of the minor number depends on the family.
 struct ChartType {
     enum Flat : std::int16_t { absolute = 0, stacked = 4, sideBySide = 8, percent = 12 }; // odd: two value axes
+    enum DualFlat : std::int16_t { // the engine draws the split types as it does the dual ones
+        dualAbsolute = 1,
+        splitAbsolute = 3,
+        dualStacked = 5,
+        splitStacked = 7,
+        dualSideBySide = 9,
+        splitSideBySide = 11,
+    };
     enum Pie : std::int16_t { pie, ring, pies, proportionalPies, rings, proportionalRings, scaledRings };
     enum ThreeD : std::int16_t {
         boxes = 0,

@@ -415,7 +415,8 @@ std::vector<ChartBox> divideIntoCells(const ChartBox& room, int count, int maxPe
     const double height = room.height() / std::max(1, rowsFor(columns));
     std::vector<ChartBox> cells;
     for (int i = 0; i < count; ++i) {
-        const ChartPoint corner {room.left + i % columns * width, room.top + i / columns * height};
+        const int row = i / columns;
+        const ChartPoint corner {room.left + i % columns * width, room.top + row * height};
         cells.push_back({corner.x, corner.y, corner.x + width, corner.y + height});
     }
     return cells;

@@ -10,7 +10,7 @@ namespace {
 
 using namespace chartAttributes;
 
-// One value, from where it stands to where it reaches.
+// One value, from its base to its end.
 struct Riser {
     int group;
     double position;

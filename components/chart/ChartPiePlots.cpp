@@ -266,7 +266,7 @@ void plotPies(ChartCanvas& canvas, ChartBox room)
     double largestTotal = 0;
     for (int group = 0; group < std::ssize(cells); ++group) {
         ChartBox& cell = cells[group];
-        // The name of a pie stands close below it, also in a cell that is much higher than wide.
+        // The name of a pie is placed close below it, also in a cell that is much higher than wide.
         const double excess = std::max(0.0, cell.height() - cell.width() - 2 * nameStyle.height()) / 2;
         cell = {cell.left, cell.top + excess, cell.right, cell.bottom - excess};
         if (minor > ChartType::ring && canvas.graph.isOn(showPieLabels))

@@ -24,7 +24,7 @@ public:
     Radar(ChartCanvas& canvas, ChartBox room)
         : m_canvas(canvas)
         , m_data(canvas.data)
-        , m_isStacked(canvas.type.minor % 2)
+        , m_isStacked(canvas.type.is(ChartType::stackedRadar) || canvas.type.is(ChartType::dualStackedRadar))
         , m_groups(ChartAxis::ofGroups(canvas))
         , m_values(ChartAxis::ofValues(canvas))
         , m_groupStyle(canvas.getTextStyle(m_groups.label))

@@ -2,7 +2,7 @@
 
 #include "ktlib/base/KTError.h"
 #include "messages/grids.h"
-#include "query/QESQLWriter.h"
+#include "query/sql/QESQLWriter.h"
 
 OlapAxisBuilder::OlapAxisBuilder(const OlapView& view, OlapAxisNumber axis, OlapCells& cells)
     : m_view(view)

@@ -6,7 +6,7 @@
 #include "messages/olap.h"
 #include "platform/com/ErrorInfo.h"
 #include "query/QERoot.h"
-#include "query/QESQLWriter.h"
+#include "query/sql/QESQLWriter.h"
 
 #include <cmath>
 

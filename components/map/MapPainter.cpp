@@ -158,7 +158,7 @@ void MapPainter::paintDots(const MapFeature& feature, double value)
     m_canvas.drawPath(std::move(dots), MapThemeScale::dotColour, {});
 }
 
-// Small symbols lie on top of large ones. Each stands a little above its anchor, which leaves room for the label.
+// Small symbols lie on top of large ones. Each is drawn a little above its anchor, which leaves room for the label.
 void MapPainter::paintSymbols()
 {
     std::span<const MapFeature> features = m_control.getBoundLayer()->getFeatures();

@@ -168,8 +168,10 @@ KTResult<std::optional<CHTMLPromptingHost::Outcome>> CHTMLPromptingHost::submitP
     return std::nullopt;
 }
 
-static void showPromptingFailure(const KTErrorChain& errors, const KTString& title)
+void CHTMLPromptingHost::showFailure(const KTErrorChain& errors)
 {
+    if (errors.getFirstCode() == codes::userCancelled)
+        return;
     KTCode code;
     KTString description;
     errors.findErrorCode(code, description);
@@ -178,7 +180,7 @@ static void showPromptingFailure(const KTErrorChain& errors, const KTString& tit
     KTString text;
     text.loadMessage(codes::promptingFailed,
         {description.view(), promptMessage(codes::promptSource).view(), KTString::fromUtf8(digits).view()});
-    KTAlert(title, text);
+    KTAlert(promptMessage(codes::promptTitle), text);
 }
 
 KTResult<CHTMLPromptingHost::Outcome> CHTMLPromptingHost::run()
@@ -209,7 +211,6 @@ KTResult<CHTMLPromptingHost::Outcome> CHTMLPromptingHost::run()
 
     if (errors.isEmpty())
         return outcome.value_or(m_mode == Mode::viewOnly ? Outcome::answered : Outcome::closed);
-    if (errors.getFirstCode() != codes::userCancelled)
-        showPromptingFailure(errors, getTitle());
+    showFailure(errors);
     return KTRStoreError(codes::userCancelled);
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "ktlib/base/KTError.h"
 #include "platform/system/UserInterface.h"
 #include "prompting/PromptSet.h"
 
@@ -18,6 +19,7 @@ public:
 
     // A failure before the first page is returned. A later one is shown to the user and gives userCancelled.
     KTResult<Outcome> run();
+    static void showFailure(const KTErrorChain&); // a cancellation is not shown
 
 private:
     // What the rows of a question with a source were read for.

@@ -3,6 +3,7 @@
 #include "ktlib/base/KTError.h"
 #include "ktlib/base/KTText.h"
 #include "messages/promptpage.h"
+#include "platform/files/Text.h"
 
 #include <cmath>
 #include <unordered_set>
@@ -24,7 +25,7 @@ struct MaskPlace {
 
 bool MaskPlace::accepts(char16_t unit) const
 {
-    bool isDigit = unit >= u'0' && unit <= u'9';
+    bool isDigit = plat::isAsciiDigit(unit);
     if (isLiteral)
         return unit == symbol;
     switch (symbol) {

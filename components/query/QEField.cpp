@@ -1,7 +1,7 @@
 #include "query/QEField.h"
 
 #include "query/QEConnectionInfo.h"
-#include "query/QEStatementText.h"
+#include "query/sql/QEStatementText.h"
 
 std::uint32_t QETableField::addRef() { return m_table.addRef(); }
 std::uint32_t QETableField::release() { return m_table.release(); }

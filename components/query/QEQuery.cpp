@@ -1,8 +1,8 @@
 #include "query/QEQuery.h"
 
 #include "query/QEConnectionInfo.h"
-#include "query/QEQueryPlan.h"
-#include "query/QERunRowset.h"
+#include "query/run/QEQueryPlan.h"
+#include "query/run/QERunRowset.h"
 
 std::vector<QERef<QETable>> QEQuery::getTables() const
 {

@@ -1,11 +1,11 @@
 #pragma once
 
-#include "query/QECancellation.h"
 #include "query/QEParameter.h"
-#include "query/QERowset.h"
 #include "query/QESelection.h"
 #include "query/QETableLink.h"
 #include "query/base/QEProperty.h"
+#include "query/run/QECancellation.h"
+#include "query/run/QERowset.h"
 
 enum class QESortOrder : std::uint8_t { ascending, descending };
 

@@ -2,7 +2,7 @@
 
 #include "platform/files/Text.h"
 #include "query/QEConnectionInfo.h"
-#include "query/QEQueryDefinition.h"
+#include "query/stored/QEQueryDefinition.h"
 
 QERoot::QERoot(std::span<const QEDriver* const> drivers)
     : m_drivers(drivers.begin(), drivers.end())

@@ -2,9 +2,9 @@
 
 #include "query/QEAliasNames.h"
 #include "query/QEConnectionInfo.h"
-#include "query/QESQLScanner.h"
 #include "query/QESession.h"
-#include "query/QEStatementText.h"
+#include "query/sql/QESQLScanner.h"
+#include "query/sql/QEStatementText.h"
 
 #include <unordered_set>
 

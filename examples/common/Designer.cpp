@@ -1,6 +1,8 @@
 #include "Designer.h"
 
+#include <algorithm>
 #include <filesystem>
+#include <vector>
 
 Designer::Designer(const Engine& engine, Ref<IReport> report)
     : m_engine(engine)
@@ -18,12 +20,32 @@ void Designer::setPage(VXPaperSize paper, std::int32_t margin)
 
 // --- Data
 
+Ref<IDatabaseTables> Designer::getTables() const
+{
+    return m_engine.get(*m_engine.get(*m_report, &IReport::get_Database), &IDatabase::get_Tables);
+}
+
 void Designer::addTable(const std::string& databaseFile, std::u16string_view table)
 {
-    auto tables = m_engine.get(*m_engine.get(*m_report, &IReport::get_Database), &IDatabase::get_Tables);
     std::u16string path = std::filesystem::absolute(databaseFile).u16string();
-    m_engine.check(tables->Add(path, table, {}, {}, u"vxdb_sqlite.dll", {}, {}, {}, {}, {}),
+    m_engine.check(getTables()->Add(path, table, {}, {}, u"vxdb_sqlite.dll", {}, {}, {}, {}, {}),
         "read the table " + plat::toUtf8(table) + " of " + databaseFile);
+}
+
+void Designer::addServerTable(const std::string& odbcConnection, const std::string& password, std::u16string_view table)
+{
+    m_engine.check(getTables()->Add(table, {}, plat::fromUtf8(odbcConnection), {}, u"vxdb_odbc.dll", {}, {}, {}, {},
+                       plat::fromUtf8(password)),
+        "read the table " + plat::toUtf8(table) + " of the server");
+}
+
+void Designer::link(std::u16string_view fromColumn, std::u16string_view toColumn)
+{
+    auto links = m_engine.get(*m_engine.get(*m_report, &IReport::get_Database), &IDatabase::get_Links);
+    Ref<ITableLink> link;
+    m_engine.check(links->Add(findTableOf(fromColumn).get(), findTableOf(toColumn).get(), fromColumn, toColumn,
+                       vxJTEqual, vxLTLookupParallel, false, 0, link),
+        "link " + plat::toUtf8(fromColumn) + " to " + plat::toUtf8(toColumn));
 }
 
 void Designer::addFormula(std::u16string_view name, std::u16string_view text)
@@ -37,13 +59,38 @@ void Designer::addFormula(std::u16string_view name, std::u16string_view text)
         throw std::runtime_error("the formula " + plat::toUtf8(name) + " has a fault: " + plat::toUtf8(fault));
 }
 
+void Designer::addParameter(
+    std::u16string_view name, VXFieldValueType type, std::u16string_view prompt, const plat::Variant& usual)
+{
+    Ref<IParameterFieldDefinition> parameter;
+    m_engine.check(m_engine.get(*m_report, &IReport::get_ParameterFields)->Add(name, type, parameter));
+    m_engine.check(parameter->put_Prompt(prompt));
+    m_engine.check(parameter->AddDefaultValue(usual));
+}
+
+void Designer::select(std::u16string_view formula)
+{
+    m_engine.check(m_report->put_RecordSelectionFormula(formula), "select " + plat::toUtf8(formula));
+}
+
+Ref<IDatabaseTable> Designer::findTableOf(std::u16string_view column) const
+{
+    Ref<IDatabaseTables> tables = getTables();
+    for (std::int32_t position = 1; position <= m_engine.get(*tables, &IDatabaseTables::get_Count); ++position) {
+        Ref<IDatabaseTable> table;
+        m_engine.check(tables->get_Item(position, table));
+        if (column.starts_with(u"{" + std::u16string(m_engine.get(*table, &IDatabaseTable::get_Name)) + u"."))
+            return table;
+    }
+    throw std::runtime_error("the report has no table for " + plat::toUtf8(column));
+}
+
 Ref<IDatabaseFieldDefinition> Designer::findColumn(std::u16string_view name) const
 {
-    Ref<IDatabaseTable> table;
-    m_engine.check(
-        m_engine.get(*m_engine.get(*m_report, &IReport::get_Database), &IDatabase::get_Tables)->get_Item(1, table));
+    Ref<IDatabaseFieldDefinitions> columns = m_engine.get(*findTableOf(name), &IDatabaseTable::get_Fields);
+    std::size_t start = name.find(u'.') + 1;
     Ref<IDatabaseFieldDefinition> column;
-    m_engine.check(m_engine.get(*table, &IDatabaseTable::get_Fields)->GetItemByName(name, column),
+    m_engine.check(columns->GetItemByName(name.substr(start, name.find(u'}') - start), column),
         "find the column " + plat::toUtf8(name));
     return column;
 }
@@ -89,6 +136,27 @@ Ref<IArea> Designer::getArea(std::u16string_view code) const
     return area;
 }
 
+void Designer::suppress(std::initializer_list<std::u16string_view> areas) const
+{
+    for (std::u16string_view area : areas)
+        m_engine.check(getArea(area)->put_Suppress(true));
+}
+
+void Designer::suppressWhen(ISection& section, std::u16string_view formula) const
+{
+    m_engine.check(
+        section.put_ConditionFormula(std::int32_t {vxSectionAreaEnableSuppressConditionFormulaType}, formula),
+        "suppress a section when " + plat::toUtf8(formula));
+}
+
+void Designer::startPagesAnewAfter(std::u16string_view area) const
+{
+    // Without the formulas, the report footer would get a last page to itself.
+    for (std::int32_t property : {vxSectionAreaEnableNewPageAfterConditionFormulaType,
+             vxSectionAreaEnableResetPageNumberAfterConditionFormulaType})
+        m_engine.check(getArea(area)->put_ConditionFormula(property, u"not OnLastRecord"));
+}
+
 template <typename Object>
 Ref<Object> Designer::place(Ref<Object> object, Column column)
 {
@@ -127,19 +195,55 @@ Ref<IFieldObject> Designer::addSpecialField(VXSpecialVarType type, Column column
     return place(object, column);
 }
 
+void Designer::addHiddenField(std::u16string_view field)
+{
+    m_engine.check(addField(field, {0, points(10)})->put_Suppress(true));
+}
+
 Ref<ITextObject> Designer::addText(std::u16string_view text, Column column)
 {
+    // The fields are cut out from the last to the first, and inserted in that order, so that no position changes.
+    std::u16string words(text);
+    std::vector<std::pair<std::size_t, std::u16string>> fields;
+    for (std::size_t start; (start = words.rfind(u'{')) != words.npos;) {
+        std::size_t length = words.find(u'}', start) + 1 - start;
+        for (auto& later : fields)
+            later.first -= length;
+        fields.emplace_back(start, words.substr(start, length));
+        words.erase(start, length);
+    }
+
     Ref<ITextObject> object;
-    m_engine.check(m_section->AddTextObject(text, column.left, style.top, {}, object));
+    m_engine.check(m_section->AddTextObject(words, column.left, style.top, {}, object));
+    for (const auto& [index, field] : fields) {
+        m_engine.check(
+            m_engine.get(*object, &ITextObject::get_FieldElements)->Add(static_cast<std::int32_t>(index + 1), field),
+            "put " + plat::toUtf8(field) + " into a text");
+    }
     return place(object, column);
 }
 
-Ref<ITextObject> Designer::addText(std::u16string_view text, std::u16string_view fieldBehind, Column column)
+void Designer::addPicture(const std::string& file, Column column, std::int32_t height)
 {
-    Ref<ITextObject> object = addText(text, column);
-    auto position = static_cast<std::int32_t>(text.size() + 1);
-    m_engine.check(m_engine.get(*object, &ITextObject::get_FieldElements)->Add(position, fieldBehind));
-    return place(object, column);
+    Ref<IVXOleObject> picture;
+    m_engine.check(m_section->AddPictureObject(plat::fromUtf8(file), column.left, style.top, picture), "add " + file);
+    m_engine.check(picture->put_Width(column.width));
+    m_engine.check(picture->put_Height(height));
+    m_engine.check(m_section->put_Height(m_height));
+}
+
+Ref<ISubreportObject> Designer::addSubreport(std::u16string_view name, Column column)
+{
+    Ref<ISubreportObject> subreport;
+    m_engine.check(m_section->AddSubreportObject(name, column.left, style.top, subreport));
+    for (auto put : {&ISubreportObject::put_LeftLineStyle, &ISubreportObject::put_RightLineStyle,
+             &ISubreportObject::put_TopLineStyle, &ISubreportObject::put_BottomLineStyle})
+        m_engine.check((*subreport.*put)(vxLSNoLine));
+    m_engine.check(subreport->put_Left(column.left));
+    m_engine.check(subreport->put_Width(column.width));
+    m_engine.check(subreport->put_Height(m_height - style.top));
+    m_engine.check(m_section->put_Height(m_height));
+    return subreport;
 }
 
 Ref<IGraphObject> Designer::addChart(

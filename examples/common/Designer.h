@@ -34,23 +34,35 @@ class Designer {
 public:
     Designer(const Engine&, Ref<IReport>);
 
+    IReport& getReport() const { return *m_report; }
+
     void setPage(VXPaperSize, std::int32_t margin);
     void addTable(const std::string& databaseFile, std::u16string_view table); // of an SQLite database
+    void addServerTable(const std::string& odbcConnection, const std::string& password, std::u16string_view table);
+    void link(std::u16string_view fromColumn, std::u16string_view toColumn); // joins their tables
     void addFormula(std::u16string_view name, std::u16string_view text);
-    void addGroup(std::u16string_view column); // of the first table, inside the groups that there are
+    void addParameter(
+        std::u16string_view name, VXFieldValueType, std::u16string_view prompt, const plat::Variant& usual);
+    void select(std::u16string_view formula);
+    void addGroup(std::u16string_view column); // inside the groups that there are
     void sortBy(std::u16string_view column);
 
     // Chooses the section that the next calls fill.
     Ref<ISection> startSection(std::u16string_view code, std::int32_t height, const Style& = {});
     Ref<ISection> appendSection(std::u16string_view area, std::int32_t height, const Style& = {}); // and chooses it
     Ref<IArea> getArea(std::u16string_view code) const;
+    void suppress(std::initializer_list<std::u16string_view> areas) const; // even an empty area takes room
+    void suppressWhen(ISection&, std::u16string_view formula) const;
+    void startPagesAnewAfter(std::u16string_view area) const; // a new page with the number 1, except at the end
     Style style; // of the objects that are added
 
     Ref<IFieldObject> addField(std::u16string_view field, Column);
     Ref<IFieldObject> addSum(std::u16string_view field, Column); // over the section's group, or the whole report
     Ref<IFieldObject> addSpecialField(VXSpecialVarType, Column);
-    Ref<ITextObject> addText(std::u16string_view text, Column);
-    Ref<ITextObject> addText(std::u16string_view text, std::u16string_view fieldBehind, Column);
+    void addHiddenField(std::u16string_view field); // for a formula that only sets variables
+    Ref<ITextObject> addText(std::u16string_view text, Column); // it may contain fields: "Dear {people.name},"
+    void addPicture(const std::string& file, Column, std::int32_t height);
+    Ref<ISubreportObject> addSubreport(std::u16string_view name, Column); // an empty one, without a border
     void addLine(std::int32_t top, std::int32_t left, std::int32_t right, std::int32_t thickness, std::uint32_t colour);
     // A chart of groups shows a summary, "Sum ({@Net}, {sales.region})"; a chart of details sums a field itself.
     Ref<IGraphObject> addChart(
@@ -69,6 +81,8 @@ public:
     void formatDate(IFieldObject&, VXDateOrder, VXMonthType, std::u16string_view separator) const;
 
 private:
+    Ref<IDatabaseTables> getTables() const;
+    Ref<IDatabaseTable> findTableOf(std::u16string_view column) const;
     Ref<IDatabaseFieldDefinition> findColumn(std::u16string_view name) const;
     template <typename Object>
     Ref<Object> place(Ref<Object>, Column);

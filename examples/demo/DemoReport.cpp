@@ -33,9 +33,9 @@ void defineData(Designer& design, const std::string& database)
     design.addTable(database, u"sales");
     design.addFormula(u"Amount", u"Round({sales.quantity} * {sales.price} * (1 - {sales.discount}), 2)");
     design.addFormula(u"Discount", u"if {sales.discount} > 0 then ToText({sales.discount} * 100, 0) + '%'");
-    design.addGroup(u"region");
-    design.addGroup(u"customer");
-    design.sortBy(u"ordered_on");
+    design.addGroup(u"{sales.region}");
+    design.addGroup(u"{sales.customer}");
+    design.sortBy(u"{sales.ordered_on}");
 }
 
 void addCharts(const Engine& engine, Designer& design)
@@ -115,7 +115,7 @@ void designGroups(const Engine& engine, Designer& design)
     auto region =
         design.startSection(u"GF1", points(19), {.size = 9.5, .bold = true, .colour = navy, .top = points(4)});
     engine.check(region->put_BackColor(tint));
-    design.addText(u"Total for ", u"{sales.region}", label);
+    design.addText(u"Total for {sales.region}", label);
     addTotals(design);
 
     design.startSection(u"RF", points(40), {.size = 11, .bold = true, .colour = navy, .top = points(21)});

@@ -26,10 +26,10 @@ void addTotals(Designer& design)
 
 void designReport(const Engine& engine, Designer& design, VXSpecialVarType pageNumber)
 {
-    design.addGroup(u"region");
-    design.addGroup(u"customer");
-    design.sortBy(u"ordered_on");
-    design.sortBy(u"order_id");
+    design.addGroup(u"{sales.region}");
+    design.addGroup(u"{sales.customer}");
+    design.sortBy(u"{sales.ordered_on}");
+    design.sortBy(u"{sales.order_id}");
 
     for (auto unused : {u"RH", u"PF"})
         engine.check(design.startSection(unused, 0)->put_Suppress(true));
@@ -51,10 +51,10 @@ void designReport(const Engine& engine, Designer& design, VXSpecialVarType pageN
     design.formatNumber(*design.addField(u"{sales.amount}", amount), {.decimals = 2});
 
     design.startSection(u"GF2", lineHeight, bold);
-    design.addText(u"Total ", u"{sales.customer}", label);
+    design.addText(u"Total {sales.customer}", label);
     addTotals(design);
     design.startSection(u"GF1", lineHeight, bold);
-    design.addText(u"Total ", u"{sales.region}", label);
+    design.addText(u"Total {sales.region}", label);
     addTotals(design);
     design.startSection(u"RF", lineHeight, bold);
     design.addText(u"Grand total", label);

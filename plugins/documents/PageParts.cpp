@@ -69,14 +69,13 @@ std::string getSafeHyperlink(const Object& object)
             return {};
     }
 
-    constexpr std::string_view digits = "0123456789ABCDEF";
     constexpr std::string_view unsafe = "\"<>\\^`{|}";
     std::string url;
     for (unsigned char c : plat::toUtf8(link)) {
         if (c > ' ' && c < 0x7F && unsafe.find(static_cast<char>(c)) == unsafe.npos)
             url += static_cast<char>(c);
         else
-            url += {'%', digits[c / 16], digits[c % 16]};
+            plat::appendPercentEncoded(url, c);
     }
     return url;
 }
@@ -85,7 +84,7 @@ Twips getHeight(const Line& line)
 {
     constexpr double usualLineSpacing = 1.15;
     Twips measured = line.ascent + line.descent;
-    return measured > 0 ? measured : static_cast<Twips>(getLargestFont(line).size * usualLineSpacing + 0.5);
+    return measured > 0 ? measured : static_cast<Twips>(std::lround(getLargestFont(line).size * usualLineSpacing));
 }
 
 Twips getHeight(const Paragraph& paragraph)

@@ -112,4 +112,14 @@ void DocumentFiles::commit()
     }
 }
 
+std::vector<std::u16string> DocumentFiles::getOtherPaths() const
+{
+    std::vector<std::u16string> paths;
+    for (const std::string& name : m_otherNames) {
+        if (name != m_mainName)
+            paths.push_back(plat::fromUtf8(m_folder + name));
+    }
+    return paths;
+}
+
 bool DocumentFiles::removeEarlier(const std::string& name) const { return unlink((m_folder + name).c_str()) == 0; }

@@ -19,6 +19,7 @@ public:
 
     void append(const std::string& name, std::string_view content);
     void commit();
+    std::vector<std::u16string> getOtherPaths() const; // where commit() puts the files beside the main one
     bool removeEarlier(const std::string& name) const; // beside the main file; false when there is no such file
 
 private:

@@ -26,6 +26,7 @@ private:
     std::string writeNavigatorInOneFile(const pages::Page&) const;
     std::string writeNavigatorOfFile(std::uint32_t number) const;
     void removeEarlierFiles() const;
+    void announceOtherFiles();
 
     const KTString m_title;
     const KTString m_path;
@@ -37,6 +38,10 @@ private:
     std::unordered_map<std::string, std::string> m_pictureNames; // by content
     std::size_t m_rememberedSize = 0;
     std::size_t m_pictureCount = 0;
+
+    std::vector<std::u16string> m_otherPaths;
+    std::vector<QPFOutputFile> m_otherFiles;
+    std::vector<const QPFOutputFile*> m_announcedFiles {&file};
 };
 
 HtmlJob::HtmlJob(const QPFReportRecord& report, const QPFHtmlOptions& options)
@@ -141,9 +146,9 @@ void HtmlJob::addPage(const pages::Page& page)
     std::string text;
     ++m_pageCount;
     if (m_options.separatesPages)
-        text = html::startDocument(m_title, std::string(html::pageStyleSheet) += navigatorOnTop);
+        text = html::startDocument(m_title, html::writeStyleSheet(page) += navigatorOnTop);
     else if (m_pageCount == 1)
-        text = html::startDocument(m_title, html::pageStyleSheet);
+        text = html::startDocument(m_title, html::writeStyleSheet(page));
     if (!m_options.separatesPages) {
         text += "<div id=\"page-" + std::to_string(page.number) + "\"></div>\n";
         text += page.isLastPage ? "<div id=\"last-page\"></div>\n" : "";
@@ -167,6 +172,18 @@ void HtmlJob::removeEarlierFiles() const
         ++number;
 }
 
+// A destination that passes the document on, such as mail, needs its pictures and further pages too.
+void HtmlJob::announceOtherFiles()
+{
+    m_otherPaths = m_files->getOtherPaths();
+    m_otherFiles.resize(std::min<std::size_t>(m_otherPaths.size(), UINT16_MAX - 1));
+    for (std::size_t i = 0; i < m_otherFiles.size(); ++i) {
+        m_otherFiles[i] = {.isNamed = 1, .name = m_otherPaths[i].c_str()};
+        m_announcedFiles.push_back(&m_otherFiles[i]);
+    }
+    fileList.files = {static_cast<std::uint16_t>(m_announcedFiles.size()), m_announcedFiles.data()};
+}
+
 void HtmlJob::end()
 {
     for (std::uint32_t number = 1; number <= (m_options.separatesPages ? m_pageCount : 1); ++number) {
@@ -177,6 +194,7 @@ void HtmlJob::end()
     if (m_files) {
         m_files->commit();
         removeEarlierFiles();
+        announceOtherFiles();
     }
 }
 

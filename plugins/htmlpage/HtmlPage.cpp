@@ -9,7 +9,7 @@ using namespace pages;
 namespace html {
 
 // The order of drawing is: backgrounds of sections, lines and boxes, objects.
-const std::string_view pageStyleSheet = R"(body{margin:0;background:#e4e6e9}
+static constexpr std::string_view pageStyleSheet = R"(body{margin:0;background:#e4e6e9}
 .report-page{position:relative;z-index:0;margin:12px auto;overflow:hidden;background:#fff;box-shadow:0 1px 4px #0006;
 print-color-adjust:exact;-webkit-print-color-adjust:exact}
 .report-page :is(div,a,p,img){position:absolute;margin:0;box-sizing:border-box}
@@ -23,7 +23,6 @@ background:#f6f7f8;font:14px sans-serif}
 .report-navigator span{color:#888}
 @media print{body{background:none}.report-navigator{display:none}
 .report-page{margin:0;box-shadow:none;break-inside:avoid}.report-page~.report-page{break-before:page}}
-@page{margin:0}
 )";
 
 namespace {
@@ -359,16 +358,28 @@ void PageWriter::addObject(const Object& object, const TwipRect& parent, std::st
 
 } // namespace
 
-std::string writePage(const Page& page, const PageAddresses& addresses)
+static TwipRect getPaper(const Page& page)
 {
     const TwipRect& margins = page.margins;
-    TwipRect paper {-margins.left, -margins.top, page.size.width + margins.right, page.size.height + margins.bottom};
+    return {-margins.left, -margins.top, page.size.width + margins.right, page.size.height + margins.bottom};
+}
+
+std::string writePage(const Page& page, const PageAddresses& addresses)
+{
+    const TwipRect paper = getPaper(page);
     PageWriter writer(addresses);
     writer.result = "<div class=\"report-page\""
         + attribute("style", "width:" + pixels(toPixels(paper.width())) + ";height:" + pixels(toPixels(paper.height())))
         + ">\n";
     writer.addContent(page, paper, {});
     return std::move(writer.result) + "</div>\n";
+}
+
+std::string writeStyleSheet(const Page& page)
+{
+    const TwipRect paper = getPaper(page);
+    return std::string(pageStyleSheet) + "@page{margin:0;size:" + pixels(toPixels(paper.width())) + " "
+        + pixels(toPixels(paper.height())) + "}\n";
 }
 
 std::string embedPicture(const PictureFile& file)

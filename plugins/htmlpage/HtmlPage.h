@@ -13,7 +13,7 @@ struct PageAddresses {
     std::function<std::string(const pages::Object&)> ofHyperlink;
     std::function<std::string(const pages::Section&)> ofGroup; // asked for group headers and footers
     std::function<std::string(const pages::Object&)> ofSubreport;
-    // Of the page itself, with a query. A click on a chart or map adds its point as the parameters x and y.
+    // The page's own address, with a query. A click on a chart or map adds its point as the parameters x and y.
     std::string ofPoints;
     Twips offsetOfPoints = 0; // where the page begins, if it is a part of a wide one
 };
@@ -31,6 +31,7 @@ struct Navigator {
 };
 std::string writeNavigator(const Navigator&, std::string_view furtherControls = {});
 
-extern const std::string_view pageStyleSheet; // for pages and navigators
+// The style sheet for pages and navigators. It makes a browser print on the paper of this page.
+std::string writeStyleSheet(const pages::Page&);
 
 } // namespace html

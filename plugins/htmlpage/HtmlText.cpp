@@ -39,13 +39,12 @@ std::string link(std::string_view address, std::string_view content, std::string
 
 std::string encodeForUrl(std::string_view text)
 {
-    constexpr std::string_view digits = "0123456789ABCDEF";
     std::string result;
     for (unsigned char c : text) {
         if ((c < 0x80 && std::isalnum(c)) || c == '-' || c == '.' || c == '_' || c == '~')
             result += static_cast<char>(c);
         else
-            result += {'%', digits[c / 16], digits[c % 16]};
+            plat::appendPercentEncoded(result, c);
     }
     return result;
 }

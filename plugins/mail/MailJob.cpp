@@ -25,7 +25,7 @@ void checkAddress(std::string_view address)
         throw PluginError {u"This is no mail address: " + plat::fromUtf8(address)};
 }
 
-// Of "Name <address>" only the address counts.
+// Of an entry "Name <address>", only the address is kept.
 Addresses splitAddresses(const char16_t* list)
 {
     Addresses addresses;
@@ -152,9 +152,10 @@ void sendMail(const Mail& mail, const QPDJobRecord& job, const QPDExportRecord& 
     message.addPart("Content-Type: text/plain; charset=UTF-8\n");
     message.addEncoded(textOf(mail.message));
     for (std::uint16_t i = 0; i < exported.paths.count; ++i) {
-        const QPDOutputFileRecord& file = *job.files.elements[i];
+        const bool isNamed = i >= job.files.count || job.files.elements[i]->isNamed;
         const plat::PathParts path = plat::splitPath(exported.paths.elements[i]);
-        message.attach(exported.paths.elements[i], file.isNamed ? path.name + path.extension : file.suggestedName);
+        message.attach(
+            exported.paths.elements[i], isNamed ? path.name + path.extension : job.files.elements[i]->suggestedName);
     }
     message.finish();
 

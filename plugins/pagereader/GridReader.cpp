@@ -9,12 +9,11 @@ namespace {
 class GridReader {
 public:
     GridReader(RecordReader& reader, const SharedTables& tables, std::span<const DesignedObject> designedObjects,
-        TwipPoint origin, std::vector<Object>& labels)
+        TwipPoint origin)
         : m_reader(reader)
         , m_tables(tables)
         , m_designedObjects(designedObjects)
         , m_origin(origin)
-        , m_labels(labels)
     {
     }
 
@@ -34,11 +33,9 @@ private:
     const SharedTables& m_tables;
     std::span<const DesignedObject> m_designedObjects;
     const TwipPoint m_origin;
-    std::vector<Object>& m_labels;
     std::vector<Strip> m_rows;
     std::vector<Strip> m_columns;
     bool m_isInHeading = false;
-    bool m_isInLabels = false; // they come last
     Grid m_grid;
 };
 
@@ -69,9 +66,6 @@ KTCode GridReader::readRecord(PageRecordType type)
     case gridLines:
     case gridConstantText:
         return readInnerObject(type);
-    case formattedOlapLabels:
-        m_isInLabels = true;
-        return success;
     case gridLine:
         return readLine();
     default:
@@ -134,10 +128,6 @@ Grid::Cell* GridReader::findCell(PageGridPlace place, const TwipRect& object)
 KTCode GridReader::readInnerObject(PageRecordType type)
 {
     ReadObject read = TRY(readObject(m_reader, type, m_tables, m_designedObjects, m_origin));
-    if (m_isInLabels) {
-        m_labels.push_back(std::move(read.object));
-        return success;
-    }
     Grid::Cell* cell = findCell(read.place, read.object.rect);
     if (!cell)
         return storeDamageError();
@@ -162,10 +152,23 @@ KTCode GridReader::readLine()
 
 } // namespace
 
-KTResult<std::shared_ptr<const Grid>> readGrid(RecordReader& reader, const SharedTables& tables,
-    std::span<const DesignedObject> designedObjects, TwipPoint origin, std::vector<Object>& labels)
+KTResult<std::shared_ptr<const Grid>> readGrid(
+    RecordReader& reader, const SharedTables& tables, std::span<const DesignedObject> designedObjects, TwipPoint origin)
 {
-    return GridReader(reader, tables, designedObjects, origin, labels).read();
+    return GridReader(reader, tables, designedObjects, origin).read();
+}
+
+KTCode readOlapLabels(RecordReader& reader, const SharedTables& tables, std::span<const DesignedObject> designedObjects,
+    TwipPoint origin, std::vector<Object>& objects)
+{
+    using enum PageRecordType;
+    if (objects.empty() || objects.back().kind != Object::Kind::grid)
+        return storeDamageError();
+    for (PageRecordType type; (type = TRY(reader.next())) != endOfFormattedOlapLabels;) {
+        if (type == gridValue || type == gridLines || type == gridConstantText)
+            objects.insert(objects.end() - 1, TRY(readObject(reader, type, tables, designedObjects, origin)).object);
+    }
+    return success;
 }
 
 } // namespace pages

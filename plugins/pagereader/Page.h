@@ -158,6 +158,14 @@ struct Paragraph {
     bool isRightToLeft = false;
     std::vector<TabStop> tabStops;
     std::vector<Line> lines; // those on this page
+
+    // The alignment as it is seen: a right-to-left paragraph swaps left and right.
+    VXAlignment getShownAlignment() const
+    {
+        if (!isRightToLeft)
+            return alignment;
+        return alignment == vxLeftAlign ? vxRightAlign : alignment == vxRightAlign ? vxLeftAlign : alignment;
+    }
 };
 
 // The lines that an object shows on this page. Its box is the object's content rectangle, turned by the rotation.

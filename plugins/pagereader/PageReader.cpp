@@ -209,11 +209,14 @@ KTCode PageReader::readObjects(Content& content)
     for (PageRecordType type; (type = TRY(m_reader.next())) != PageRecordType::endOfFormattedSection;) {
         if (!PageObjectRecord::findLayout(type))
             continue;
-        ReadObject read =
-            TRY(readObject(m_reader, type, m_tables, m_designedObjects, {section.rect.left, section.rect.top}));
+        const TwipPoint origin {section.rect.left, section.rect.top};
+        if (type == PageRecordType::formattedOlapLabels) {
+            TRY(readOlapLabels(m_reader, m_tables, m_designedObjects, origin, section.objects));
+            continue;
+        }
+        ReadObject read = TRY(readObject(m_reader, type, m_tables, m_designedObjects, origin));
         if (read.object.kind == Object::Kind::grid)
-            read.object.grid = TRY(readGrid(
-                m_reader, m_tables, m_designedObjects, {section.rect.left, section.rect.top}, section.objects));
+            read.object.grid = TRY(readGrid(m_reader, m_tables, m_designedObjects, origin));
         const ObjectPlace place {&content, content.sections.size() - 1, section.objects.size()};
         if (read.object.kind == Object::Kind::picture)
             m_pictures.emplace(PictureKey {m_ordinal, read.pictureIndex}, place);

@@ -121,7 +121,7 @@ void appendUtf8(std::string& out, std::u16string_view text)
             continue;
         }
         // Conversions of up to two units fit a string without an allocation.
-        const bool isPair = (unit & 0xFC00) == 0xD800 && i + 1 < text.size();
+        const bool isPair = plat::isHighSurrogate(unit) && i + 1 < text.size();
         out += plat::toUtf8(text.substr(i, isPair ? 2 : 1));
         i += isPair;
     }

@@ -186,10 +186,11 @@ void RecordJob::appendShown(std::string& text, const QPFTextRecord& designed) co
 }
 
 void RecordJob::appendValue(
-    std::string& text, const QPFFieldReferenceRecord& field, const FieldValue& value, ValueStyle style) const
+    std::string& text, const QPFObjectRecord& object, const FieldValue& value, ValueStyle style) const
 {
+    const QPFFieldReferenceRecord& field = *object.field;
     const QPFStringFormatRecord* string = field.format->string;
-    if (style.formats(value.type)
+    if (style.formats(value.type) || (isText(value.type) && object.format->displayString.formula)
         || (string && (string->textInterpretation.value || string->textInterpretation.formula)))
         appendShown(text, field, value);
     else

@@ -47,8 +47,8 @@ protected:
     // Appends what a field or a text object shows, in UTF-8. Returns how a field is aligned.
     QPFAlignment appendShown(std::string&, const QPFFieldReferenceRecord&, const FieldValue&) const;
     void appendShown(std::string&, const QPFTextRecord&) const;
-    // Appends a value in the given style. A string loses its markup.
-    void appendValue(std::string&, const QPFFieldReferenceRecord&, const FieldValue&, ValueStyle) const;
+    // Appends a field object's value in the given style. A string loses its markup, and gives way to a display string.
+    void appendValue(std::string&, const QPFObjectRecord&, const FieldValue&, ValueStyle) const;
     // Returns the entries of a grid with their texts: as the report shows them, or in the given style. Their values are
     // valid until the next grid is read.
     GridLines readGrid(const QPFObjectRecord&, std::optional<ValueStyle> = {}) const;

@@ -26,7 +26,7 @@ void RecordJob::readGridEntry(GridEntry& entry, std::optional<ValueStyle> style)
     if (object.kind != QPFObjectKind::field)
         entry.value.appendPlain(entry.text);
     else if (style)
-        appendValue(entry.text, *object.field, entry.value, *style);
+        appendValue(entry.text, object, entry.value, *style);
     else
         entry.alignment = appendShown(entry.text, *object.field, entry.value);
 }

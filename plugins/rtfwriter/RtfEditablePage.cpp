@@ -205,8 +205,8 @@ void Flow::addObject(const Item& item)
     }
     for (const Paragraph& paragraph : object.text.paragraphs) {
         // A single line is limited only at the side to which it is aligned, so that it has room to grow.
-        bool isOpenAtLeft = item.isOneLine() && paragraph.alignment == vxRightAlign;
-        bool isOpenAtRight = item.isOneLine() && paragraph.alignment == vxLeftAlign;
+        bool isOpenAtLeft = item.isOneLine() && paragraph.getShownAlignment() == vxRightAlign;
+        bool isOpenAtRight = item.isOneLine() && paragraph.getShownAlignment() == vxLeftAlign;
         startParagraph(item, getHeight(paragraph));
         m_text += writeAlignment(paragraph)
             + writeIndents(paragraph, isOpenAtLeft ? 0 : left, isOpenAtRight ? 0 : right) + " "
@@ -224,10 +224,10 @@ void Flow::addTabbedLine(const std::vector<Items>& columns)
         const Paragraph& paragraph = item.object->text.paragraphs[0];
         Twips left = item.rect.left - m_area.left + paragraph.leftIndent + paragraph.firstLineIndent;
         Twips right = std::min(item.rect.right, m_area.right) - m_area.left - paragraph.rightIndent;
-        std::string stop = paragraph.alignment == vxRightAlign ? "\\tqr" + word("tx", right)
-            : paragraph.alignment == vxHorCenterAlign          ? "\\tqc" + word("tx", (left + right) / 2)
-            : text.empty()                                     ? word("li", left)
-                                                               : word("tx", left);
+        std::string stop = paragraph.getShownAlignment() == vxRightAlign ? "\\tqr" + word("tx", right)
+            : paragraph.alignment == vxHorCenterAlign                    ? "\\tqc" + word("tx", (left + right) / 2)
+            : text.empty()                                               ? word("li", left)
+                                                                         : word("tx", left);
         text += stop.starts_with("\\li") ? "" : "\\tab ";
         text += linkTo(*item.object, m_tables.writeRuns(paragraph, Tables::LineBreaks::kept));
         stops += stop;

@@ -203,7 +203,7 @@ std::string ExactPage::writeText(const Object& object, const std::string& paragr
     constexpr Twips overhang = 60;
     std::string result;
     for (const Paragraph& paragraph : object.text.paragraphs) {
-        VXAlignment alignment = paragraph.alignment;
+        VXAlignment alignment = paragraph.getShownAlignment();
         Twips left = alignment == vxRightAlign || alignment == vxHorCenterAlign ? -overhang : 0;
         Twips right = alignment == vxLeftAlign || alignment == vxHorCenterAlign ? -overhang : 0;
         result += paragraphStart + writeAlignment(paragraph) + writeIndents(paragraph, left, right);

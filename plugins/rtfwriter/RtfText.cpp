@@ -54,7 +54,7 @@ std::string writeAlignment(const Paragraph& paragraph)
         return direction + "\\qc";
     if (paragraph.alignment == vxJustified)
         return direction + "\\qj";
-    return direction + (paragraph.alignment == vxRightAlign ? "\\qr" : "\\ql");
+    return direction + (paragraph.getShownAlignment() == vxRightAlign ? "\\qr" : "\\ql");
 }
 
 std::string writeIndents(const Paragraph& paragraph, Twips left, Twips right)
@@ -101,10 +101,18 @@ std::string Tables::writeRun(const Run& run, std::u16string_view text)
     if (text.empty())
         return {};
     const Font& font = *run.font;
-    return "{" + std::string(run.isRightToLeft ? "\\rtlch" : "") + word("f", numberOf(font))
-        + word("fs", toHalfPoints(font.size)) + word("cf", numberOf(font.colour)) + (font.isBold ? "\\b" : "")
-        + (font.isItalic ? "\\i" : "") + (font.isUnderlined ? "\\ul" : "") + (font.isStruckOut ? "\\strike" : "") + " "
-        + escape(text) + "}";
+    std::string look = word("f", numberOf(font)) + word("fs", toHalfPoints(font.size)) + (font.isBold ? "\\b" : "")
+        + (font.isItalic ? "\\i" : "");
+
+    // Hebrew and the scripts after it take the "associated" font. The direction that is named last is the run's.
+    constexpr char16_t firstHebrew = 0x0590;
+    if (run.isRightToLeft || std::ranges::max(text) >= firstHebrew) {
+        const std::string associated = "\\rtlch" + word("af", numberOf(font)) + word("afs", toHalfPoints(font.size))
+            + (font.isBold ? "\\ab" : "") + (font.isItalic ? "\\ai" : "");
+        look = run.isRightToLeft ? "\\ltrch" + look + associated : associated + "\\ltrch" + look;
+    }
+    return "{" + word("cf", numberOf(font.colour)) + (font.isUnderlined ? "\\ul" : "")
+        + (font.isStruckOut ? "\\strike" : "") + look + " " + escape(text) + "}";
 }
 
 std::string Tables::writeFont(const Line& line)

@@ -82,7 +82,7 @@ private:
             isString = true;
         } else {
             const FieldValue value = readField(*object.field);
-            appendValue(m_text, *object.field, value, m_style);
+            appendValue(m_text, object, value, m_style);
             isString = value.bytes && isText(value.type);
         }
         writeText(isString);

@@ -163,7 +163,7 @@ std::string writeViewerPage(const Page& page, const EXPageRequest& request, cons
     if (options.drillDownLinks.kind == EXLinkTarget::Kind::frameSet)
         return writeFrames(page, viewer);
     std::string toolbar = writeToolbar(page, viewer);
-    return html::startDocument(getTitle(page), html::pageStyleSheet) + (options.hasToolbarAtTop ? toolbar : "")
+    return html::startDocument(getTitle(page), html::writeStyleSheet(page)) + (options.hasToolbarAtTop ? toolbar : "")
         + html::writePage(page, getAddresses(page, viewer)) + (options.hasToolbarAtBottom ? toolbar : "")
         + std::string(html::endOfDocument);
 }

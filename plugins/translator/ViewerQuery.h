@@ -5,7 +5,7 @@
 #include <string>
 
 // Every link and form of the translator is the host's base URL with some of these parameters added. docs/viewer.md
-// says what the host answers.
+// says what the host must send back.
 struct ViewerQuery {
     enum class Part { page, tree, frames };
     static constexpr std::uint32_t lastPage = UINT32_MAX;

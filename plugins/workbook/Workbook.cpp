@@ -98,12 +98,10 @@ Bytes writePageSetup(const Setup& setup)
     return out.record(pageSetup, body.real(0).real(0).u16(1));
 }
 
-bool isHighSurrogate(char16_t unit) { return (unit & 0xFC00) == 0xD800; }
-
 // Returns as much of the text as fits, without half a character.
 std::u16string_view cut(std::u16string_view text, std::size_t length)
 {
-    return text.size() <= length ? text : text.substr(0, length - isHighSurrogate(text[length - 1]));
+    return text.size() <= length ? text : text.substr(0, length - plat::isHighSurrogate(text[length - 1]));
 }
 
 } // namespace

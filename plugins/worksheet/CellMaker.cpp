@@ -161,7 +161,7 @@ void CellMaker::putLook(xls::Cell& cell, const Object& object)
             font.isUnderlined, font.isStruckOut, font.colour});
     }
     cell.style.font = entry->second;
-    cell.style.alignment = toAlignment(paragraphs[0].alignment);
+    cell.style.alignment = toAlignment(paragraphs[0].getShownAlignment());
     if (isTurned(object))
         cell.style.rotation = object.rotation == 90 ? xls::Style::Rotation::upwards : xls::Style::Rotation::downwards;
     const Twips room = isTurned(object) ? object.contentRect.width() : object.contentRect.height();

@@ -35,7 +35,7 @@ std::string toName(const char16_t* given)
     auto isLetter = [](char16_t c) { return plat::isLetter(c) && (c < 0x80 || c >= firstWideLetter); };
     std::u16string name = given;
     std::ranges::replace_if(
-        name, [&](char16_t c) { return !isLetter(c) && !(c >= u'0' && c <= u'9') && c != u'-' && c != u'.'; }, u'_');
+        name, [&](char16_t c) { return !isLetter(c) && !plat::isAsciiDigit(c) && c != u'-' && c != u'.'; }, u'_');
     const bool beginsWell = (isLetter(name[0]) || name[0] == u'_') && name != u"xmlns";
     return (beginsWell ? "" : "_") + plat::toUtf8(name);
 }
@@ -99,6 +99,7 @@ private:
             const std::string text = makeSchema();
             check(schema.begin(m_schemaPath), m_schemaPath);
             check(schema.file.write(text.data(), text.size()), m_schemaPath);
+            check(m_document.file.flush(), file.name); // A full disk may show only here.
             check(schema.commit(), m_schemaPath);
         }
         if (file.isNamed) {
@@ -213,7 +214,7 @@ private:
         if (!attribute.object)
             value = toUtf8(attribute.text);
         else if (attribute.object->kind == QPFObjectKind::field)
-            appendValue(value, *attribute.object->field, readField(*attribute.object->field), {});
+            appendValue(value, *attribute.object, readField(*attribute.object->field), {});
         else if (attribute.object->kind == QPFObjectKind::text)
             appendShown(value, *attribute.object->text);
         return value;

@@ -131,7 +131,7 @@ private:
         }
     }
 
-    // The palette goes by either the rows or the columns. A colour of the other kind is given to each of its values.
+    // The palette follows either the rows or the columns. A colour of the other kind is given to each of its values.
     void setHeaderColours(GridAxis axis)
     {
         const bool isRows = axis == GridAxis::rows;

@@ -6,7 +6,7 @@
 #include "messages/chartdefinition.h"
 #include "messages/chartengine.h"
 #include "print/valuegrid/DSValueGrids.h"
-#include "reportdef/containers/RDReportDocument.h"
+#include "reportdef/containers/document/RDReportDocument.h"
 
 #include <cassert>
 

@@ -106,7 +106,7 @@ void applySizes(ChartGraph& graph, const RDChartOptions& options)
         graph.set(isVertical, options.direction);
     if (type.isAxisChart() && type.isRiser())
         graph.set(barGap, 100 - options.barWidthValue);
-    if (const double margin = options.pieSizeValue / 2; type.isPie())
+    if (const double margin = std::floor(options.pieSizeValue / 2.0); type.isPie())
         graph.setNumbers(pieMargins, {margin, margin, margin, margin});
     if (const auto layout = static_cast<std::size_t>(options.legendLayout);
         type.isPieOrFunnel() && layout < std::size(legendLayouts))

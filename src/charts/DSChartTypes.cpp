@@ -230,7 +230,7 @@ DSChartType DSChartInterface::getChartType() const
         type.minor = ChartType::proportionalRings;
     // A second value axis doesn't change the subtype of a chart with a numeric group axis.
     if (type.isFlat() && (variant == TypeVariant::numeric || variant == TypeVariant::dates)
-        && (type.minor == 1 || type.minor == 3))
+        && (type.minor == ChartType::dualAbsolute || type.minor == ChartType::splitAbsolute))
         type.minor = ChartType::absolute;
 
     for (const TypeRow& row : getTypeRows()) {

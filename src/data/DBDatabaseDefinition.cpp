@@ -2,20 +2,21 @@
 #include "data/DBDatabaseDefinition.h"
 
 #include "data/DBErrors.h"
-#include "data/DBSmartLink.h"
-#include "data/DBStructureChange.h"
-#include "data/DBThreadState.h"
+#include "data/connections/DBThreadState.h"
+#include "data/tables/DBSmartLink.h"
+#include "data/tables/DBStructureChange.h"
 #include "ktlib/base/KTError.h"
 #include "messages/database.h"
 #include "platform/files/Path.h"
+#include "platform/files/Text.h"
 #include "query/QEQuery.h"
-#include "query/QESessionFile.h"
-#include "reportdef/containers/RDReportDefinition.h"
-#include "reportdef/containers/RDReportDocument.h"
-#include "reportdef/fieldmgr/DSPromptingVarValue.h"
+#include "query/stored/QESessionFile.h"
+#include "reportdef/containers/definition/RDReportDefinition.h"
+#include "reportdef/containers/document/RDReportDocument.h"
 #include "reportdef/fieldmgr/RDDatabaseFieldDefinition.h"
 #include "reportdef/fieldmgr/RDFieldManager.h"
-#include "reportdef/fieldmgr/RDPromptingVarFieldDefinition.h"
+#include "reportdef/fieldmgr/parameters/DSPromptingVarValue.h"
+#include "reportdef/fieldmgr/parameters/RDPromptingVarFieldDefinition.h"
 #include "reportdef/report/RDMakers.h"
 
 const KTRuntimeClass DBDatabaseDefinition::runtimeClass {"DBDatabaseDefinition", sizeof(DBDatabaseDefinition),
@@ -81,16 +82,10 @@ std::int32_t DBDatabaseDefinition::findTableIndex(const DBDatabaseTable& table) 
     return found == m_tables.end() ? -1 : static_cast<std::int32_t>(found - m_tables.begin());
 }
 
-static KTString trimmed(KTString text)
-{
-    text.trim();
-    return text;
-}
-
 DBDatabaseTable* DBDatabaseDefinition::findTable(const KTString& name) const
 {
-    auto isMeant = [wanted = trimmed(name)](const auto& table) {
-        return table && !wanted.isEmpty() && trimmed(table->getName()).equalsNoCase(wanted);
+    auto isMeant = [wanted = KTString(plat::trim(name))](const auto& table) {
+        return table && !wanted.isEmpty() && wanted.equalsNoCase(plat::trim(table->getName()));
     };
     if (auto found = std::ranges::find_if(m_tables, isMeant); found != m_tables.end())
         return found->get();
@@ -118,7 +113,7 @@ KTCode DBDatabaseDefinition::renameTable(const KTString& oldName, const KTString
         return success;
     DBDatabaseTable* table = TRY(requireTable(oldName));
     DBStructureChange change;
-    TRY(change.rename(*table, trimmed(newName)));
+    TRY(change.rename(*table, KTString(plat::trim(newName))));
     return change.commit();
 }
 

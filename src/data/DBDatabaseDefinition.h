@@ -1,10 +1,10 @@
 #pragma once
 
-#include "data/DBParameterInfo.h"
-#include "data/DBTableLink.h"
+#include "data/parameters/DBParameterInfo.h"
+#include "data/tables/DBTableLink.h"
 #include "ktlib/automation/KTObjectWithProxy.h"
-#include "query/QECancellation.h"
 #include "query/QERoot.h"
+#include "query/run/QECancellation.h"
 #include "reportdef/containers/RDUpperLayers.h"
 
 struct PreQEFileReference;

@@ -1,13 +1,13 @@
 // The report's connections: logging on, and what they can do.
 #include "data/DBDatabaseDefinition.h"
-#include "data/DBDatabaseQuery.h"
 #include "data/DBErrors.h"
-#include "data/DBLogOn.h"
+#include "data/connections/DBLogOn.h"
+#include "data/reading/DBDatabaseQuery.h"
 #include "ktlib/base/KTError.h"
 #include "ktlib/module/DiagnosticLogger.h"
 #include "messages/database.h"
 #include "messages/ktlib.h"
-#include "query/QEQueryDefinition.h"
+#include "query/stored/QEQueryDefinition.h"
 
 static void addOnce(std::vector<DBConnectionInfo>& connections, QEConnectionInfo& connection)
 {

@@ -1,14 +1,14 @@
 // The database of a report from before the query engine.
 #include "data/DBDatabaseDefinition.h"
-#include "data/DBOlderQuery.h"
-#include "data/DBOlderTables.h"
+#include "data/conversion/DBOlderQuery.h"
+#include "data/conversion/DBOlderTables.h"
 #include "ktlib/base/KTError.h"
 #include "ktlib/files/KTFile.h"
 #include "main/OptionGroups.h"
 #include "messages/database.h"
 #include "platform/com/SafeArray.h"
-#include "reportdef/containers/RDReportDefinition.h"
-#include "reportdef/containers/RDReportDocument.h"
+#include "reportdef/containers/definition/RDReportDefinition.h"
+#include "reportdef/containers/document/RDReportDocument.h"
 
 KTResult<std::unique_ptr<RDDatabase>> createDatabaseDefinitionFromTLV(RDReportDefinition& owner, TLVDescriptor& stream)
 {

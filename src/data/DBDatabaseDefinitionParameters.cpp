@@ -1,11 +1,11 @@
 // The parameters of commands and stored procedures, and the report's parameter fields for them.
 #include "data/DBDatabaseDefinition.h"
 #include "data/DBErrors.h"
-#include "data/DBStructureChange.h"
-#include "reportdef/containers/RDReportDefinition.h"
-#include "reportdef/fieldmgr/DSPromptingVarValue.h"
+#include "data/tables/DBStructureChange.h"
+#include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/fieldmgr/RDFieldManager.h"
-#include "reportdef/fieldmgr/RDPromptingVarFieldDefinition.h"
+#include "reportdef/fieldmgr/parameters/DSPromptingVarValue.h"
+#include "reportdef/fieldmgr/parameters/RDPromptingVarFieldDefinition.h"
 
 std::vector<QEParameter*> DBDatabaseDefinition::findTableParameters(const KTString& name) const
 {

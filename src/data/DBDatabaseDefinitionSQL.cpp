@@ -1,12 +1,12 @@
 // The query engine's objects for the report's fields, and SQL that the report's author wrote.
 #include "data/DBDatabaseDefinition.h"
 #include "data/DBErrors.h"
-#include "data/DBSQLStatement.h"
+#include "data/reading/DBSQLStatement.h"
 #include "ktlib/base/KTError.h"
 #include "messages/database.h"
 #include "messages/ktlib.h"
-#include "reportdef/fieldmgr/RDSQLExpressionFieldDefinition.h"
-#include "reportdef/fieldmgr/RDSummaryFieldDefinition.h"
+#include "reportdef/fieldmgr/formulas/RDSQLExpressionFieldDefinition.h"
+#include "reportdef/fieldmgr/totals/RDSummaryFieldDefinition.h"
 
 KTResult<QERef<QESQLExpression>> DBDatabaseDefinition::makeSQLExpression(
     const KTString& name, const KTString& text, std::span<RDDatabaseFieldDefinition* const> fields) const

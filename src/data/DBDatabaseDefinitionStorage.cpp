@@ -1,8 +1,8 @@
 // The query engine writes connections, tables and links into a stream of their own and gives each object an id. The
 // definition's record and the report's database fields store those ids.
 #include "data/DBDatabaseDefinition.h"
-#include "data/DBDebugFile.h"
 #include "data/DBErrors.h"
+#include "data/reading/DBDebugFile.h"
 #include "ktlib/archive/KTArchive.h"
 #include "ktlib/archive/KTRecordLayout.h"
 #include "ktlib/archive/RecordType.h"
@@ -13,8 +13,8 @@
 #include "messages/ktlib.h"
 #include "platform/files/Access.h"
 #include "platform/locale/CodePages.h"
-#include "query/QESessionFile.h"
-#include "reportdef/fieldmgr/DSPromptingVarValue.h"
+#include "query/stored/QESessionFile.h"
+#include "reportdef/fieldmgr/parameters/DSPromptingVarValue.h"
 
 static const KTString sessionStream = u"QESession";
 

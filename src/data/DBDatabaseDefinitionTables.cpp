@@ -1,18 +1,20 @@
 // Adding tables and moving them to other locations.
 #include "data/DBDatabaseDefinition.h"
 #include "data/DBErrors.h"
-#include "data/DBLogOn.h"
-#include "data/DBParameterPrompting.h"
-#include "data/DBStructureChange.h"
+#include "data/connections/DBLogOn.h"
+#include "data/conversion/DBOlderQuery.h"
+#include "data/parameters/DBParameterPrompting.h"
+#include "data/tables/DBStructureChange.h"
 #include "ktlib/base/KTError.h"
+#include "ktlib/files/KTFile.h"
 #include "main/OptionGroups.h"
 #include "messages/database.h"
 #include "messages/ktlib.h"
 #include "platform/files/Settings.h"
 #include "platform/system/UserInterface.h"
 #include "query/QEAliasNames.h"
-#include "query/QEQueryDefinition.h"
-#include "reportdef/containers/RDReportDefinition.h"
+#include "query/stored/QEQueryDefinition.h"
+#include "reportdef/containers/definition/RDReportDefinition.h"
 
 // Reads the columns of a table that doesn't belong to the definition yet.
 static KTCode verifyNewTable(
@@ -258,6 +260,24 @@ KTCode DBDatabaseDefinition::relocateTable(const KTString& tableName, const KTSt
     return change.commit();
 }
 
+// Gives a query connection the query of the file that it names, if it names one.
+static KTCode readQueryFile(const DBConnectionInfo& connection)
+{
+    KTString path = connection.getAttributeValue(db::dataFile);
+    if (path.isEmpty())
+        path = connection.getAttributeValue(db::queryFile);
+    else // it would be taken for the database that the query reads
+        (void)connection.getLogonProperties().remove(db::dataFile);
+    if (path.isEmpty())
+        return success;
+    if (!KTFile::Exists(path))
+        return KTRStoreError(codes::fileNotFound);
+    const QEQueryDefinition query = TRY(makeQueryDefinitionFromFile(path, connection.getConnection().getRoot()));
+    TRY(connection.setUpQueryConnection(query, path));
+    connection.setAttributeValue(db::useSavedProperties, false);
+    return success;
+}
+
 KTCode DBDatabaseDefinition::setTableLocationWithConnectionString(
     const KTString& tableName, const KTString& location, const KTString& connectBuffer, const KTString& driver)
 {
@@ -267,6 +287,8 @@ KTCode DBDatabaseDefinition::setTableLocationWithConnectionString(
     DBConnectionInfo connection = makeConnectionInfo();
     connection.setConnectBuffer(connectBuffer);
     connection.setDllName(driver.isEmpty() ? table->getDllName() : driver);
+    if (connection.usesDriver(db::queryDriver))
+        TRY(readQueryFile(connection));
     return relocateTable(tableName, location, connection);
 }
 

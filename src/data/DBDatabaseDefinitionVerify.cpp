@@ -1,14 +1,14 @@
 // Comparing the report's tables with the database.
 #include "data/DBDatabaseDefinition.h"
 #include "data/DBErrors.h"
-#include "data/DBStructureChange.h"
+#include "data/tables/DBStructureChange.h"
 #include "ktlib/base/KTError.h"
 #include "ktlib/module/DiagnosticLogger.h"
 #include "ktlib/module/KTAlert.h"
 #include "messages/database.h"
-#include "reportdef/containers/RDReportDefinition.h"
-#include "reportdef/fieldmgr/DSPromptingVarValue.h"
-#include "reportdef/fieldmgr/RDPromptingVarFieldDefinition.h"
+#include "reportdef/containers/definition/RDReportDefinition.h"
+#include "reportdef/fieldmgr/parameters/DSPromptingVarValue.h"
+#include "reportdef/fieldmgr/parameters/RDPromptingVarFieldDefinition.h"
 
 static bool isVerifiedBeforePrinting(const DBDatabaseTable& table)
 {

@@ -2,7 +2,7 @@
 
 #include "data/DBDatabaseDefinition.h"
 #include "data/DBErrors.h"
-#include "data/DBLogOn.h"
+#include "data/connections/DBLogOn.h"
 #include "ktlib/base/KTError.h"
 #include "messages/ktlib.h"
 #include "query/QERoot.h"

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "data/DBFieldMapping.h"
+#include "data/tables/DBFieldMapping.h"
 #include "platform/system/UserInterface.h"
 
 // The questions that the database layer puts to a person.

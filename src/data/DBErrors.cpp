@@ -13,10 +13,11 @@ struct ResultRange {
     bool countsUp = false; // each further result has the next code
 };
 
+// Most of these results come only from outside drivers and data layers; QECode.h names those that ours return.
 constexpr ResultRange resultRanges[] = {
-    {0x80004001, 0x80004001, codes::notImplemented},
-    {0x8002000B, 0x8002000B, codes::propertyNotFound},
-    {0x80040154, 0x80040154, codes::databaseLoadFailed},
+    {0x80004001, 0x80004001, codes::notImplemented}, // E_NOTIMPL
+    {0x8002000B, 0x8002000B, codes::propertyNotFound}, // DISP_E_BADINDEX
+    {0x80040154, 0x80040154, codes::databaseLoadFailed}, // REGDB_E_CLASSNOTREG
     {0x80049000, 0x80049000, codes::logonFailed},
     {0x80049001, 0x80049001, codes::connectionOpenFailed},
     {0x80049002, 0x80049002, codes::retrieveDataFailed},
@@ -35,9 +36,9 @@ constexpr ResultRange resultRanges[] = {
     {0x80049210, 0x80049210, codes::connectorError},
     {0x80049300, 0x80049300, codes::dataLayerError},
     {0x80049301, 0x80049309, codes::dataLayerNotLoaded, true},
-    {0x80070005, 0x80070005, codes::dataObjectInaccessible},
-    {0x8007000E, 0x8007000E, codes::memoryFull},
-    {0x80070057, 0x80070057, codes::invalidDatabaseArgument},
+    {0x80070005, 0x80070005, codes::dataObjectInaccessible}, // E_ACCESSDENIED
+    {0x8007000E, 0x8007000E, codes::memoryFull}, // E_OUTOFMEMORY
+    {0x80070057, 0x80070057, codes::invalidDatabaseArgument}, // E_INVALIDARG
     {0x800D3010, 0x800D3011, codes::dataLayerFilterError, true},
     {0x800D3012, 0x800D3012, codes::connectionRightMissing},
     {0x800D3013, 0x800D3015, codes::noViewRight, true},

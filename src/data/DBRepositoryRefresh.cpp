@@ -4,12 +4,12 @@
 #include "data/DBErrors.h"
 #include "ktlib/base/KTError.h"
 #include "messages/database.h"
-#include "query/QEQueryDefinition.h"
+#include "query/stored/QEQueryDefinition.h"
 #include "reportdef/containers/FLRepositoryContext.h"
-#include "reportdef/containers/RDReportDefinition.h"
-#include "reportdef/containers/RDReportDocument.h"
-#include "reportdef/fieldmgr/RDCustomFunctionFieldDefinition.h"
+#include "reportdef/containers/definition/RDReportDefinition.h"
+#include "reportdef/containers/document/RDReportDocument.h"
 #include "reportdef/fieldmgr/RDFieldManager.h"
+#include "reportdef/fieldmgr/formulas/RDCustomFunctionFieldDefinition.h"
 
 static KTCode reloadQuery(const DBConnectionInfo& connection, const KTString& uri)
 {

@@ -5,9 +5,9 @@
 #include "main/OptionGroups.h"
 #include "platform/com/SafeArray.h"
 #include "platform/files/Settings.h"
-#include "reportdef/fieldmgr/DSPromptingVarValue.h"
-#include "reportdef/fieldmgr/RDPromptValues.h"
-#include "reportdef/fieldmgr/RDPromptingVarFieldDefinition.h"
+#include "reportdef/fieldmgr/parameters/DSPromptingVarValue.h"
+#include "reportdef/fieldmgr/parameters/RDPromptValues.h"
+#include "reportdef/fieldmgr/parameters/RDPromptingVarFieldDefinition.h"
 
 using plat::Variant;
 

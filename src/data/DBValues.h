@@ -3,8 +3,8 @@
 #include "data/Forward.h"
 #include "interfaces/Enumerations.h"
 #include "query/QETableLink.h"
-#include "reportdef/fieldmgr/RDSummarySettings.h"
-#include "reportdef/fieldmgr/RDTypedValue.h"
+#include "reportdef/fieldmgr/totals/RDSummarySettings.h"
+#include "reportdef/fieldmgr/values/RDTypedValue.h"
 
 // Conversions between the values and codes of the report engine and those of the query engine.
 

@@ -2,7 +2,7 @@
 
 #include "ktlib/pictures/Printer.h"
 #include "platform/locale/Locale.h"
-#include "reportdef/containers/RDReportDefinition.h"
+#include "reportdef/containers/definition/RDReportDefinition.h"
 
 #include <charconv>
 

@@ -1,5 +1,7 @@
 #include "dialogs/CubeConnectionDialog.h"
 
+#include "platform/files/Text.h"
+
 CubeConnectionDialog::CubeConnectionDialog(KTScreen& screen, plat::CubeConnection& connection)
     : ModalDialog(screen, dialogText(codes::dialogCubeConnection))
     , m_connection(connection)
@@ -12,7 +14,7 @@ CubeConnectionDialog::CubeConnectionDialog(KTScreen& screen, plat::CubeConnectio
     auto dataSourceOf = [&](Source source) { return connection.source == source ? connection.dataSource : u""; };
     m_source = &form.add({.kind = Kind::dropDownList,
         .label = dialogText(codes::dialogCubeSource),
-        .items = splitAt(dialogText(codes::dialogCubeSources), u';'),
+        .items = plat::splitAt(dialogText(codes::dialogCubeSources), u';'),
         .selection = static_cast<int>(connection.source)});
     m_dataFile =
         &addPath(form, dialogText(codes::dialogCubeDataFile), dataSourceOf(Source::dataFile), KTScreen::FileUse::open);

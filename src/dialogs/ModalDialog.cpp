@@ -114,11 +114,3 @@ std::optional<std::uint32_t> readDigits(std::u16string_view text, std::uint32_t 
         return std::nullopt;
     return number;
 }
-
-std::vector<std::u16string> splitAt(std::u16string_view text, char16_t separator)
-{
-    std::vector<std::u16string> parts;
-    for (const auto& part : std::views::split(text, separator))
-        parts.emplace_back(part.begin(), part.end());
-    return parts;
-}

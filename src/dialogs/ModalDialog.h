@@ -31,4 +31,3 @@ std::u16string dialogText(KTCode);
 std::u16string digitsOf(std::uint32_t);
 // Reads digits, with blanks around them, as a number of at most `most`.
 std::optional<std::uint32_t> readDigits(std::u16string_view, std::uint32_t most = UINT32_MAX);
-std::vector<std::u16string> splitAt(std::u16string_view, char16_t separator);

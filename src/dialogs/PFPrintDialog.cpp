@@ -1,5 +1,7 @@
 #include "dialogs/PFPrintDialog.h"
 
+#include "platform/files/Text.h"
+
 static constexpr std::uint32_t toLastPage = UINT32_MAX;
 
 static std::u16string writeRanges(const std::vector<plat::PageRange>& ranges)
@@ -18,7 +20,7 @@ static std::optional<std::vector<plat::PageRange>> readRanges(std::u16string tex
 {
     constexpr std::size_t mostRanges = 50;
     std::vector<plat::PageRange> ranges;
-    for (const std::u16string_view part : splitAt(text, u',')) {
+    for (const std::u16string_view part : plat::splitAt(text, u',')) {
         const std::size_t dash = part.find(u'-');
         const std::optional<std::uint32_t> first = readDigits(part.substr(0, dash));
         std::optional<std::uint32_t> last = first;

@@ -1,6 +1,7 @@
 #include "dialogs/PrinterControls.h"
 
 #include "interfaces/Enumerations.h"
+#include "platform/files/Text.h"
 #include "platform/printing/PaperSize.h"
 #include "platform/printing/Printer.h"
 
@@ -28,7 +29,7 @@ static void addPaperSizes(KTControl& form, plat::DeviceMode& mode)
 {
     KTControl& list = form.add({.kind = KTControl::Kind::dropDownList,
         .label = dialogText(codes::dialogPaperSize),
-        .items = splitAt(dialogText(codes::dialogPaperNames), u';')}); // from number 1 on
+        .items = plat::splitAt(dialogText(codes::dialogPaperNames), u';')}); // from number 1 on
     const int standardCount = static_cast<int>(list.items.size());
     const plat::Size sheet = mode.getSheetSize();
     const int number = plat::findPaperSize(mode.paperSize) == sheet ? mode.paperSize : plat::findPaperNumber(sheet);
@@ -53,7 +54,7 @@ static void addPaperSources(KTControl& form, plat::DeviceMode& mode)
         vxPRBinEnvFeed, vxPRBinEnvManual, vxPRBinTractor, vxPRBinLargeCapacity, vxPRBinCassette};
     KTControl& list = form.add({.kind = KTControl::Kind::dropDownList,
         .label = dialogText(codes::dialogPaperSource),
-        .items = splitAt(dialogText(codes::dialogSourceNames), u';')});
+        .items = plat::splitAt(dialogText(codes::dialogSourceNames), u';')});
     list.items.resize(std::size(sources));
     const VXPaperSource* found = std::ranges::find(sources, mode.source);
     list.selection = found == std::end(sources) ? 0 : static_cast<int>(found - sources);

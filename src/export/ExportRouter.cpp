@@ -8,10 +8,12 @@
 #include "messages/ktlib.h"
 #include "messages/output.h"
 #include "platform/files/File.h"
-#include "print/datasource/DSSubreportData.h"
-#include "print/datasource/DataSourceManager.h"
-#include "reportdef/containers/RDReportDefinition.h"
-#include "reportdef/containers/RDReportDocument.h"
+#include "print/datasource/manager/DSSubreportData.h"
+#include "print/datasource/manager/DataSourceManager.h"
+#include "reportdef/containers/definition/RDReportDefinition.h"
+#include "reportdef/containers/document/RDReportDocument.h"
+
+#include <ranges>
 
 ExportRouter::ExportRouter(DSDataSourceBase& source, DSReportParameters& parameters, const ExportSelection& selection,
     plat::WindowNumber parent)
@@ -276,6 +278,11 @@ KTCode ExportRouter::saveReportCopy()
 
 KTCode ExportRouter::deliver()
 {
+    // A format may have added to its list the files that it wrote beside the announced ones.
+    for (const QPFOutputFile* added : m_announcedFiles->files | std::views::drop(m_files.size())) {
+        if (added->isNamed)
+            m_files.push_back(ExportOutputFile::createNamed(added->name));
+    }
     auto& record = m_records.make<QPDExportRecord>();
     record.paths = m_records.makeList(m_files, [](const auto& file) { return file->getPath(); });
     ExportDestinationLibrary& library = *m_selection.destination.library;

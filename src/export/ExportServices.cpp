@@ -4,13 +4,13 @@
 #include "export/ExportRouter.h"
 #include "ktlib/base/KTError.h"
 #include "messages/ktlib.h"
-#include "print/datasource/DSSubreportData.h"
-#include "print/datasource/DataSourceManager.h"
-#include "reportdef/containers/DSReportDefinitionInterface.h"
-#include "reportdef/containers/RDReportDocument.h"
+#include "print/datasource/manager/DSSubreportData.h"
+#include "print/datasource/manager/DataSourceManager.h"
+#include "reportdef/containers/definition/DSReportDefinitionInterface.h"
+#include "reportdef/containers/document/RDReportDocument.h"
 #include "reportdef/fieldmgr/RDFieldManager.h"
-#include "reportdef/reportobj/RDSection.h"
-#include "reportdef/reportobj/RDSubreportObject.h"
+#include "reportdef/reportobj/sections/RDSection.h"
+#include "reportdef/reportobj/subreports/RDSubreportObject.h"
 
 using Status = KTResult<QPStatus>;
 
@@ -84,8 +84,8 @@ void ExportServices::connect(QPFEngineCallbacks& engine)
         *table = nullptr;
         return QPStatus::ok;
     };
-    engine.getGridRecord = call<&Self::getGridRecord>;
-    engine.getGridRecordWithLabels = call<&Self::getGridRecordWithLabels>;
+    engine.getGridRecord = call<&Self::getGridRecord, Formats::all>;
+    engine.getGridRecordWithLabels = call<&Self::getGridRecordWithLabels, Formats::all>;
     engine.getFont = call<&Self::getFont>;
     engine.getBorder = call<&Self::getBorder>;
     engine.getFieldFormat = call<&Self::getFieldFormat>;
@@ -162,6 +162,7 @@ Status ExportServices::leaveSections()
     if (m_sections.empty())
         return QPStatus::badArgument;
     m_sections.clear();
+    m_suppressedSections.clear();
     return QPStatus::ok;
 }
 

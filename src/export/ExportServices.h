@@ -1,8 +1,8 @@
 #pragma once
 
 #include "export/records/ExportJobContext.h"
-#include "print/datasource/DSDataContext.h"
-#include "reportdef/fieldmgr/RDEvaluation.h"
+#include "print/datasource/context/DSDataContext.h"
+#include "reportdef/fieldmgr/formulas/RDEvaluation.h"
 #include "reportdef/paragraphs/RDTextContent.h"
 #include "values/PFFormattedValue.h"
 
@@ -94,6 +94,7 @@ private:
 
     std::optional<std::uint32_t> m_pageNumber;
     std::vector<RDSection*> m_sections; // those that were entered
+    std::vector<const RDSection*> m_suppressedSections; // of an area's layout, as its format was last evaluated
     // The values of shared variables with which each subreport's section was entered.
     std::unordered_map<const RDSubreportObject*, KTRef<FLFormulaVariableValueSet>> m_subreportValues;
 

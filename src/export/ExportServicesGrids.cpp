@@ -15,6 +15,7 @@ static KTResult<QPStatus> makeGridTable(std::shared_ptr<ExportGridTable>& table,
     if (object.getDefinition().getCells().empty()) // an OLAP grid with nothing on one of its axes
         return QPStatus::ok;
     if (auto view = TRY(PFGridView::fetch(object, context))) {
+        TRY(view->readAllCells());
         table = std::make_shared<ExportGridTable>(std::move(view), labels);
         result = TRY(table->makeTableRecord(context));
     }

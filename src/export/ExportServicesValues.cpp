@@ -8,15 +8,16 @@
 #include "platform/pictures/OleObject.h"
 #include "platform/pictures/Picture.h"
 #include "platform/pictures/StandardPicture.h"
-#include "print/format/PFFormattedFieldObject.h"
-#include "print/format/PFFormattedTextObject.h"
 #include "print/format/encapsulation/PFEncapsulationPictures.h"
+#include "print/format/objects/PFFormattedFieldObject.h"
+#include "print/format/objects/PFFormattedTextObject.h"
 #include "print/graphics/PFObjectInstanceManager.h"
-#include "reportdef/containers/RDReportDocument.h"
-#include "reportdef/fieldmgr/RDTypedValue.h"
-#include "reportdef/reportobj/RDOleObject.h"
-#include "reportdef/reportobj/RDSection.h"
+#include "reportdef/containers/document/RDReportDocument.h"
+#include "reportdef/fieldmgr/values/RDTypedValue.h"
 #include "reportdef/reportobj/RDTextObject.h"
+#include "reportdef/reportobj/pictures/RDOleObject.h"
+#include "reportdef/reportobj/sections/RDSection.h"
+#include "values/PFSuppressedZero.h"
 
 using Status = KTResult<QPStatus>;
 
@@ -144,9 +145,12 @@ Status ExportServices::getSectionFormat(const QPFSectionFormatRecord* record, co
     const RDEvaluation evaluation {KTRef<FLRecordContext>(&m_context)};
     giveAnswer(m_sectionFormat, *record, TRY(options.evaluateConditionFormulas(evaluation)), *result);
     if (source.isAreaLayout) {
-        bool isAnyShown = false;
-        for (const auto& section : source.area->getSections())
-            isAnyShown = isAnyShown || TRY(section->getSectionOptions().evaluateConditionFormulas(evaluation))->visible;
+        m_suppressedSections.clear();
+        for (const auto& section : source.area->getSections()) {
+            if (!TRY(section->getSectionOptions().evaluateConditionFormulas(evaluation))->visible)
+                m_suppressedSections.push_back(&*section);
+        }
+        const bool isAnyShown = m_suppressedSections.size() < source.area->getSections().size();
         m_sectionFormat.record.isShown =
             isAnyShown && TRY(source.area->options.evaluateConditionFormulas(evaluation))->visible;
     }
@@ -156,6 +160,13 @@ Status ExportServices::getSectionFormat(const QPFSectionFormatRecord* record, co
 }
 
 // --- Values
+
+static KTResult<std::unique_ptr<RDTextContent>> buildShownText(const RDTextObject& text, DSDataContext& context)
+{
+    const RDSection* section = text.getSection();
+    const bool showsAll = !section || showsDuplicates(*section, context);
+    return buildTextContent(text, context, showsAll ? PFDuplicates::shown : PFDuplicates::suppressed);
+}
 
 KTResult<const void*> ExportServices::readValue(const ExportSource& source)
 {
@@ -169,7 +180,7 @@ Status ExportServices::readValue(const ExportSource& source, const void*& value,
     value = nullptr;
     flags = 0;
     if (!source.element && source.object->isTextObject()) {
-        m_plainText = TRY(buildTextContent(static_cast<RDTextObject&>(*source.object), m_context))->getText(true);
+        m_plainText = TRY(buildShownText(static_cast<RDTextObject&>(*source.object), m_context))->getText(true);
         value = m_plainText.c_str();
         return QPStatus::ok;
     }
@@ -178,10 +189,8 @@ Status ExportServices::readValue(const ExportSource& source, const void*& value,
     if (!value || (!common->suppressIfDuplicated && common.getFormulas().isEmpty()))
         return QPStatus::ok;
 
-    // As on pages, the first record of a group shows its values again.
-    const bool beginsGroup =
-        m_context.isGroupStart() && source.object->getSection()->getKind() == RDAreaPairKind::detail;
-    if (!beginsGroup && TRY(evaluateFieldFormat(source, value))->common.suppressIfDuplicated
+    if (!showsDuplicates(*source.object->getSection(), m_context)
+        && TRY(evaluateFieldFormat(source, value))->common.suppressIfDuplicated
         && TRY(m_context.isDuplicateOfPrevious(*source.field->bound.get())))
         flags = QPFEngineCallbacks::isDuplicate;
     return QPStatus::ok;
@@ -215,6 +224,9 @@ Status ExportServices::formatValue(const ExportSource& source, const void* value
         ? objectFormat.getValues()
         : TRY(evaluateObjectFormat(source, value));
 
+    if (isSuppressedZero(type, value, *format))
+        value = nullptr;
+
     // Texts are handed over whole, which format() wouldn't do.
     m_formatted.layout = {.alignment = look->horizontalAlignment};
     const bool isReplaced = value && !source.element && objectFormat.hasFormula(RDFormattingKind::displayString);
@@ -242,9 +254,20 @@ Status ExportServices::formatValue(const ExportSource& source, const void* value
     return QPStatus::ok;
 }
 
+// An area's layout can't say that a formula or an event suppresses one of its parts, so such a part has no value.
 Status ExportServices::getObjectText(const QPFFieldObjectRecord* record, const void** value, std::uint16_t* flags)
 {
-    return readValue(sourceOf(*record), *value, *flags);
+    const ExportSource& source = sourceOf(*record);
+    const RDReportObject& object = *source.object;
+    const bool varies =
+        object.getObjectFormat().hasFormula(RDFormattingKind::suppressObject) || object.hasRuntimeState();
+    if (std::ranges::count(m_suppressedSections, object.getSection())
+        || (varies && !TRY(evaluateObjectFormat(source, {}))->visible)) {
+        *value = nullptr;
+        *flags = 0;
+        return QPStatus::ok;
+    }
+    return readValue(source, *value, *flags);
 }
 
 Status ExportServices::getObjectValue(
@@ -315,7 +338,7 @@ Status ExportServices::getTextObjectText(const QPFTextRecord* record, const QPFT
     *result = record;
     if (!object || (!object->hasTextContent() && !object->hasRuntimeState()))
         return QPStatus::ok;
-    m_objectText.content = TRY(buildTextContent(*object, m_context));
+    m_objectText.content = TRY(buildShownText(*object, m_context));
     *result = m_objectText.records.emplace().makeTextRecord(*m_objectText.content, object);
     return QPStatus::ok;
 }

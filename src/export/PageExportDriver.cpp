@@ -3,6 +3,7 @@
 #include "export/ExportServices.h"
 #include "ktlib/base/KTError.h"
 #include "ktlib/drawing/KTPort.h"
+#include "ktlib/module/DiagnosticLogger.h"
 #include "main/TempFile.h"
 #include "messages/ktlib.h"
 #include "messages/output.h"
@@ -11,12 +12,22 @@
 #include "print/pageformat/PageRecords.h"
 #include "print/route/PFFormattingRoute.h"
 #include "print/totaller/DSGroupTree.h"
-#include "reportdef/containers/RDReportDefinition.h"
-#include "reportdef/containers/RDReportDocument.h"
+#include "reportdef/containers/definition/RDReportDefinition.h"
+#include "reportdef/containers/document/RDReportDocument.h"
 
 namespace {
 
 using Properties = PFEncapsulationProperties;
+
+void logPictures(Properties::Pictures pictures)
+{
+    const std::u16string_view form = pictures == Properties::Pictures::bitmaps ? u"bitmaps only"
+        : pictures == Properties::Pictures::metafiles                          ? u"metafiles only"
+                                                                               : u"bitmaps and metafiles";
+    DiagnosticLogger log(u"Encapsulation options set");
+    for (const char16_t* objects : {u"Charts", u"Maps"})
+        log.addInformation(std::u16string(objects).append(u" encapsulated as ").append(form));
+}
 
 // A format of an older version has a shorter entry, and gets what its version knew.
 Properties getEncapsulationProperties(const QPFFormatEntry& given, std::uint16_t version)
@@ -39,6 +50,7 @@ Properties getEncapsulationProperties(const QPFFormatEntry& given, std::uint16_t
     if ((entry.wantsBitmaps ^ entry.wantsMetafiles) & 1)
         properties.chartPictures =
             entry.wantsBitmaps & 1 ? Properties::Pictures::bitmaps : Properties::Pictures::metafiles;
+    logPictures(properties.chartPictures);
     return properties;
 }
 
@@ -211,7 +223,7 @@ QPStatus PageExportDriver::paint(plat::Surface& surface)
 
 // --- Services
 
-// Few formats ask, so the services are created on first use. They answer for the first record.
+// Few formats ask, so the services are created on first use. They return the values of the first record.
 ExportServices* PageExportDriver::getServices()
 try {
     if (!m_services && m_route.getDataSource()) {

@@ -5,10 +5,10 @@
 #include "messages/gridpages.h"
 #include "messages/output.h"
 #include "print/datasource/DSErrors.h"
-#include "print/format/PFGridView.h"
+#include "print/format/grids/PFGridView.h"
 #include "print/state/DSReportState.h"
 #include "print/totaller/DSRunningTotalObserver.h"
-#include "reportdef/containers/DSReportDefinitionInterface.h"
+#include "reportdef/containers/definition/DSReportDefinitionInterface.h"
 
 namespace {
 

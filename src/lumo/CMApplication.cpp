@@ -1,7 +1,7 @@
 #include "lumo/CMApplication.h"
 
-#include "data/DBLogOn.h"
 #include "data/com/DBComHelpers.h"
+#include "data/connections/DBLogOn.h"
 #include "interfaces/IApplicationFront.h"
 #include "ktlib/automation/KTVariant.h"
 #include "ktlib/files/KTFile.h"
@@ -10,7 +10,7 @@
 #include "messages/ktlib.h"
 #include "platform/files/Access.h"
 #include "print/job/RDExportSettings.h"
-#include "reportdef/containers/RDReportDocument.h"
+#include "reportdef/containers/document/RDReportDocument.h"
 
 Ref<CMApplication> CMApplication::create() { return makeAutomationObject<CMApplication, IApplicationFront>(); }
 

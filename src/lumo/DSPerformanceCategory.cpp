@@ -5,43 +5,37 @@
 #include "ktlib/module/DiagnosticLogger.h"
 #include "messages/host.h"
 #include "print/datasource/DSDataSource.h"
-#include "print/datasource/DataSourceManager.h"
+#include "print/datasource/manager/DataSourceManager.h"
 #include "print/saveddata/SRSavedRecords.h"
 #include "print/state/DSReportState.h"
-#include "reportdef/containers/DSPerformanceStatistics.h"
-#include "reportdef/containers/DSReportDefinitionInterface.h"
-#include "reportdef/containers/RDReportDefinition.h"
+#include "reportdef/containers/definition/DSReportDefinitionInterface.h"
+#include "reportdef/containers/definition/RDReportDefinition.h"
+#include "reportdef/containers/document/DSPerformanceStatistics.h"
 #include "reportdef/fieldmgr/RDFieldManager.h"
-#include "reportdef/fieldmgr/RDFormulaFieldDefinition.h"
-#include "reportdef/fieldmgr/RDReportFormulaInterface.h"
-#include "reportdef/fieldmgr/RDRunningTotalFieldDefinition.h"
 #include "reportdef/fieldmgr/RDSpecialVarFieldDefinition.h"
+#include "reportdef/fieldmgr/formulas/RDFormulaFieldDefinition.h"
+#include "reportdef/fieldmgr/formulas/RDReportFormulaInterface.h"
+#include "reportdef/fieldmgr/totals/RDRunningTotalFieldDefinition.h"
 #include "reportdef/reportobj/RDReportObject.h"
-
-static KTString textOf(KTCode id)
-{
-    KTString text;
-    text.loadString(id);
-    return text;
-}
-
-static KTString decimal(std::uint64_t number) { return KTString::fromUtf8(std::to_string(number)); }
 
 namespace {
 
 class Table : public DSPerformanceCategory {
 public:
     Table(const RDReportDocument& owner, KTCode titleId)
-        : DSPerformanceCategory {&owner, textOf(titleId)}
+        : DSPerformanceCategory {&owner, KTString::fromStringTable(titleId)}
     {
     }
 
     void add(KTCode item, const KTString& value, const KTString& units = {})
     {
-        rows.push_back({textOf(item), value, units, comment});
+        rows.push_back({KTString::fromStringTable(item), value, units, comment});
     }
-    void addFlag(KTCode item, bool isSet) { add(item, textOf(isSet ? codes::perfYes : codes::perfNo)); }
-    void addCount(KTCode item, std::uint64_t count) { add(item, decimal(count)); }
+    void addFlag(KTCode item, bool isSet)
+    {
+        add(item, KTString::fromStringTable(isSet ? codes::perfYes : codes::perfNo));
+    }
+    void addCount(KTCode item, std::uint64_t count) { add(item, KTString::fromInteger(count)); }
     void addCountIfAny(KTCode item, std::uint64_t count)
     {
         if (count != 0)
@@ -50,17 +44,19 @@ public:
     void addTime(KTCode item, std::chrono::nanoseconds time)
     {
         const auto milliseconds = std::chrono::round<std::chrono::milliseconds>(time).count();
-        add(item, decimal(static_cast<std::uint64_t>(milliseconds)), textOf(codes::perfMilliseconds));
+        add(item, KTString::fromInteger(static_cast<std::uint64_t>(milliseconds)),
+            KTString::fromStringTable(codes::perfMilliseconds));
     }
     void addSize(KTCode item, std::uint64_t bytes)
     {
         constexpr std::uint64_t kilobyte = 1024, megabyte = kilobyte * kilobyte;
         if (bytes > megabyte)
-            add(item, decimal(bytes / megabyte), textOf(codes::perfMegabytes));
+            add(item, KTString::fromInteger(bytes / megabyte), KTString::fromStringTable(codes::perfMegabytes));
         else if (bytes > kilobyte)
-            add(item, decimal(bytes / kilobyte), textOf(codes::perfKilobytes));
+            add(item, KTString::fromInteger(bytes / kilobyte), KTString::fromStringTable(codes::perfKilobytes));
         else
-            add(item, decimal(bytes), textOf(bytes == 1 ? codes::perfByte : codes::perfBytes));
+            add(item, KTString::fromInteger(bytes),
+                KTString::fromStringTable(bytes == 1 ? codes::perfByte : codes::perfBytes));
     }
 
     // Adds the number of the fields, and says how many are in use unless all are.
@@ -71,10 +67,13 @@ public:
         addCountIfAny(item, count);
         if (used < count)
             rows.back().comments.loadMessage(
-                used == 0 ? codes::perfNoneInUse : codes::perfSomeInUse, {decimal(used).view()});
+                used == 0 ? codes::perfNoneInUse : codes::perfSomeInUse, {KTString::fromInteger(used).view()});
     }
 
-    void commentOnInstances() { comment = document->isSubreport() ? textOf(codes::perfAllInstances) : KTString(); }
+    void commentOnInstances()
+    {
+        comment = document->isSubreport() ? KTString::fromStringTable(codes::perfAllInstances) : KTString();
+    }
 
     KTString comment; // for the rows that are added next
 };
@@ -133,7 +132,7 @@ static KTString listLibraries(const FLUserFunctionManager& functions)
     std::vector<FLUsedFunctions> libraries;
     bool spellsNumbers = false;
     if (functions.collectUsedFunctions(libraries, spellsNumbers).failed() || libraries.empty())
-        return textOf(codes::perfNone);
+        return KTString::fromStringTable(codes::perfNone);
     KTString list;
     for (const FLUsedFunctions& used : libraries)
         list += list.isEmpty() ? used.library : u", " + used.library;
@@ -157,8 +156,9 @@ static Table describeDefinition(RDReportDocument& document)
     const auto* pageNofM = definition.getFieldManager().findSpecialVarField(RDSpecialVarFieldDefinition::pageNofM);
     table.addFlag(codes::perfPageNofM, pageNofM && pageNofM->isUsed());
     const RDFileVersion version = document.getVersion();
-    table.add(
-        codes::perfFileFormat, decimal(version.major) + u"." + decimal(version.minor) + u"." + decimal(version.letter));
+    table.add(codes::perfFileFormat,
+        KTString::fromInteger(version.major) + u"." + KTString::fromInteger(version.minor) + u"."
+            + KTString::fromInteger(version.letter));
     return table;
 }
 
@@ -211,7 +211,7 @@ static Table describeProcessing(const DataSourceManager& manager, const DSDataSo
     table.addFlag(codes::perfServerGrouping, !first.getDefinitionInterface().readsRecords());
     table.addFlag(codes::perfServerSorting, first.isPreSorted());
     if (plan.restrictsRows && !plan.takesWholeSelection)
-        table.add(codes::perfServerSelection, textOf(codes::perfPartial));
+        table.add(codes::perfServerSelection, KTString::fromStringTable(codes::perfPartial));
     else
         table.addFlag(codes::perfServerSelection, plan.restrictsRows);
     table.addFlag(codes::perfTwoPasses, first.needsTwoPasses());
@@ -248,7 +248,7 @@ static Table describeChanges(const DSDataSource& source)
     Table table(source.getReportDocument(), codes::perfLatestChanges);
     for (const auto& [change, item] : aspects) {
         if (source.getLatestChanges()[change])
-            table.add(item, textOf(codes::perfChanged));
+            table.add(item, KTString::fromStringTable(codes::perfChanged));
     }
     return table;
 }

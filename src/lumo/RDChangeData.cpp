@@ -2,10 +2,10 @@
 
 #include "automation/base/VCOMBases.h"
 #include "interfaces/All.h"
-#include "reportdef/containers/RDReportDocument.h"
-#include "reportdef/fieldmgr/RDFormulaFieldDefinition.h"
+#include "reportdef/containers/document/RDReportDocument.h"
+#include "reportdef/fieldmgr/formulas/RDFormulaFieldDefinition.h"
 #include "reportdef/reportobj/RDReportObject.h"
-#include "reportdef/reportobj/RDSection.h"
+#include "reportdef/reportobj/sections/RDSection.h"
 
 // The first row of a code names its main interface.
 static constexpr struct ChangeInterface {

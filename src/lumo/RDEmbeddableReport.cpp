@@ -10,7 +10,7 @@
 #include "platform/com/Persistence.h"
 #include "platform/files/Access.h"
 #include "platform/storage/Storage.h"
-#include "reportdef/containers/RDReportDocument.h"
+#include "reportdef/containers/document/RDReportDocument.h"
 
 namespace {
 

@@ -15,8 +15,8 @@
 #include "messages/automation.h"
 #include "messages/host.h"
 #include "platform/com/Exceptions.h"
-#include "reportdef/containers/RDReportDefinition.h"
-#include "reportdef/containers/RDReportDocument.h"
+#include "reportdef/containers/definition/RDReportDefinition.h"
+#include "reportdef/containers/document/RDReportDocument.h"
 #include "reportdef/report/RDNamedObjectWithProxy.h"
 
 // --- Life

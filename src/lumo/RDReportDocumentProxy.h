@@ -1,7 +1,7 @@
 #pragma once
 
 #include "automation/base/VCOMFront.h"
-#include "data/DBFieldMapping.h"
+#include "data/tables/DBFieldMapping.h"
 #include "interfaces/Enumerations.h"
 #include "ktlib/documents/KTSummInfo.h"
 #include "ktlib/drawing/PageMargins.h"
@@ -9,8 +9,8 @@
 #include "lumo/RDReportMembers.h"
 #include "platform/com/Connections.h"
 #include "platform/printing/DeviceMode.h"
-#include "reportdef/containers/RDReportOptions.h"
 #include "reportdef/containers/RDUpperLayers.h"
+#include "reportdef/containers/document/RDReportOptions.h"
 
 class CMApplication;
 class DBDatabaseDefinition;

@@ -7,11 +7,11 @@
 #include "lumo/RDReportDocumentProxy.h"
 #include "messages/automation.h"
 #include "messages/host.h"
-#include "reportdef/containers/RDAreaPairs.h"
-#include "reportdef/containers/RDReportDefinition.h"
-#include "reportdef/containers/RDReportDocument.h"
-#include "reportdef/containers/RDViewerSelection.h"
-#include "reportdef/fieldmgr/RDFormulaFieldDefinition.h"
+#include "reportdef/containers/definition/RDAreaPairs.h"
+#include "reportdef/containers/definition/RDReportDefinition.h"
+#include "reportdef/containers/definition/RDViewerSelection.h"
+#include "reportdef/containers/document/RDReportDocument.h"
+#include "reportdef/fieldmgr/formulas/RDFormulaFieldDefinition.h"
 #include "reportdef/reportobj/RDFieldObject.h"
 
 using Proxy = RDReportDocumentProxy;

@@ -2,9 +2,10 @@
 #include "interfaces/IReportEvent.h"
 #include "lumo/RDChangeData.h"
 #include "lumo/RDReportDocumentProxy.h"
-#include "reportdef/containers/RDReportDocument.h"
-#include "reportdef/reportobj/RDSection.h"
-#include "reportdef/reportobj/RDSubreportObject.h"
+#include "reportdef/containers/RDChangeInProgress.h"
+#include "reportdef/containers/document/RDReportDocument.h"
+#include "reportdef/reportobj/sections/RDSection.h"
+#include "reportdef/reportobj/subreports/RDSubreportObject.h"
 
 using Proxy = RDReportDocumentProxy;
 
@@ -78,6 +79,7 @@ KTResult<std::optional<std::vector<std::int32_t>>> Proxy::mapFields(const KTStri
     plat::VariantBool usesDefault = false;
     const Variant arguments[] = {Variant::reference(reportArray),
         makeFieldMappingArray(*m_document, tableName, databaseFields), Variant::reference(usesDefault)};
+    const RDChangeInProgress inProgress(*m_document);
     m_events.fire(IReportEvent::FieldMapping, arguments);
     if (usesDefault)
         return std::nullopt;

@@ -2,7 +2,7 @@
 #include "lumo/RDReportDocumentProxy.h"
 #include "messages/host.h"
 #include "platform/system/UserInterface.h"
-#include "reportdef/containers/RDReportDefinition.h"
+#include "reportdef/containers/definition/RDReportDefinition.h"
 
 using Proxy = RDReportDocumentProxy;
 

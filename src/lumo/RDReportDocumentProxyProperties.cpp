@@ -3,15 +3,15 @@
 #include "ktlib/automation/KTVariant.h"
 #include "ktlib/calendar/KTCalendar.h"
 #include "lumo/RDReportDocumentProxy.h"
-#include "print/datasource/DSVerifyDatabase.h"
-#include "reportdef/containers/RDAreaPairs.h"
-#include "reportdef/containers/RDFormatStyle.h"
-#include "reportdef/containers/RDReportDefinition.h"
-#include "reportdef/containers/RDReportDocument.h"
-#include "reportdef/fieldmgr/RDGroupNameFieldDefinition.h"
-#include "reportdef/fieldmgr/RDSummaryFieldDefinition.h"
+#include "print/datasource/manager/DSVerifyDatabase.h"
+#include "reportdef/containers/definition/RDAreaPairs.h"
+#include "reportdef/containers/definition/RDReportDefinition.h"
+#include "reportdef/containers/document/RDReportDocument.h"
+#include "reportdef/containers/styles/RDFormatStyle.h"
+#include "reportdef/fieldmgr/totals/RDGroupNameFieldDefinition.h"
+#include "reportdef/fieldmgr/totals/RDSummaryFieldDefinition.h"
 #include "reportdef/reportobj/RDFieldObject.h"
-#include "reportdef/reportobj/RDSection.h"
+#include "reportdef/reportobj/sections/RDSection.h"
 
 using Proxy = RDReportDocumentProxy;
 

@@ -4,9 +4,9 @@
 #include "ktlib/base/KTText.h"
 #include "lumo/RDReportDocumentProxy.h"
 #include "messages/host.h"
-#include "print/datasource/DSDataContext.h"
-#include "reportdef/containers/RDReportDocument.h"
-#include "reportdef/fieldmgr/RDReportFormulaInterface.h"
+#include "print/datasource/context/DSDataContext.h"
+#include "reportdef/containers/document/RDReportDocument.h"
+#include "reportdef/fieldmgr/formulas/RDReportFormulaInterface.h"
 
 using Proxy = RDReportDocumentProxy;
 

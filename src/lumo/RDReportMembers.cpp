@@ -4,10 +4,10 @@
 #include "interfaces/Types.h"
 #include "platform/com/LateCall.h"
 #include "platform/com/MemberIndex.h"
-#include "reportdef/containers/RDReportDefinition.h"
-#include "reportdef/containers/RDReportDocument.h"
-#include "reportdef/reportobj/RDSection.h"
-#include "reportdef/reportobj/RDSubreportObject.h"
+#include "reportdef/containers/definition/RDReportDefinition.h"
+#include "reportdef/containers/document/RDReportDocument.h"
+#include "reportdef/reportobj/sections/RDSection.h"
+#include "reportdef/reportobj/subreports/RDSubreportObject.h"
 
 namespace {
 

@@ -7,7 +7,7 @@
 #include "platform/com/ErrorInfo.h"
 #include "platform/com/SafeArray.h"
 #include "print/job/RDExportSettings.h"
-#include "reportdef/containers/RDReportDocument.h"
+#include "reportdef/containers/document/RDReportDocument.h"
 
 #include <ranges>
 

@@ -47,11 +47,21 @@ static KTString getTimeText()
 
 void CMMethodTrace::loadLoggingOptions() { methodLog.loadLoggingOptions(u"Logging"); }
 
+CMMethodTrace::CMMethodTrace(std::u16string_view function, const KTDoc* document)
+{
+    if (methodLog.isEnabled())
+        start(function, document);
+}
+
 CMMethodTrace::CMMethodTrace(std::u16string_view function, std::u16string_view argument, const KTDoc* document)
 {
-    if (!methodLog.isEnabled())
-        return;
-    m_function = KTString(function) + u"(" + argument + u")";
+    if (methodLog.isEnabled())
+        start(KTString(function) + u"(" + argument + u")", document);
+}
+
+void CMMethodTrace::start(KTString function, const KTDoc* document)
+{
+    m_function = std::move(function);
     if (document) {
         const plat::PathParts path = plat::splitPath(document->getPathName());
         m_report = path.name + path.extension;

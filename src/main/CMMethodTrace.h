@@ -11,6 +11,7 @@ class KTDoc;
 // disabled ("Methods" in the section "Logging") it formats nothing and reads no clock.
 class CMMethodTrace {
 public:
+    CMMethodTrace(std::u16string_view function, const KTDoc*);
     // The function column is "function(argument)".
     CMMethodTrace(std::u16string_view function, std::u16string_view argument, const KTDoc*);
     CMMethodTrace(const CMMethodTrace&) = delete;
@@ -26,6 +27,7 @@ public:
     KTCode errorCode;
 
 private:
+    void start(KTString function, const KTDoc*);
     void writeLine(std::u16string_view elapsed) const;
 
     KTString m_function;

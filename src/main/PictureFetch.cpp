@@ -77,8 +77,7 @@ std::string normaliseURL(std::u16string_view url)
             result += text[i];
             continue;
         }
-        constexpr const char* digits = "0123456789ABCDEF";
-        result += {'%', digits[byte >> 4], digits[byte & 0xF]};
+        plat::appendPercentEncoded(result, byte);
     }
     return result;
 }

@@ -4,7 +4,7 @@
 #include "messages/ktlib.h"
 #include "reportdef/containers/RDUpperLayers.h"
 #include "reportdef/reportobj/RDReportObject.h"
-#include "reportdef/reportobj/RDSection.h"
+#include "reportdef/reportobj/sections/RDSection.h"
 
 KTCode initFromOldDatabase(
     RDReportDefinition& definition, TLVDescriptor& records, RDReportDefinition::PagePair pagePair)

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "reportdef/containers/RDReportDefinition.h"
+#include "reportdef/containers/definition/RDReportDefinition.h"
 
 class TLVDescriptor;
 

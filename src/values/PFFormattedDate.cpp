@@ -99,6 +99,8 @@ bool DateWriter::appendInCalendar(std::u16string_view picture)
 
 bool DateWriter::appendYear()
 {
+    if (isGregorian(m_calendar))
+        return m_parts.appendYear(m_text, m_format.yearType);
     VXDateEraType era = m_hasEras ? m_format.eraType : vxNoEra;
     bool isKnown =
         era >= vxShortEra && era <= vxNoEra && m_format.yearType >= vxShortYear && m_format.yearType <= vxNoYear;

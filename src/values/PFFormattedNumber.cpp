@@ -2,6 +2,7 @@
 #include "ktlib/base/KTNumber.h"
 #include "values/FLNumbers.h"
 #include "values/PFFormattedValue.h"
+#include "values/PFSuppressedZero.h"
 
 #include <charconv>
 
@@ -13,6 +14,12 @@ static constexpr double firstScientific = 1e17;
 // Halves are rounded away from zero. Codes that aren't known don't round.
 static double roundHundredths(double hundredths, VXRoundingType type)
 {
+    constexpr double exactBelow = 1e14;
+    if (std::fabs(hundredths) < exactBelow) { // most numbers have nothing to round
+        const auto whole = static_cast<std::int64_t>(hundredths);
+        if (whole == hundredths && (type <= vxRoundToHundredth || (type == vxRoundToUnit && whole % 100 == 0)))
+            return static_cast<double>(whole);
+    }
     hundredths = NormalizeNumber(hundredths);
     return type >= vxRoundToTenBillionth && type <= vxRoundToMillion ? flRoundAt(hundredths, vxRoundToUnit - type)
                                                                      : hundredths;
@@ -195,6 +202,20 @@ void PFFormattedValue::formatInteger(std::uint32_t number, const RDNumericFieldF
     startNumber(format, std::nullopt, layout.showsCurrencySymbol);
     writeInteger(mainText, number, flTimes100(number), format);
     endNumber();
+}
+
+bool isSuppressedZero(RDValueType type, const void* value, const RDFieldFormatInstance& format)
+{
+    const RDNumericFieldFormatInstance& numeric = type == RDValueType::currency ? format.currency : format.number;
+    if (!numeric.suppressIfZero || !value || !isNumericType(type))
+        return false;
+    if (type == RDValueType::int8s || type == RDValueType::int8u)
+        return readValue<std::uint8_t>(value) == 0;
+    if (type == RDValueType::int16s || type == RDValueType::int16u)
+        return readValue<std::uint16_t>(value) == 0;
+    if (isIntegerType(type))
+        return readValue<std::uint32_t>(value) == 0;
+    return roundHundredths(readValue<double>(value), numeric.roundingType) == 0;
 }
 
 // --- Symbols and signs beside the digits

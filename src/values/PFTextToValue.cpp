@@ -1,6 +1,7 @@
 // Texts read as values.
 #include "ktlib/base/KTText.h"
 #include "ktlib/locale/KTLocale.h"
+#include "platform/files/Text.h"
 #include "platform/locale/DateText.h"
 #include "values/PFValueText.h"
 #include "values/RDDefaultFieldFormats.h"
@@ -153,7 +154,7 @@ static KTString separatorIn(const KTString& text, const KTString& separator, con
 static std::optional<std::int16_t> readPart(KTString text)
 {
     text.trim();
-    bool isNumber = !text.isEmpty() && text.view()[0] >= u'0' && text.view()[0] <= u'9';
+    bool isNumber = !text.isEmpty() && plat::isAsciiDigit(text.view()[0]);
     return isNumber ? std::optional(StrToInt(text)) : std::nullopt;
 }
 

@@ -148,8 +148,6 @@ static std::optional<KTString> numberLiteral(double hundredths, const RDNumericF
     return isNegative && !isZero ? u"-" + digits : digits;
 }
 
-static KTString integerLiteral(std::int64_t number) { return KTString::fromUtf8(std::to_string(number)); }
-
 std::optional<KTString> valueToFormulaText(RDValueType type, const void* value, PFLiteralStyle style)
 {
     if (!value)
@@ -157,17 +155,17 @@ std::optional<KTString> valueToFormulaText(RDValueType type, const void* value, 
     const char16_t* prefix = style == PFLiteralStyle::plain ? u"" : u"C";
     switch (type) {
     case RDValueType::int8s:
-        return integerLiteral(readValue<std::int8_t>(value));
+        return KTString::fromInteger(readValue<std::int8_t>(value));
     case RDValueType::int8u:
-        return integerLiteral(readValue<std::uint8_t>(value));
+        return KTString::fromInteger(readValue<std::uint8_t>(value));
     case RDValueType::int16s:
-        return integerLiteral(readValue<std::int16_t>(value));
+        return KTString::fromInteger(readValue<std::int16_t>(value));
     case RDValueType::int16u:
-        return integerLiteral(readValue<std::uint16_t>(value));
+        return KTString::fromInteger(readValue<std::uint16_t>(value));
     case RDValueType::int32s:
-        return integerLiteral(readValue<std::int32_t>(value));
+        return KTString::fromInteger(readValue<std::int32_t>(value));
     case RDValueType::int32u:
-        return integerLiteral(readValue<std::uint32_t>(value));
+        return KTString::fromInteger(readValue<std::uint32_t>(value));
     case RDValueType::number:
         return numberLiteral(readValue<double>(value), defaultFormat(type)->number);
     case RDValueType::currency: {

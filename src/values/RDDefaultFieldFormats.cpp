@@ -56,10 +56,11 @@ void RDDefaultFieldFormats::readLocaleNumbers()
     RDNumericFieldFormatInstance& format = m_localeFormats.number;
     format.showAndRoundTo(readNumber(m_localeId, LocaleItem::digits, 2));
     format.useLeadingZero = readNumber(m_localeId, LocaleItem::leadingZero, 1) == 1;
-    int negative = readNumber(m_localeId, LocaleItem::negativeNumber, 0); // (1) -1 - 1 1- 1 -
-    format.negativeType = negative == 1 || negative == 2 ? vxLeadingMinus
-        : negative == 3 || negative == 4                 ? vxTrailingMinus
-                                                         : vxBracketed;
+    enum NegativeForm : int { brackets, minusFirst, minusAndBlankFirst, minusLast, blankAndMinusLast };
+    int negative = readNumber(m_localeId, LocaleItem::negativeNumber, brackets);
+    format.negativeType = negative == minusFirst || negative == minusAndBlankFirst ? vxLeadingMinus
+        : negative == minusLast || negative == blankAndMinusLast                   ? vxTrailingMinus
+                                                                                   : vxBracketed;
     format.decimalSymbol = readText(m_localeId, LocaleItem::decimalSeparator, u".");
     format.thousandSymbol = readText(m_localeId, LocaleItem::thousandsSeparator, u"");
     format.useThousandsSeparators = hasSeparators(readText(m_localeId, LocaleItem::grouping, u""));
@@ -103,10 +104,11 @@ void RDDefaultFieldFormats::readLocaleCurrency()
 
     plat::LocaleId symbolLocale = useCurrencySymbolFromClient() ? m_localeId : plat::userDefaultLocale;
     format.currencySymbol = readText(symbolLocale, LocaleItem::currencySymbol, u"$");
-    int placement = readNumber(m_localeId, LocaleItem::currencyPlacement, 0); // $1 1$ $ 1 1 $
-    if (placement == 2)
+    enum Placement : int { symbolFirst, symbolLast, symbolAndBlankFirst, blankAndSymbolLast };
+    int placement = readNumber(m_localeId, LocaleItem::currencyPlacement, symbolFirst);
+    if (placement == symbolAndBlankFirst)
         format.currencySymbol += u' ';
-    else if (placement == 3)
+    else if (placement == blankAndSymbolLast)
         format.currencySymbol = u" " + format.currencySymbol.string();
     format.thousandSymbol = readText(m_localeId, LocaleItem::currencyThousandsSeparator, u"");
     format.decimalSymbol = readText(m_localeId, LocaleItem::currencyDecimalSeparator, u".");

@@ -211,16 +211,17 @@ const KTRecordLayout& Time::layout()
 
 // --- Date-time
 
-using DateTime = RDDateTimeFieldFormatInstance;
+using DateAndTime = RDDateTimeFieldFormatInstance;
 
 static constexpr RDFormatProperty dateTimeProperties[] = {
-    property<&DateTime::dateTimeOrder>("dateTimeOrder", 0x1, {Kind::dateTimeOrder, 0x10000, 0, 3}),
-    property<&DateTime::dateTimeSeparator>("dateTimeSeparator", 0x2, textCondition(Kind::dateTimeSeparator, 0x20000)),
+    property<&DateAndTime::dateTimeOrder>("dateTimeOrder", 0x1, {Kind::dateTimeOrder, 0x10000, 0, 3}),
+    property<&DateAndTime::dateTimeSeparator>(
+        "dateTimeSeparator", 0x2, textCondition(Kind::dateTimeSeparator, 0x20000)),
 };
 
-std::span<const RDFormatProperty> DateTime::getProperties() { return dateTimeProperties; }
+std::span<const RDFormatProperty> DateAndTime::getProperties() { return dateTimeProperties; }
 
-const KTRecordLayout& DateTime::layout()
+const KTRecordLayout& DateAndTime::layout()
 {
     static constexpr auto fields = inRecordOrder(dateTimeProperties, {"dateTimeOrder", "dateTimeSeparator"});
     static constexpr KTRecordLayout layout {

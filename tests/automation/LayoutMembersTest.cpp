@@ -4,9 +4,9 @@
 #include "messages/automation.h"
 #include "platform/com/Persistence.h"
 #include "platform/com/SafeArray.h"
-#include "reportdef/containers/RDReportDocument.h"
-#include "reportdef/reportobj/RDGraphicObject.h"
-#include "reportdef/reportobj/RDSection.h"
+#include "reportdef/containers/document/RDReportDocument.h"
+#include "reportdef/reportobj/pictures/RDGraphicObject.h"
+#include "reportdef/reportobj/sections/RDSection.h"
 
 #include <filesystem>
 
@@ -23,17 +23,18 @@ TEST_F(LayoutMembers, setTextAlsoRemovesAFieldThatBeginsTheText)
     EXPECT_EQ(object(u"FieldElements")(u"Count").number(), 0);
 }
 
-TEST_F(LayoutMembers, aListenerMayDeleteTheObjectThatMakesItsSectionGrow)
+TEST_F(LayoutMembers, aListenerCannotDeleteTheObjectThatMakesItsSectionGrow)
 {
     struct Sink final : Implements<Object, IReportChangeSink> {
         HResult onChange(std::int32_t code, IUnknown*) override
         {
             constexpr std::int32_t sectionHeight = 1000;
             if (code == sectionHeight && !victim.isMissing())
-                (void)owner.tryCall(u"DeleteObject", std::exchange(victim, Late()));
+                results.push_back(owner.tryCall(u"DeleteObject", std::exchange(victim, Late())));
             return S_OK;
         }
         Late owner, victim;
+        std::vector<HResult> results;
     };
     const auto sink = makeObject<Sink>();
     sink->owner = details();
@@ -43,17 +44,18 @@ TEST_F(LayoutMembers, aListenerMayDeleteTheObjectThatMakesItsSectionGrow)
         sink->victim = object;
         return object.tryPut(member, value);
     };
-    EXPECT_EQ(putAtBottom(details()(u"AddPictureObject", text(PICTURE), 0, 500), u"YScaling", 2.0), E_POINTER);
-    EXPECT_EQ(putAtBottom(details()(u"AddTextObject", u"Low", 0, 500), u"HasDropShadow", true), E_POINTER);
-    EXPECT_EQ(putAtBottom(addField(u"{orders.amount}"), u"Top", 5000), E_POINTER);
-    EXPECT_EQ(putAtBottom(details()(u"AddLineObject", 0, 0, 0, 100), u"Bottom", 7000), E_POINTER);
-    EXPECT_EQ(putAtBottom(details()(u"AddBoxObject", 0, 0, 100, 100), u"Bottom", 9000), E_POINTER);
+    EXPECT_EQ(putAtBottom(details()(u"AddPictureObject", text(PICTURE), 0, 500), u"YScaling", 2.0), S_OK);
+    EXPECT_EQ(putAtBottom(details()(u"AddTextObject", u"Low", 0, 500), u"HasDropShadow", true), S_OK);
+    EXPECT_EQ(putAtBottom(addField(u"{orders.amount}"), u"Top", 5000), S_OK);
+    EXPECT_EQ(putAtBottom(details()(u"AddLineObject", 0, 0, 0, 100), u"Bottom", 7000), S_OK);
+    EXPECT_EQ(putAtBottom(details()(u"AddBoxObject", 0, 0, 100, 100), u"Bottom", 9000), S_OK);
 
     sink->victim = Late(Variant(1)); // the next object, by its position
-    EXPECT_EQ(details().tryCall(u"AddBoxObject", 0, 0, 100, 11000), E_POINTER);
+    EXPECT_EQ(details().tryCall(u"AddBoxObject", 0, 0, 100, 11000), S_OK);
     sink->owner = section(u"GF");
     sink->victim = Late(Variant(1));
-    EXPECT_EQ(section(u"GF").tryCall(u"AddSummaryFieldObject", u"{orders.amount}", +vxSTSum, 0, 5000), E_POINTER);
+    EXPECT_EQ(section(u"GF").tryCall(u"AddSummaryFieldObject", u"{orders.amount}", +vxSTSum, 0, 5000), S_OK);
+    EXPECT_EQ(sink->results, std::vector<HResult>(7, E_ACCESSDENIED));
 }
 
 TEST_F(LayoutMembers, aLineOrBoxBelongsToTheEarlierOfItsSections)

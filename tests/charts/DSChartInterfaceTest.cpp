@@ -6,7 +6,7 @@
 #include "ktlib/base/KTError.h"
 #include "ktlib/files/KTMemFile.h"
 #include "messages/ktlib.h"
-#include "reportdef/containers/RDReportDocument.h"
+#include "reportdef/containers/document/RDReportDocument.h"
 
 #include <numbers>
 

@@ -2,13 +2,13 @@
 
 #include "components/query/DataFile.h"
 #include "data/DBDatabaseDefinition.h"
-#include "data/DBDatabaseQuery.h"
-#include "data/DBLogOn.h"
+#include "data/connections/DBLogOn.h"
+#include "data/reading/DBDatabaseQuery.h"
 #include "messages/database.h"
 #include "messages/ktlib.h"
 #include "query/drivers/QEValues.h"
 #include "reportdef/TestReport.h"
-#include "reportdef/fieldmgr/DSPromptingVarValue.h"
+#include "reportdef/fieldmgr/parameters/DSPromptingVarValue.h"
 
 inline constexpr const char* shop[] = {
     "create table customers (id int primary key, name varchar(40), city varchar(20))",

@@ -1,12 +1,13 @@
 #include "data/DBErrors.h"
-#include "data/DBThreadState.h"
 #include "data/ServerShop.h"
+#include "data/connections/DBThreadState.h"
 #include "ktlib/archive/RecordType.h"
 #include "platform/files/Access.h"
+#include "platform/files/File.h"
 #include "platform/files/ScratchFolder.h"
 #include "platform/files/Text.h"
 #include "platform/storage/Storage.h"
-#include "reportdef/fieldmgr/RDSQLExpressionFieldDefinition.h"
+#include "reportdef/fieldmgr/formulas/RDSQLExpressionFieldDefinition.h"
 
 #include <fstream>
 #include <gmock/gmock.h>

@@ -2,10 +2,10 @@
 #include "data/DBRepositoryRefresh.h"
 #include "data/DataReport.h"
 #include "platform/files/ScratchFolder.h"
-#include "query/QEQueryDefinition.h"
+#include "query/stored/QEQueryDefinition.h"
 #include "reportdef/containers/FLRepositoryContext.h"
 #include "reportdef/containers/TestRepository.h"
-#include "reportdef/fieldmgr/RDCustomFunctionFieldDefinition.h"
+#include "reportdef/fieldmgr/formulas/RDCustomFunctionFieldDefinition.h"
 
 TEST(Repository, refreshesAQueryAndKeepsItWhenThatFails)
 {

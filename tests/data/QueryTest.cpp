@@ -1,8 +1,8 @@
-#include "data/DBDataBrowser.h"
-#include "data/DBSQLStatement.h"
 #include "data/ServerShop.h"
-#include "query/QEQueryDefinition.h"
-#include "reportdef/fieldmgr/RDSQLExpressionFieldDefinition.h"
+#include "data/reading/DBDataBrowser.h"
+#include "data/reading/DBSQLStatement.h"
+#include "query/stored/QEQueryDefinition.h"
+#include "reportdef/fieldmgr/formulas/RDSQLExpressionFieldDefinition.h"
 
 #include <gmock/gmock.h>
 #include <thread>

@@ -1,4 +1,4 @@
-#include "data/SQLExpressionErrorInfo.h"
+#include "data/reading/SQLExpressionErrorInfo.h"
 #include "messages/database.h"
 #include "messages/ktlib.h"
 

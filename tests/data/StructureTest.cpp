@@ -1,9 +1,9 @@
 #include "components/query/FailingDriver.h"
 #include "components/query/HostObject.h"
-#include "data/DBFieldMapping.h"
-#include "data/DBSmartLink.h"
-#include "data/DBThreadState.h"
 #include "data/ServerShop.h"
+#include "data/connections/DBThreadState.h"
+#include "data/tables/DBFieldMapping.h"
+#include "data/tables/DBSmartLink.h"
 
 using Force = DBDatabaseDefinition::Force;
 

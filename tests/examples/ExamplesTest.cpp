@@ -1,3 +1,4 @@
+#include "Installed.h"
 #include "data/ServerShop.h"
 #include "lumo/Host.h"
 
@@ -148,15 +149,11 @@ TEST_F(Examples, theLongListingHasEveryRowAndTheRightTotals)
 // The program in the README, built outside the tree in both ways that the README names.
 TEST_F(Examples, theReadmesHostRunsAgainstAnInstalledEngine)
 {
-    auto block = [](const std::string& language) {
-        return "sed -n '/^```" + language + "$/,/^```$/{/^```/!p}' " SOURCE_FOLDER "/README.md";
-    };
-    output("cmake --install " BUILD_FOLDER " --prefix $PWD/installed");
-    output("mkdir host && " + block("cpp") + " >host/host.cpp && " + block("cmake") + " >host/CMakeLists.txt");
-    output("cmake -S host -B host/build -DCMAKE_PREFIX_PATH=$PWD/installed -DCMAKE_CXX_FLAGS='" HOST_FLAGS
-           "' && cmake --build host/build");
-    output("export PKG_CONFIG_PATH=$(dirname $(find $PWD/installed -name mobelux.pc)) && "
-           "c++ " HOST_FLAGS " host/host.cpp $(pkg-config --cflags --libs mobelux) -o host/plain");
+    output("mkdir host && " + printCodeOf("README.md", "cpp") + " >host/host.cpp && "
+        + printCodeOf("README.md", "cmake") + " >host/CMakeLists.txt");
+    output("cmake -S host -B host/build -DCMAKE_CXX_FLAGS='" HOST_FLAGS "' -DCMAKE_PREFIX_PATH=" + getInstallation()
+        + " && cmake --build host/build");
+    output(compileHost("host/host.cpp", "host/plain"));
 
     std::string expected = textOf("sales.pdf");
     for (std::string program : {"host/build/host", "host/plain"}) {
@@ -164,8 +161,10 @@ TEST_F(Examples, theReadmesHostRunsAgainstAnInstalledEngine)
         EXPECT_EQ(textOf("sales.pdf"), expected);
         EXPECT_THAT(output("ldd " + program), Not(HasSubstr("icu")));
     }
-    output("rm $(find installed -name libmobelux.so)");
+    const std::string library = "$(dirname $(find " + getInstallation() + " -name 'libmobelux.*so'))/libmobelux";
+    output("mv " + library + ".so " + library + ".away.so");
     EXPECT_THAT(runCommand(inFolder("host/plain")).output, HasSubstr("libmobelux.so: cannot open"));
+    output("mv " + library + ".away.so " + library + ".so");
 }
 
 } // namespace

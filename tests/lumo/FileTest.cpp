@@ -24,6 +24,14 @@ TEST_F(File, keepsTheDataOfSubreportsWhenSavedOverItself)
     EXPECT_EQ(print(report), allPages);
 }
 
+TEST_F(File, opensWithDataOfASummaryThatItNoLongerShows)
+{
+    print(report);
+    section(u"GF1")(u"DeleteObject", 1);
+    reopen();
+    EXPECT_EQ(print(report), "Customer DE BODE 40.00 US CRUZ AMES 10.00 20.00 80.00 4 pictures\n");
+}
+
 TEST_F(File, keepsItsDataBesideASubreportWithoutTables)
 {
     const Late inner = report(u"Sections")[u"RH"](u"AddSubreportObject", u"empty", 0, 0)(u"OpenSubreport");

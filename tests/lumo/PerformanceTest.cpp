@@ -2,7 +2,7 @@
 #include "lumo/DSPerformanceCategory.h"
 #include "lumo/Host.h"
 #include "lumo/RDReportDocumentProxy.h"
-#include "reportdef/containers/RDReportDocument.h"
+#include "reportdef/containers/document/RDReportDocument.h"
 
 using Performance = HostTest;
 

@@ -1,5 +1,6 @@
 #include "ktlib/files/KTFile.h"
 #include "lumo/ChangeEvents.h"
+#include "lumo/DatabaseOption.h"
 #include "lumo/Host.h"
 #include "messages/automation.h"
 #include "messages/host.h"
@@ -10,6 +11,7 @@
 #include "platform/files/Access.h"
 #include "platform/storage/Storage.h"
 
+#include <set>
 #include <thread>
 
 using namespace plat;
@@ -306,6 +308,40 @@ TEST_F(Report, letsTheHostCancelAJobWithoutData)
     report(u"Export", false);
     EXPECT_EQ(report(u"PrintingStatus")(u"Progress").number(), vxPrintingCancelled);
     EXPECT_FALSE(std::filesystem::exists(folder / "report.pdf"));
+}
+
+TEST_F(Report, printsNothingWithoutRecordsWhenItWasMadeSo)
+{
+    {
+        const DatabaseOption option("SuppressPrintingIfNoRecordsSelected");
+        report = application(u"NewReport");
+    }
+    addOrders();
+    reopen();
+    const Late options = report(u"ExportOptions");
+    options.put(u"FormatType", std::int32_t {vxEFTPortableDocFormat});
+    options.put(u"DestinationType", std::int32_t {vxEDTDiskFile});
+    options.put(u"DiskFileName", text(folder / "report.pdf"));
+    for (const auto& [selection, isWritten] : {std::pair {u"{orders.amount} < 0", false}, {u"", true}}) {
+        report.put(u"RecordSelectionFormula", selection);
+        report(u"Export", false);
+        EXPECT_EQ(std::filesystem::exists(folder / "report.pdf"), isWritten);
+    }
+}
+
+TEST_F(Report, showsItsQueryToHandlersOfEvents)
+{
+    addOrders();
+    data.run("with recursive n(i) as (select 5 union all select i + 1 from n where i < 500) "
+             "insert into orders select i, 1, i from n");
+    report.put(u"RecordSelectionFormula", u"{orders.amount} > 15");
+    const std::string query = report(u"SQLQueryString").string();
+    std::set<std::string> seen;
+    const ReportEvent event(
+        report, IReportEvent::BeforeFormatPage, [&](auto&) { seen.insert(report(u"SQLQueryString").string()); });
+    EXPECT_GT(countPages(), 2);
+    EXPECT_THAT(seen, testing::ElementsAre(query));
+    EXPECT_EQ(report(u"PrintingStatus")(u"NumberOfRecordSelected").number(), 488);
 }
 
 TEST_F(Report, sharesVariablesWithFormulasWhileItRuns)

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "main/OptionGroups.h"
+#include "platform/files/File.h"
 #include "platform/files/ScratchFolder.h"
 #include "platform/files/Settings.h"
 

@@ -2,8 +2,8 @@
 
 #include "older/OldReport.h"
 #include "older/OldSavedData.h"
-#include "reportdef/containers/RDReportDocument.h"
-#include "reportdef/reportobj/RDOleObject.h"
+#include "reportdef/containers/document/RDReportDocument.h"
+#include "reportdef/reportobj/pictures/RDOleObject.h"
 
 #include <deque>
 #include <variant>
@@ -239,6 +239,7 @@ public:
         ArchiveWriter writer;
         writer.write(
             start + Values {name, 0, definition, -1, -1, 0_w, v, definition, manager, v, variables} + childrenAndData);
+        keepSeed("Version5Report", writer.bytes);
         return writer.bytes;
     }
     void store(plat::IStorage& storage, const Bytes& contents) const
@@ -274,6 +275,24 @@ public:
     const Node whole = node("RDReportAreaPair");
     const Node details = node("RDDetailArea");
 };
+
+// Writes the streams of one data source with saved rows of the table "sales".
+inline void storeSavedSales(
+    KTDoc& document, int index, const std::vector<Bytes>& rows, const Bytes& parameters, int attachedCount = 0)
+{
+    const OldDataSource source {
+        {{0, 1}, {1, 7}, {2, 17}}, 25, int(rows.size()), 0, parameters, true, index + 1, attachedCount};
+    putStream(document, source.stream, KTString::fromUtf8("DataSource" + std::to_string(index)), source.write());
+    putStream(document, source.stream, u"SavedRecordsStream", imploded(oldBatch(2, rows)));
+}
+
+// The data of a main report: two rows that the database doesn't have.
+inline void storeSavedSales(KTDoc& document, int attachedCount = 0)
+{
+    storeSavedSales(document, 0, {savedSalesRow("South", "Lima", 2), savedSalesRow("North", "Oslo", 1.5)},
+        oldParameters(), attachedCount);
+    putStream(document, 0, u"ReportParametersStream", oldReportParameters());
+}
 
 // Sales by region, with formulas, totals, a picture, a box, a cross-tab and three kinds of charts.
 inline void designSalesByRegion(ArchivedReport& r)

@@ -23,7 +23,7 @@ struct OldQueryFile {
     {
         Tagged file;
         auto addTable = [&](int number, const char* name) {
-            file.record(0x5006, Bytes().u32(number).u16(0, 0, 2, 1, 0)).text(0x5009, name);
+            file.record(0x5006, Bytes().u32(number).u16(0, 0, 2, 1, 1)).text(0x5009, name);
             file.record(0x500D, narrow("sqlite").add(narrow("")).add(narrow(database)).add(narrow("NULL")));
         };
         auto addField = [&](int number, const char* name, int type, int length) {
@@ -31,6 +31,7 @@ struct OldQueryFile {
         };
         auto addIndex = [&](int number, int field) {
             file.record(0x5016, Bytes().u32(number, field).zeros(70).u16(1, 0, 0));
+            file.record(0x501C, Bytes().u32(number).zeros(18)); // the table's parameter
         };
 
         file.record(0x5000, Bytes().u16(1, 1).u8(revision).u32(0).u16(1)).text(0x5001, "title");
@@ -48,7 +49,8 @@ struct OldQueryFile {
         file.record(0x502D, Bytes().u32(1).u16(1, 0, 0, 0, 1, 0, conditionCount, 0, 0));
         file.record(0x5023, Bytes().u32(1, 1).u16(itemCount)).then(items);
         file.record(0x502B, Bytes().u32(1, 1, 2, 1).zeros(36).u32(2).zeros(36).u16(linkFieldCount, 1, 0, 0, linkType));
-        return file.then(conditions).then(trailer);
+        keepSeed("OlderDatabase", file.then(conditions).then(trailer));
+        return file;
     }
 
     std::string database;

@@ -6,14 +6,21 @@
 // Writes reports from before version 5 on the table "sales".
 
 inline constexpr char salesRows[] = R"(
-    create table sales (region varchar(5), city varchar(9), amount double);
-    insert into sales values ('East', 'Boston', 10), ('West', 'Reno', 20), ('East', 'Salem', 40.5), ('West', 'Yuma', 80);)";
+    create table sales (region varchar(5), city varchar(9), amount double, logo blob);
+    insert into sales (region, city, amount)
+    values ('East', 'Boston', 10), ('West', 'Reno', 20), ('East', 'Salem', 40.5), ('West', 'Yuma', 80);)";
 
 inline Tagged salesDatabase(const std::string& path)
 {
     return oldDatabase({{"sales",
-        {{"region", RDValueType::string, 6}, {"city", RDValueType::string, 10}, {"amount", RDValueType::number, 8}},
+        {{"region", RDValueType::string, 6}, {"city", RDValueType::string, 10}, {"amount", RDValueType::number, 8},
+            {"logo", RDValueType::blob, 4}},
         path}});
+}
+
+inline Bytes savedSalesRow(const std::string& region, const std::string& city, double amount)
+{
+    return Bytes().u8(7).add(narrow(region, 6)).add(narrow(city, 10)).f64(amount * 100);
 }
 
 // A bitmap of two by two coloured pixels.
@@ -123,10 +130,12 @@ struct Report {
                 rows.add(row);
             data = record(savedRecords, imploded(rows));
         }
-        return all({record(header, head), string(title, "Sales"), string(selectionText, selection),
+        const Tagged records = all({record(header, head), string(title, "Sales"), string(selectionText, selection),
             string(selectionText, ""), record(RDOldTag::database, salesDatabase(database)), printer,
             words(margins, 720, 720, 720, 720), formulaRecords, all(sortFields), all(groupSortFields), all(areas),
             all(groups), all(lines), all(boxes), data, trailer});
+        keepSeed("OldReport", records);
+        return records;
     }
 };
 

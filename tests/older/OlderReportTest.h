@@ -4,8 +4,8 @@
 #include "older/OldReport.h"
 #include "platform/files/Access.h"
 #include "platform/storage/Storage.h"
-#include "reportdef/containers/RDReportDefinition.h"
-#include "reportdef/containers/RDReportDocument.h"
+#include "reportdef/containers/definition/RDReportDefinition.h"
+#include "reportdef/containers/document/RDReportDocument.h"
 
 // Opens older files as a host does. OLDER_PAGES=folder saves their pages as PDF.
 class OlderReportTest : public testing::Test {
@@ -43,7 +43,22 @@ protected:
         const std::string again = exportPages(application(u"OpenReport", text(folder / "new.rpt")), "again");
         EXPECT_TRUE(outputOf("pdftoppm -r 60 " + pdf) == outputOf("pdftoppm -r 60 " + again));
         EXPECT_TRUE(contentOf(path) == original);
-        return outputOf("pdftotext -layout -nopgbrk " + pdf + " - | tr -s ' ' | sed 's/^ //; /^$/d' | tr '\\n' '|'");
+        return listLines(pdf);
+    }
+
+    std::string print() const { return listLines(exportPages(application(u"OpenReport", text(path)), "old")); }
+
+    // Returns the sizes of the pictures on the pages that were printed last.
+    std::string listPictures() const
+    {
+        return outputOf(
+            "pdfimages -list " + getPDFPath("again") + " | awk '$3 == \"image\" { printf \"%sx%s \", $4, $5 }'");
+    }
+    // Gives one row of the table a picture of 3 by 1 pixels.
+    void addLogo()
+    {
+        data.run("update sales set logo = x'424D4200000000000000360000002800000003000000010000000100180000000000"
+                 "00000000000000000000000000000000000000000000FF00FF00FF0000000000' where city = 'Reno'");
     }
 
     ScratchFolder folder;
@@ -53,10 +68,18 @@ protected:
     std::unique_ptr<RDReportDocument> document;
 
 private:
-    std::string exportPages(const Late& report, const std::string& name) const
+    static std::string listLines(const std::string& pdf)
+    {
+        return outputOf("pdftotext -layout -nopgbrk " + pdf + " - | tr -s ' ' | sed 's/^ //; /^$/d' | tr '\\n' '|'");
+    }
+    std::string getPDFPath(const std::string& name) const
     {
         const char* kept = std::getenv("OLDER_PAGES");
-        const std::string pdf = (kept ? kept : folder.getPath()) + "/" + name + ".pdf";
+        return (kept ? kept : folder.getPath()) + "/" + name + ".pdf";
+    }
+    std::string exportPages(const Late& report, const std::string& name) const
+    {
+        const std::string pdf = getPDFPath(name);
         const Late options = report(u"ExportOptions");
         options.put(u"FormatType", std::int32_t {vxEFTPortableDocFormat});
         options.put(u"DestinationType", std::int32_t {vxEDTDiskFile});
@@ -65,8 +88,3 @@ private:
         return pdf;
     }
 };
-
-inline Bytes savedSalesRow(const std::string& region, const std::string& city, double amount)
-{
-    return Bytes().u8(7).add(narrow(region, 6)).add(narrow(city, 10)).f64(amount * 100);
-}

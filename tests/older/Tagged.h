@@ -2,6 +2,7 @@
 
 #include "ktlib/archive/KTImplode.h"
 #include "ktlib/files/KTMemFile.h"
+#include "older/Seeds.h"
 #include "print/Bytes.h"
 
 #include <gtest/gtest.h>

@@ -4,10 +4,11 @@
 #include "older/ArchivedReport.h"
 #include "older/OlderReportTest.h"
 #include "reportdef/fieldmgr/RDFieldManager.h"
-#include "reportdef/fieldmgr/RDPromptingVarFieldDefinition.h"
+#include "reportdef/fieldmgr/parameters/RDPromptingVarFieldDefinition.h"
 #include "reportdef/reportobj/RDDrawingObject.h"
 #include "reportdef/reportobj/RDFieldObject.h"
-#include "reportdef/reportobj/RDSection.h"
+#include "reportdef/reportobj/pictures/RDBlobFieldObject.h"
+#include "reportdef/reportobj/sections/RDSection.h"
 
 #include <gmock/gmock.h>
 
@@ -83,6 +84,36 @@ TEST_F(TaggedReport, printsItsSavedDataFromACompoundFile)
     EXPECT_EQ(convertAndPrint(), "North Tromsø 1.5|South Lima 2.0|");
     ASSERT_EQ(open(KTOpenMode::readWithoutSavedData), success);
     EXPECT_FALSE(document->hasSavedData());
+}
+
+TEST_F(TaggedReport, showsEmbeddedObjectsAndBlobs)
+{
+    using namespace old;
+    const Bytes bitmap = smallBitmap();
+    const Tagged embedded = string(oleObject, "Object1").then(words(oleValues, 0, 0, 0));
+    const Tagged blob = all({record(blobField, Bytes().u32(bitmap.size(), 0).u16(1, 0, 0)),
+        string(databaseField, "sales.logo"), record(blobData, bitmap)});
+    Report report =
+        withDetails(Area {4000, {row({object(column("city"))})}, {placed(2000, 0, 2900, 300, blob)}}.write());
+    report.areas[0] = Area {2000, {}, {placed(0, 0, 800, 800, embedded)}}.write();
+    EXPECT_EQ(convert(report), codes::invalidTaggedRecord); // a plain file has no storages
+
+    addLogo();
+    document.reset();
+    writeCompoundFile([&](RDReportDocument& streams) {
+        using namespace plat::access;
+        Ref<plat::IStorage> object;
+        ASSERT_EQ(streams.getStorage()->createStorage(u"Object1", create | readWrite | exclusive, object), plat::S_OK);
+        ArchivedReport::putNamedStream(
+            *object, u"\2OlePres000", Bytes().u32(-1, 8, 4, 1, -1, 0, 0, 500, 500, bitmap.size()).add(bitmap));
+        ArchivedReport::putNamedStream(*streams.getStorage(), u"CONTENTS", report.write());
+    });
+    EXPECT_EQ(convertAndPrint(), "Boston|Reno|Salem|Yuma|");
+    EXPECT_EQ(listPictures(), "2x2 3x1 ");
+    ASSERT_EQ(open(), success);
+    const auto* shown = castTo<RDBlobFieldObject>(getDetails().getSection(0)->getObjects().front().get());
+    ASSERT_TRUE(shown && shown->getBlobData());
+    EXPECT_EQ(*shown->getBlobData(), bitmap);
 }
 
 TEST_F(TaggedReport, groupsKeepTheirSpecifiedOrderAndTheirTopN)

@@ -24,14 +24,10 @@ protected:
         const Nodes rows {level("RDOlapGridRow", "Place", 2, {v, "Place", 2_w, 2_w, 1, Nodes {usa, canada}}, {}),
             level("RDOlapGridRow", "Product", 1, {0x501_w, "Product", 1_w, 1_w, 1, v, 1_w, R"(\\Tea)", 1}, {cell})};
         const Nodes columns {level("RDOlapGridColumn", "Time", 1, {0x501_w, "Time", 1_w, 1_w, 0, v, 0_w}, {cell})};
-        const Node measure =
-            r.node("RDOlapGridQualifyDimCondition", {0x501_w, dimension("Measures"), 0_w, R"(\\Orders)", 0});
         grid->values = r.objectPart(r.at(100), "Orders")
             + Values {v, 1_w, 1_w, 0, 0, 0, 0, 0, Nodes {cell}, rows, columns, v, info, Nodes {measure}, 1_w};
 
-        const Node chart = r.chart(
-            "RDOlapGridChartDefinition", {0, 0, 4000, 2500}, 0, none, {v, grid, 0x501_w, Nodes {}, 1, 1_w, "Time"});
-        r.fill(r.whole, {r.section("ReportHeader", {chart}, 2600)}, {r.section("ReportFooter", {grid}, 1000)});
+        r.fill(r.whole, {header}, {r.section("ReportFooter", {grid}, 1000)});
         r.fill(r.details, {r.section("Detail", {r.field(r.city)})}, {});
     }
 
@@ -60,6 +56,11 @@ protected:
     const Node grid = r.node("RDOlapGridObject");
     const Node info = r.node("RDOlapCubeInfo",
         {v, none, "OLE DB for OLAP", "", "V2CUBE.DLL", "server", "Sales", "", cube.getConnectionText().toUtf8()});
+    const Node measure =
+        r.node("RDOlapGridQualifyDimCondition", {0x501_w, dimension("Measures"), 0_w, R"(\\Orders)", 0});
+    const Node chart =
+        r.chart("RDOlapGridChartDefinition", {0, 0, 4000, 2500}, 0, none, {v, grid, 0x501_w, Nodes {}, 1, 1_w, "Time"});
+    const Node header = r.section("ReportHeader", {chart}, 2600);
 };
 
 TEST_F(Version5Olap, opensWithItsCubeAndPrintsItsGrid)
@@ -73,6 +74,43 @@ TEST_F(Version5Olap, opensWithItsCubeAndPrintsItsGrid)
     EXPECT_FALSE(converted->getDefinition().cubeInfo->isConnected());
     EXPECT_EQ(converted->getDefinition().cubeInfo->driverDll, u"vxdb_olap.dll");
     EXPECT_THAT(convertAndPrint(), testing::HasSubstr("|1997 1998|Toronto Tea 1.0 1.0|LA Tea 1.0|"));
+}
+
+TEST_F(Version5Olap, copiesOfAChartShareTheirDefinition)
+{
+    const Node copy = r.node(chart->className, chart->values);
+    const Values place = r.graphicPart({5000, 0, 9000, 2500});
+    std::ranges::copy(place, copy->values.begin());
+    *header = *r.section("ReportHeader", {chart, copy}, 2600);
+    ASSERT_EQ(convert(r.getContents()), success);
+    EXPECT_THAT(convertAndPrint(), testing::ContainsRegex("RDOlapGridChartDefinition RDOlapGridChartDefinition"));
+}
+
+TEST_F(Version5Olap, conditionsNameAMemberOrItsFields)
+{
+    measure->values = {v, dimension("Measures"), 0_w, R"(\\Amount)"};
+    ASSERT_EQ(convert(r.getContents()), success);
+    EXPECT_THAT(convertAndPrint(), testing::HasSubstr("|Toronto Tea 40.0 2.5|LA Tea 20.0|"));
+
+    measure->values = {v, dimension("Measures"), 1_w, Nodes {r.region}};
+    ASSERT_EQ(convert(r.getContents()), success);
+    const auto& converted = *castTo<RDOlapGridObject>(definition().getNameManager().lookupNamedObject(u"Orders"));
+    const auto fields = converted.getDefinition().qualifyConditions.at(0)->getMemberFields();
+    ASSERT_EQ(fields.size(), 1U);
+    EXPECT_EQ(fields[0]->getFormulaName(), u"sales.region");
+}
+
+TEST_F(Version5Olap, keepsItsSavedRowsButAsksItsCubeAgain)
+{
+    r.start[0] = 0x501_w;
+    writeCompoundFile([&](RDReportDocument& streams) {
+        r.store(*streams.getStorage(), r.getContents({3, 1, 0_w, 2, 1, oldDataSourceList(), 0x600_w, 2}));
+        storeSavedSales(streams);
+        putStream(streams, 2, u"OlapGridStream", imploded(narrow("grids")));
+    });
+    EXPECT_THAT(print(), testing::HasSubstr("|Lima|Oslo|1997 1998|Toronto Tea 1.0 1.0|"));
+    cube.describe(""); // so that it no longer opens
+    EXPECT_THROW(print(), std::runtime_error);
 }
 
 TEST_F(Version5Olap, changedBytesAreSurvived)

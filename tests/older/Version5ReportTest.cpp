@@ -3,7 +3,8 @@
 #include "older/ArchivedReport.h"
 #include "older/OlderReportTest.h"
 #include "reportdef/fieldmgr/RDFieldManager.h"
-#include "reportdef/fieldmgr/RDPromptingVarFieldDefinition.h"
+#include "reportdef/fieldmgr/parameters/RDPromptingVarFieldDefinition.h"
+#include "reportdef/reportobj/pictures/RDBlobFieldObject.h"
 
 #include <gmock/gmock.h>
 
@@ -51,34 +52,92 @@ TEST_F(Version5Report, printsItsSavedData)
     r.start[0] = 0x501_w;
     writeCompoundFile([&](RDReportDocument& streams) {
         r.store(*streams.getStorage(), r.getContents({2, 1, 0_w, 2, 1, oldDataSourceList()}));
-        putStream(streams, 1, u"DataSource0", oldDataSource({{0, 1}, {1, 7}, {2, 17}}, 25, 2));
-        putStream(streams, 1, u"SavedRecordsStream",
-            imploded(oldBatch(2, {savedSalesRow("South", "Lima", 2), savedSalesRow("North", "Oslo", 1.5)})));
-        putStream(streams, 0, u"ReportParametersStream", oldReportParameters());
+        storeSavedSales(streams);
     });
     EXPECT_EQ(convertAndPrint(), "North Oslo 1.5|South Lima 2.0|");
     ASSERT_EQ(open(KTOpenMode::readWithoutSavedData), success);
     EXPECT_FALSE(document->hasSavedData());
 }
 
-TEST_F(Version5Report, passesValuesToItsSubreport)
+TEST_F(Version5Report, showsBlobs)
 {
-    ArchivedReport inner(data.getPath());
-    inner.name = "Neighbours";
-    inner.selection = "{sales.region} = {?region}";
-    inner.parameters = {inner.node("RDPromptingVarFieldDefinition",
-        inner.fieldPart("region", 11, 256) + Values {v, 77_w, "Region?", 1_w, none, 11, 0_w})};
-    designList(inner, {inner.field(inner.city)});
+    addLogo();
+    const auto blob = r.node(
+        "RDBlobFieldObject", r.graphicPart({2000, 0, 2900, 300}) + Values {v, r.column("logo", 14, 4), 900, 300, 3});
+    designList(r, {r.field(r.city), blob});
+    writeCompoundFile([&](RDReportDocument& streams) {
+        r.store(*streams.getStorage(), r.getContents());
+        putStream(streams, 3, u"BLOB", imploded(smallBitmap()));
+    });
+    EXPECT_EQ(convertAndPrint(), "Boston|Reno|Salem|Yuma|");
+    EXPECT_EQ(listPictures(), "3x1 ");
+    ASSERT_EQ(open(), success);
+    const auto* shown = castTo<RDBlobFieldObject>(definition().getObjects().back());
+    ASSERT_TRUE(shown && shown->getBlobData());
+    EXPECT_EQ(*shown->getBlobData(), smallBitmap());
+}
 
-    const auto link = r.node("RDPromptingVarLinkItem", {v, 77_w, r.region});
-    const auto links = r.node("RDSubreportPromptingVarLinkObject", {v, Nodes {link}, v});
-    r.selection = "{sales.amount} < 30";
-    designList(r, {r.node("RDSubreportObject", r.objectPart({0, 0, 2000, 700}) + Values {v, 1, r.font(), links})});
+// Each sale below 30 shows the cities of its region.
+class Version5Subreport : public Version5Report {
+protected:
+    Version5Subreport()
+    {
+        inner.name = "Neighbours";
+        inner.selection = "{sales.region} = {?region}";
+        inner.parameters = {inner.node("RDPromptingVarFieldDefinition",
+            inner.fieldPart("region", 11, 256) + Values {v, 77_w, "Region?", 1_w, none, 11, 0_w})};
+        designList(inner, {inner.field(inner.city)});
+
+        const auto link = r.node("RDPromptingVarLinkItem", {v, 77_w, r.region});
+        const auto links = r.node("RDSubreportPromptingVarLinkObject", {v, Nodes {link}, v});
+        r.selection = "{sales.amount} < 30";
+        designList(r, {r.node("RDSubreportObject", r.objectPart({0, 0, 2000, 700}) + Values {v, 1, r.font(), links})});
+    }
+
+    // The subreport has a data source for each region.
+    void writeWithSavedData(const std::function<void(KTDoc& subreport)>& damage)
+    {
+        auto of = [](std::u16string_view region) {
+            return oldParameters({Bytes().u16(0x500, 77).u32(11).u16(region.size()).name(region)});
+        };
+        r.start[0] = inner.start[0] = 0x501_w;
+        writeCompoundFile([&](RDReportDocument& streams) {
+            r.store(*streams.getStorage(), r.getContents({2, 2, 1_w, 1, 2, 1, oldDataSourceList()}));
+            storeSavedSales(streams, 2);
+            KTDoc& child = *streams.createChild();
+            inner.store(*child.getStorage(), inner.getContents({3, 1, 0_w, 2, 1, oldDataSourceList(2)}));
+            storeSavedSales(
+                child, 0, {savedSalesRow("North", "Bergen", 1), savedSalesRow("North", "Oslo", 1)}, of(u"North"));
+            storeSavedSales(child, 1, {savedSalesRow("South", "Cusco", 1)}, of(u"South"));
+            damage(child);
+        });
+    }
+
+    ArchivedReport inner {data.getPath()};
+};
+
+TEST_F(Version5Subreport, getsValuesFromItsMainReport)
+{
     writeCompoundFile([&](RDReportDocument& streams) {
         r.store(*streams.getStorage(), r.getContents({1, 2, 1_w, 1, 0, 0}));
         inner.store(*streams.createChild()->getStorage(), inner.getContents());
     });
     EXPECT_EQ(convertAndPrint(), "Boston|Salem|Reno|Yuma|");
+}
+
+TEST_F(Version5Subreport, printsItsSavedData)
+{
+    writeWithSavedData([](KTDoc&) {});
+    data.run("drop table sales");
+    EXPECT_EQ(convertAndPrint(), "Cusco|Bergen|Oslo|");
+}
+
+TEST_F(Version5Subreport, damagedDataCostsThatOfTheWholeReport)
+{
+    writeWithSavedData([](KTDoc& subreport) { putStream(subreport, 2, u"SavedRecordsStream", narrow("?")); });
+    EXPECT_EQ(convertAndPrint(), "Boston|Salem|Reno|Yuma|");
+    ASSERT_EQ(open(), success);
+    EXPECT_FALSE(document->hasSavedData());
 }
 
 TEST_F(Version5Report, additionsComeFromSlipStreams)

@@ -5,7 +5,7 @@
 #include "ktlib/calendar/KTPeriods.h"
 #include "print/records/SRRecord.h"
 #include "reportdef/TestReport.h"
-#include "reportdef/fieldmgr/RDValueTypes.h"
+#include "reportdef/fieldmgr/values/RDValueTypes.h"
 
 #include <list>
 #include <variant>

@@ -2,9 +2,9 @@
 
 #include "components/query/DataFile.h"
 #include "data/DBDatabaseDefinition.h"
-#include "print/datasource/DSDataContext.h"
 #include "print/datasource/DSDataSource.h"
-#include "print/datasource/DataSourceManager.h"
+#include "print/datasource/context/DSDataContext.h"
+#include "print/datasource/manager/DataSourceManager.h"
 #include "print/parameters/DSReportParameters.h"
 #include "print/records/DSDataValue.h"
 #include "print/state/DSReportState.h"

@@ -2,7 +2,7 @@
 
 #include "ktlib/archive/KTRecordArchive.h"
 #include "reportdef/containers/RDUpperLayers.h"
-#include "reportdef/fieldmgr/RDPromptingVarFieldDefinition.h"
+#include "reportdef/fieldmgr/parameters/RDPromptingVarFieldDefinition.h"
 
 class TestColumn final : public RDColumn {
 public:

@@ -2,8 +2,8 @@
 
 #include "formulas/base/FLFormulaVariable.h"
 #include "formulas/report/FLReportInterface.h"
-#include "reportdef/fieldmgr/RDEvaluation.h"
-#include "reportdef/fieldmgr/RDFormulaFieldDefinition.h"
+#include "reportdef/fieldmgr/formulas/RDEvaluation.h"
+#include "reportdef/fieldmgr/formulas/RDFormulaFieldDefinition.h"
 
 // The values of one record, by field. Fields without one are null; formulas are evaluated.
 class TestRecord final : public FLRecordContext {

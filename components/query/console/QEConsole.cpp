@@ -1,6 +1,7 @@
 #include "query/console/QEConsole.h"
 
 #include "platform/com/SafeArray.h"
+#include "platform/files/Text.h"
 #include "query/QEConnectionInfo.h"
 #include "query/QEQuery.h"
 #include "query/QERoot.h"
@@ -60,12 +61,6 @@ private:
 static QECode wrongWord(std::u16string_view word)
 {
     return QEFail(plat::E_INVALIDARG, KTString(u"What is this: ") + word);
-}
-
-static KTString trimmed(KTString text)
-{
-    text.trim();
-    return text;
 }
 
 // --- Fields
@@ -135,7 +130,7 @@ static std::optional<Comparison> splitAtSign(const KTString& text, std::span<con
         if (found != KTString::notFound && found < place) {
             place = found;
             std::int32_t end = found + static_cast<std::int32_t>(signs[i].size());
-            first = {trimmed(text.left(found)), i, trimmed(text.mid(end))};
+            first = {KTString(plat::trim(text.left(found))), i, KTString(plat::trim(text.mid(end)))};
         }
     }
     return first;

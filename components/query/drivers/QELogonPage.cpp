@@ -2,13 +2,6 @@
 
 #include "messages/query.h"
 
-static KTString textOf(KTCode code)
-{
-    KTString text;
-    text.loadString(code);
-    return text;
-}
-
 static constexpr std::u16string_view logonPageName = u"Logon";
 static constexpr std::u16string_view logonCaption = u"PropInfo_DialogCaption";
 
@@ -28,8 +21,8 @@ QELogonPage::QELogonPage(QEPropertyBag& properties)
     : m_properties(properties)
     , m_page(properties.set(logonPageName, {}, qe::hiddenProperty))
 {
-    properties.set(logonCaption, textOf(codes::logonPage), qe::hiddenProperty);
-    m_page.setLocalizedName(textOf(codes::logonPage));
+    properties.set(logonCaption, KTString::fromStringTable(codes::logonPage), qe::hiddenProperty);
+    m_page.setLocalizedName(KTString::fromStringTable(codes::logonPage));
     m_page.getChildren().set(u"PropInfo_Tab", true);
     m_page.getChildren().set(u"PropInfo_TabProperties", {});
 }
@@ -39,7 +32,7 @@ QEProperty& QELogonPage::add(std::u16string_view name, KTCode label, QEControl c
     QEProperty* property = findEditedProperty(m_properties, name);
     if (!property)
         property = &m_properties.set(name, u"", flags);
-    property->setLocalizedName(textOf(label));
+    property->setLocalizedName(KTString::fromStringTable(label));
     property->getChildren().set(u"PropInfo_UiControlType", static_cast<std::uint32_t>(control));
     m_page.getChildren().find(u"PropInfo_TabProperties")->getChildren().add(property);
     return *property;

@@ -44,17 +44,6 @@ static constexpr std::u16string_view harmlessClientOptions =
     u"password,sslmode,sslrootcert,sslcert,sslcrl,sslpassword,channel_binding,gssencmode,application_name,"
     u"connect_timeout,keepalives,keepalives_idle,keepalives_interval,keepalives_count,target_session_attrs";
 
-// The words of a list that has one of the separators between them.
-static std::vector<std::u16string_view> split(std::u16string_view list, std::u16string_view separators)
-{
-    std::vector<std::u16string_view> words;
-    for (std::size_t start = 0; (start = list.find_first_not_of(separators, start)) != list.npos;) {
-        words.push_back(list.substr(start, list.find_first_of(separators, start) - start));
-        start += words.back().size();
-    }
-    return words;
-}
-
 static bool isAscii(std::u16string_view text)
 {
     return std::ranges::all_of(text, [](char16_t unit) { return unit < 0x80; });
@@ -63,13 +52,13 @@ static bool isAscii(std::u16string_view text)
 static bool isListed(std::u16string_view list, std::u16string_view keyword)
 {
     auto isIt = [keyword](std::u16string_view word) { return plat::equalsIgnoreCase(word, keyword); };
-    return isAscii(keyword) && std::ranges::any_of(split(list, u", "), isIt);
+    return isAscii(keyword) && std::ranges::any_of(plat::splitIntoWords(list, u", "), isIt);
 }
 
 // Each word must be a whole option, so that the client library can't find one that we didn't see.
 static bool areHarmlessClientOptions(std::u16string_view options)
 {
-    return std::ranges::all_of(split(options, u" \t\r\n\v\f"), [](std::u16string_view word) {
+    return std::ranges::all_of(plat::splitIntoWords(options, u" \t\r\n\v\f"), [](std::u16string_view word) {
         std::size_t sign = word.find(u'=');
         return sign != word.npos && sign + 1 < word.size() && word.find_first_of(u"'\\") == word.npos
             && isListed(harmlessClientOptions, word.substr(0, sign));
@@ -101,7 +90,7 @@ static std::u16string narrowed(std::u16string_view text)
     return bytes;
 }
 
-// Whether some parser could take a part of this value for the next keyword, although it stands in braces.
+// Whether some parser could take a part of this value for the next keyword, although it is in braces.
 static bool canLeaveBraces(std::u16string_view value, std::u16string_view bytes)
 {
     if (std::ranges::count(bytes, u'}') != std::ranges::count(value, u'}'))

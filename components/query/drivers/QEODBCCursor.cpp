@@ -1,7 +1,5 @@
 #include "query/drivers/QEODBCCursor.h"
 
-static KTString textOf(std::size_t number) { return KTString::fromUtf8(std::to_string(number)); }
-
 namespace {
 
 // An SQL cursor, which lives in a transaction.
@@ -28,7 +26,7 @@ public:
 
     KTString writeFetch(std::size_t, std::size_t rowCount) const override
     {
-        return KTString(u"FETCH ") + textOf(rowCount) + u" FROM " + m_name;
+        return KTString(u"FETCH ") + KTString::fromInteger(rowCount) + u" FROM " + m_name;
     }
 
 private:
@@ -46,7 +44,7 @@ public:
         , m_sql(sql)
     {
         for (std::size_t i = 0; i < columnCount; ++i)
-            m_columns += KTString(i == 0 ? u"c" : u", c") + textOf(i);
+            m_columns += KTString(i == 0 ? u"c" : u", c") + KTString::fromInteger(i);
     }
 
     ~TableCursor() override { (void)m_database.ask(KTString(u"DROP TEMPORARY TABLE IF EXISTS ") + m_name); }
@@ -69,7 +67,7 @@ public:
     KTString writeFetch(std::size_t rowsBefore, std::size_t rowCount) const override
     {
         return KTString(u"SELECT ") + m_columns + u" FROM " + m_name + u" FORCE INDEX (PRIMARY) WHERE n > "
-            + textOf(rowsBefore) + u" ORDER BY n LIMIT " + textOf(rowCount);
+            + KTString::fromInteger(rowsBefore) + u" ORDER BY n LIMIT " + KTString::fromInteger(rowCount);
     }
 
 private:
@@ -86,7 +84,7 @@ std::unique_ptr<QEODBCCursor> QEODBCCursor::create(
 {
     if (!QEIsSelect(sql))
         return nullptr;
-    KTString name = KTString(u"kt_rows_") + textOf(database.takeCursorNumber());
+    KTString name = KTString(u"kt_rows_") + KTString::fromInteger(database.takeCursorNumber());
     switch (database.getServer().cursors) {
     case QEODBCServer::Cursors::none:
         break;

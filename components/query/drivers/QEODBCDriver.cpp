@@ -33,8 +33,11 @@ static plat::HResult codeOf(std::u16string_view state, std::u16string_view text,
     auto row = std::ranges::find_if(codes, [state](auto& each) { return state.starts_with(each.state); });
     if (row == std::end(codes))
         return qe::databaseError;
-    // Some drivers report a refused logon as a server that they can't reach.
-    if (row->code == qe::sourceNotReached && KTString(text).findIgnoringCase(u"authentication") != KTString::notFound)
+    // Some drivers report a wrong or missing password as a server that they can't reach.
+    auto mentions = [&](std::u16string_view words) {
+        return KTString(text).findIgnoringCase(words) != KTString::notFound;
+    };
+    if (row->code == qe::sourceNotReached && (mentions(u"authentication") || mentions(u"password")))
         return qe::logonRefused;
     return row->code;
 }

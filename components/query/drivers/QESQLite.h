@@ -62,7 +62,7 @@ public:
     bool isCancelled() const { return m_isCancelled; }
 
 private:
-    using Reader = void (*)(sqlite3_stmt*, int column, QECell&);
+    using Reader = void (*)(sqlite3_value*, QECell&);
     struct Readers;
 
     QESQLiteDatabase& m_database;

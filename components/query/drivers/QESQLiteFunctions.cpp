@@ -1,23 +1,17 @@
 #include "query/drivers/QESQLite.h"
 
+#include "ktlib/base/KTPlainOrder.h"
 #include "ktlib/base/KTText.h"
 #include "platform/files/Text.h"
 #include "query/drivers/QEValues.h"
-
-#include <cstring>
 
 // --- Texts
 
 // SQLite's text in UTF-16, without allocation when it is short and plain.
 class WideText {
 public:
-    enum class Blanks { kept, trimmed }; // at its end, where the engine removes them from a text that it has read
-
-    WideText(const void* bytes, int size, Blanks blanks = Blanks::trimmed)
+    explicit WideText(std::string_view text)
     {
-        std::string_view text(static_cast<const char*>(bytes), static_cast<std::size_t>(size));
-        while (blanks == Blanks::trimmed && text.ends_with(' '))
-            text.remove_suffix(1);
         if (text.size() <= m_short.size()) {
             unsigned char all = 0;
             for (std::size_t i = 0; i < text.size(); ++i) {
@@ -43,21 +37,31 @@ private:
     std::u16string_view m_text;
 };
 
-// A sort mostly compares texts that are the same or begin alike, so only what differs is converted.
-template <auto compare>
+// The engine removes blanks from the end of each text that it reads.
+static std::string_view withoutEndBlanks(std::string_view text)
+{
+    while (text.ends_with(' '))
+        text.remove_suffix(1);
+    return text;
+}
+
+[[gnu::noinline]] static int compareConverted(std::string_view a, std::string_view b, KTCase letterCase)
+{
+    return (letterCase == KTCase::exact ? StrCmp : StrCmpI)(WideText(a).view(), WideText(b).view(), 0);
+}
+
+// A sort mostly compares texts that are the same, or that ASCII characters tell apart. Only others are converted.
+template <KTCase letterCase>
 static int collate(void*, int sizeA, const void* bytesA, int sizeB, const void* bytesB)
 {
-    const auto* a = static_cast<const unsigned char*>(bytesA);
-    const auto* b = static_cast<const unsigned char*>(bytesB);
-    if (sizeA == sizeB && (sizeA == 0 || std::memcmp(a, b, static_cast<std::size_t>(sizeA)) == 0))
+    std::string_view a(static_cast<const char*>(bytesA), static_cast<std::size_t>(sizeA));
+    std::string_view b(static_cast<const char*>(bytesB), static_cast<std::size_t>(sizeB));
+    if (a == b)
         return 0;
-    // The last common character stays, since a mark may follow it.
-    int start = 0;
-    for (int i = 0; i < std::min(sizeA, sizeB) && a[i] == b[i] && a[i] < 0x80; ++i) {
-        if (a[i] > ' ')
-            start = i;
-    }
-    return compare(WideText(a + start, sizeA - start).view(), WideText(b + start, sizeB - start).view(), 0);
+    a = withoutEndBlanks(a);
+    b = withoutEndBlanks(b);
+    const std::optional<std::int16_t> order = ComparePlainUtf8(a, b, letterCase);
+    return order ? *order : compareConverted(a, b, letterCase);
 }
 
 // --- Dates and times
@@ -133,12 +137,12 @@ static void normalizeNumber(sqlite3_context* context, int, sqlite3_value** argum
 template <bool (*matches)(std::u16string_view, std::u16string_view, KTCase), KTCase letterCase>
 static void matchText(sqlite3_context* context, int, sqlite3_value** arguments)
 {
-    const unsigned char* text = sqlite3_value_text(arguments[0]);
-    const unsigned char* wanted = sqlite3_value_text(arguments[1]);
+    const auto* text = reinterpret_cast<const char*>(sqlite3_value_text(arguments[0]));
+    const auto* wanted = reinterpret_cast<const char*>(sqlite3_value_text(arguments[1]));
     if (!text || !wanted)
         return; // which gives null
-    WideText wideText(text, sqlite3_value_bytes(arguments[0]));
-    WideText wideWanted(wanted, sqlite3_value_bytes(arguments[1]), WideText::Blanks::kept);
+    WideText wideText(withoutEndBlanks({text, static_cast<std::size_t>(sqlite3_value_bytes(arguments[0]))}));
+    WideText wideWanted({wanted, static_cast<std::size_t>(sqlite3_value_bytes(arguments[1]))});
     sqlite3_result_int(context, matches(wideText.view(), wideWanted.view(), letterCase));
 }
 
@@ -182,8 +186,8 @@ int QESQLiteAddFunctions(sqlite3* database)
         const char* name;
         int (*compare)(void*, int, const void*, int, const void*);
     } collations[] = {
-        {QESQLiteExactCollation, collate<StrCmp>},
-        {QESQLiteCaselessCollation, collate<StrCmpI>},
+        {QESQLiteExactCollation, collate<KTCase::exact>},
+        {QESQLiteCaselessCollation, collate<KTCase::ignore>},
     };
     static constexpr struct {
         const char* name;

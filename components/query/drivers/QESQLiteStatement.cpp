@@ -2,83 +2,83 @@
 
 #include "query/drivers/QEValues.h"
 
-static std::string_view textAt(sqlite3_stmt* row, int column)
+static std::string_view textIn(sqlite3_value* field)
 {
-    const auto* text = reinterpret_cast<const char*>(sqlite3_column_text(row, column));
-    return {text, static_cast<std::size_t>(sqlite3_column_bytes(row, column))};
+    const auto* text = reinterpret_cast<const char*>(sqlite3_value_text(field));
+    return {text, static_cast<std::size_t>(sqlite3_value_bytes(field))};
 }
 
 // How the value of a column is read for each storage. What can't be read that way counts as null.
 struct QESQLiteStatement::Readers {
-    static std::optional<double> numberAt(sqlite3_stmt* row, int column)
+    static std::optional<double> numberIn(sqlite3_value* field)
     {
-        int type = sqlite3_column_type(row, column);
+        int type = sqlite3_value_type(field);
         if (type == SQLITE_FLOAT || type == SQLITE_INTEGER)
-            return sqlite3_column_double(row, column);
+            return sqlite3_value_double(field);
         if (type != SQLITE_TEXT)
             return {};
-        return QEReadNumber(textAt(row, column));
+        return QEReadNumber(textIn(field));
     }
 
-    static void integer(sqlite3_stmt* row, int column, QECell& cell)
+    static void integer(sqlite3_value* field, QECell& cell)
     {
-        if (sqlite3_column_type(row, column) == SQLITE_INTEGER)
-            return cell.put<std::int64_t>(sqlite3_column_int64(row, column));
-        auto number = numberAt(row, column);
+        if (sqlite3_value_type(field) == SQLITE_INTEGER)
+            return cell.put<std::int64_t>(sqlite3_value_int64(field));
+        auto number = numberIn(field);
         if (number && std::abs(*number) < 0x1p63)
             cell.put(static_cast<std::int64_t>(std::nearbyint(*number)));
     }
 
-    static void flag(sqlite3_stmt* row, int column, QECell& cell)
+    static void flag(sqlite3_value* field, QECell& cell)
     {
-        if (auto number = numberAt(row, column))
+        if (auto number = numberIn(field))
             cell.put<std::int64_t>(*number != 0);
     }
 
-    static void real(sqlite3_stmt* row, int column, QECell& cell)
+    static void real(sqlite3_value* field, QECell& cell)
     {
-        if (auto number = numberAt(row, column))
+        if (auto number = numberIn(field))
             cell.put(*number);
     }
 
-    static void decimal(sqlite3_stmt* row, int column, QECell& cell)
+    static void decimal(sqlite3_value* field, QECell& cell)
     {
-        int type = sqlite3_column_type(row, column);
+        int type = sqlite3_value_type(field);
         std::optional<plat::Decimal> value;
         if (type == SQLITE_FLOAT)
-            value = QEDecimalOf(sqlite3_column_double(row, column));
+            value = QEDecimalOf(sqlite3_value_double(field));
         else if (type == SQLITE_INTEGER || type == SQLITE_TEXT)
-            value = QEReadDecimal(textAt(row, column));
+            value = QEReadDecimal(textIn(field));
         if (value)
             cell.put(*value);
-        else if (auto number = numberAt(row, column); number && std::isfinite(*number))
+        else if (auto number = numberIn(field); number && std::isfinite(*number))
             cell.putLarge(*number);
     }
 
     template <QEType type>
-    static void moment(sqlite3_stmt* row, int column, QECell& cell)
+    static void moment(sqlite3_value* field, QECell& cell)
     {
         std::optional<QEMoment> value;
-        if (sqlite3_column_type(row, column) == SQLITE_TEXT)
-            value = QEReadMoment(textAt(row, column), type);
-        else if (auto number = numberAt(row, column))
+        if (sqlite3_value_type(field) == SQLITE_TEXT)
+            value = QEReadMoment(textIn(field), type);
+        else if (auto number = numberIn(field))
             value = QESQLiteMoment(*number, type);
         if (value)
             cell.put(*value);
     }
 
-    static void text(sqlite3_stmt* row, int column, QECell& cell)
+    static void text(sqlite3_value* field, QECell& cell)
     {
-        if (sqlite3_column_type(row, column) != SQLITE_NULL)
-            cell.put(textAt(row, column));
+        if (sqlite3_value_type(field) != SQLITE_NULL)
+            cell.put(textIn(field));
     }
 
-    static void bytes(sqlite3_stmt* row, int column, QECell& cell)
+    static void bytes(sqlite3_value* field, QECell& cell)
     {
-        if (sqlite3_column_type(row, column) == SQLITE_NULL)
+        if (sqlite3_value_type(field) == SQLITE_NULL)
             return;
-        const auto* data = static_cast<const std::byte*>(sqlite3_column_blob(row, column));
-        cell.put(std::span(data, static_cast<std::size_t>(sqlite3_column_bytes(row, column))));
+        const auto* data = static_cast<const std::byte*>(sqlite3_value_blob(field));
+        cell.put(std::span(data, static_cast<std::size_t>(sqlite3_value_bytes(field))));
     }
 
     static Reader choose(QEType type)
@@ -212,7 +212,8 @@ QECode QESQLiteStatement::fetch(QEBlock& block)
         return {};
     for (std::size_t i = 0; i < m_readers.size(); ++i) {
         m_cells[i].clear();
-        m_readers[i](m_handle.get(), static_cast<int>(i), m_cells[i]);
+        // SQLite allows reading such a value directly, because the connection is opened without a mutex.
+        m_readers[i](sqlite3_column_value(m_handle.get(), static_cast<int>(i)), m_cells[i]);
     }
     block.rowCount = 1;
     m_hasRow = false;

@@ -139,7 +139,7 @@ static bool readDigits(std::string_view& text, std::size_t least, std::size_t mo
 
 static bool skip(std::string_view& text, std::string_view any)
 {
-    if (text.empty() || any.find(text.front()) == any.npos)
+    if (text.empty() || std::ranges::find(any, text.front()) == any.end())
         return false;
     text.remove_prefix(1);
     return true;
@@ -197,26 +197,45 @@ std::optional<QEMoment> QEReadMoment(std::string_view text, QEType type)
     return moment;
 }
 
+// Writes the number with zeros before it, up to the width. Returns the end.
+static char* writePadded(char* out, std::int32_t number, int width)
+{
+    constexpr int longest = 11;
+    if (number < 0) {
+        *out++ = '-';
+        return writePadded(out, -number, width - 1);
+    }
+    for (std::int32_t limit = 10; --width > 0; limit *= 10) {
+        if (number < limit)
+            *out++ = '0';
+    }
+    return std::to_chars(out, out + longest, number).ptr;
+}
+
+// SQLite calls this for each row that is sorted or selected by a date, and snprintf would take most of that time.
 std::string QEWriteMoment(const QEMoment& moment)
 {
-    char text[48] = "";
-    int length = 0;
+    char text[96];
+    char* end = text;
+    auto writeParts = [&](const std::array<std::int32_t, 3>& parts, int firstWidth, char separator) {
+        end = writePadded(end, parts[0], firstWidth);
+        for (std::int32_t part : {parts[1], parts[2]}) {
+            *end++ = separator;
+            end = writePadded(end, part, 2);
+        }
+    };
+    std::array<std::int32_t, 3> parts {};
     if (moment.date != noDate) {
-        std::int32_t year = 0;
-        std::int32_t month = 0;
-        std::int32_t day = 0;
-        DateToYearMonthDay(moment.date, year, month, day);
-        length = std::snprintf(text, sizeof text, "%04d-%02d-%02d", year, month, day);
+        DateToYearMonthDay(moment.date, parts[0], parts[1], parts[2]);
+        writeParts(parts, 4, '-');
     }
     if (moment.time != noTime) {
-        std::int32_t hour = 0;
-        std::int32_t minute = 0;
-        std::int32_t second = 0;
-        TimeToHourMinuteSecond(moment.time, hour, minute, second);
-        length += std::snprintf(text + length, sizeof text - static_cast<std::size_t>(length), "%s%02d:%02d:%02d",
-            length ? " " : "", hour, minute, second);
+        if (end != text)
+            *end++ = ' ';
+        TimeToHourMinuteSecond(moment.time, parts[0], parts[1], parts[2]);
+        writeParts(parts, 2, ':');
     }
-    return {text, static_cast<std::size_t>(length)};
+    return {text, end};
 }
 
 // --- Columns

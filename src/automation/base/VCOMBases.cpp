@@ -1,8 +1,9 @@
 #include "automation/base/VCOMBases.h"
 
 #include "ktlib/automation/KTVariant.h"
-#include "reportdef/containers/RDReportDocument.h"
+#include "reportdef/containers/RDChangeInProgress.h"
 #include "reportdef/containers/RDUpperLayers.h"
+#include "reportdef/containers/document/RDReportDocument.h"
 
 KTCode checkDocument(const RDReportDocument* document, VCOMGuard guard)
 {

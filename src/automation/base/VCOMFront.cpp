@@ -2,8 +2,9 @@
 
 #include "ktlib/automation/KTComError.h"
 #include "platform/com/Exceptions.h"
-#include "reportdef/containers/RDReportDocument.h"
+#include "reportdef/containers/RDChangeInProgress.h"
 #include "reportdef/containers/RDUpperLayers.h"
+#include "reportdef/containers/document/RDReportDocument.h"
 
 HResult toHostResult(const plat::Guid& interfaceId, KTCode code)
 {
@@ -29,6 +30,12 @@ HResult toHostResultOfException(const plat::Guid& interfaceId)
     } catch (...) {
         return plat::resultOfException();
     }
+}
+
+bool isChangeInProgress(const KTDualObject& object)
+{
+    const RDReportDocument* document = RDReportDocument::of(object.getDocument());
+    return document && RDChangeInProgress::existsIn(*document);
 }
 
 VCOMCallHold::VCOMCallHold(KTDualObject& object)

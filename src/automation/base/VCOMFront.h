@@ -30,6 +30,11 @@ enum class VCOMGuard : std::uint8_t {
     changeable, // as design, or the host is handling the section's format event
 };
 
+// A member *restructures* the report if it may create, move or destroy a part of it. That is refused while the engine
+// calls the host from the middle of a change (RDChangeInProgress.h). All methods with the guard idle or design count as
+// such, and the rows that are marked "restructures".
+bool isChangeInProgress(const KTDualObject&);
+
 // The value of a property that a row describes: a flag, a number or a constant, or a text.
 using VCOMValue = std::variant<std::int64_t, KTString>;
 
@@ -117,6 +122,8 @@ public:
 
 protected:
     ~VCOMFront() = default;
+
+    bool isInChange() const { return isChangeInProgress(m_bodies); }
 
     template <typename Body>
     HResult run(VCOMGuard guard, Body body)

@@ -2,12 +2,12 @@
 
 #include "formulas/base/FLFormulaCompiler.h"
 #include "platform/drawing/SystemColours.h"
-#include "reportdef/containers/RDReportDefinition.h"
-#include "reportdef/containers/RDReportDocument.h"
+#include "reportdef/containers/definition/RDReportDefinition.h"
+#include "reportdef/containers/document/RDReportDocument.h"
 #include "reportdef/fieldmgr/RDFieldManager.h"
-#include "reportdef/fieldmgr/RDFormulaFieldDefinition.h"
-#include "reportdef/fieldmgr/RDReportFormulaInterface.h"
-#include "reportdef/fieldmgr/RDSummaryFieldDefinition.h"
+#include "reportdef/fieldmgr/formulas/RDFormulaFieldDefinition.h"
+#include "reportdef/fieldmgr/formulas/RDReportFormulaInterface.h"
+#include "reportdef/fieldmgr/totals/RDSummaryFieldDefinition.h"
 #include "values/PFFormattedValue.h"
 
 // The types in the order of VXFieldValueType, which counts from 1.

@@ -5,7 +5,7 @@
 #include "ktlib/automation/KTVariant.h"
 #include "reportdef/containers/Forward.h"
 #include "reportdef/fieldmgr/RDFieldUse.h"
-#include "reportdef/fieldmgr/RDFieldVariant.h"
+#include "reportdef/fieldmgr/values/RDFieldVariant.h"
 #include "values/RDValueType.h"
 
 // Conversions between the arguments and results of members, and the engine's values and objects.

@@ -5,7 +5,7 @@
 #include "ktlib/drawing/FontManager.h"
 #include "messages/chartdefinition.h"
 #include "messages/ktlib.h"
-#include "reportdef/containers/RDReportDefinition.h"
+#include "reportdef/containers/definition/RDReportDefinition.h"
 
 void registerChartProxy() { registerObjectProxy<RDChartObjectProxy, IGraphObjectFront>(); }
 

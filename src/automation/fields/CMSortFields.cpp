@@ -3,9 +3,9 @@
 #include "interfaces/ISortFieldFront.h"
 #include "interfaces/ISortFieldsFront.h"
 #include "messages/automation.h"
-#include "reportdef/containers/RDReportDefinition.h"
-#include "reportdef/containers/RDReportDocument.h"
-#include "reportdef/fieldmgr/RDSortField.h"
+#include "reportdef/containers/definition/RDReportDefinition.h"
+#include "reportdef/containers/document/RDReportDocument.h"
+#include "reportdef/fieldmgr/totals/RDSortField.h"
 
 namespace {
 

@@ -1,8 +1,8 @@
 #include "automation/fields/ParameterValueRules.h"
 
 #include "messages/automation.h"
-#include "reportdef/fieldmgr/RDPromptValues.h"
-#include "reportdef/fieldmgr/RDPromptingVarFieldDefinition.h"
+#include "reportdef/fieldmgr/parameters/RDPromptValues.h"
+#include "reportdef/fieldmgr/parameters/RDPromptingVarFieldDefinition.h"
 
 // A moment on the day that hosts count from is a time; one at midnight on another day is a date.
 static KTResult<RDValueType> getTypeOfMoment(const Variant& value)

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "automation/base/VCOMValues.h"
-#include "reportdef/fieldmgr/RDTypedValue.h"
+#include "reportdef/fieldmgr/values/RDTypedValue.h"
 
 // Which of a host's values a parameter accepts.
 

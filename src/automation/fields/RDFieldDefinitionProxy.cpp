@@ -7,16 +7,16 @@
 #include "interfaces/IGroupNameFieldDefinitionFront.h"
 #include "interfaces/ISQLExpressionFieldDefinitionFront.h"
 #include "interfaces/ISpecialVarFieldDefinitionFront.h"
-#include "print/datasource/DSDataContext.h"
-#include "reportdef/containers/RDReportDefinition.h"
-#include "reportdef/containers/RDReportDocument.h"
+#include "print/datasource/context/DSDataContext.h"
+#include "reportdef/containers/definition/RDReportDefinition.h"
+#include "reportdef/containers/document/RDReportDocument.h"
 #include "reportdef/fieldmgr/RDDatabaseFieldDefinition.h"
 #include "reportdef/fieldmgr/RDFieldManager.h"
-#include "reportdef/fieldmgr/RDFormulaFieldDefinition.h"
-#include "reportdef/fieldmgr/RDGroupNameFieldDefinition.h"
-#include "reportdef/fieldmgr/RDGroupOptions.h"
-#include "reportdef/fieldmgr/RDSQLExpressionFieldDefinition.h"
 #include "reportdef/fieldmgr/RDSpecialVarFieldDefinition.h"
+#include "reportdef/fieldmgr/formulas/RDFormulaFieldDefinition.h"
+#include "reportdef/fieldmgr/formulas/RDSQLExpressionFieldDefinition.h"
+#include "reportdef/fieldmgr/totals/RDGroupNameFieldDefinition.h"
+#include "reportdef/fieldmgr/totals/RDGroupOptions.h"
 
 KTResult<Variant> getRecordValue(RDFieldDefinition& field, FLRecord record)
 {

@@ -2,14 +2,14 @@
 #include "automation/fields/RDFieldDefinitionProxy.h"
 #include "interfaces/IParameterFieldDefinitionFront.h"
 #include "messages/automation.h"
-#include "print/datasource/DataSourceManager.h"
+#include "print/datasource/manager/DataSourceManager.h"
 #include "print/parameters/DSReportParameters.h"
-#include "reportdef/containers/RDReportDefinition.h"
-#include "reportdef/containers/RDReportDocument.h"
-#include "reportdef/fieldmgr/DSPromptingVarValue.h"
-#include "reportdef/fieldmgr/RDPromptingVarFieldDefinition.h"
-#include "reportdef/fieldmgr/RDValueTypes.h"
-#include "reportdef/reportobj/RDPromptingVarLinks.h"
+#include "reportdef/containers/definition/RDReportDefinition.h"
+#include "reportdef/containers/document/RDReportDocument.h"
+#include "reportdef/fieldmgr/parameters/DSPromptingVarValue.h"
+#include "reportdef/fieldmgr/parameters/RDPromptingVarFieldDefinition.h"
+#include "reportdef/fieldmgr/values/RDValueTypes.h"
+#include "reportdef/reportobj/subreports/RDPromptingVarLinks.h"
 
 namespace {
 

@@ -5,15 +5,15 @@
 #include "interfaces/ISummaryFieldDefinitionFront.h"
 #include "messages/automation.h"
 #include "messages/ktlib.h"
-#include "reportdef/containers/RDAreaPairs.h"
-#include "reportdef/containers/RDReportDefinition.h"
-#include "reportdef/containers/RDReportDocument.h"
+#include "reportdef/containers/definition/RDAreaPairs.h"
+#include "reportdef/containers/definition/RDReportDefinition.h"
+#include "reportdef/containers/document/RDReportDocument.h"
 #include "reportdef/fieldmgr/RDFieldManager.h"
-#include "reportdef/fieldmgr/RDFormulaFieldDefinition.h"
-#include "reportdef/fieldmgr/RDRunningTotalFieldDefinition.h"
+#include "reportdef/fieldmgr/formulas/RDFormulaFieldDefinition.h"
+#include "reportdef/fieldmgr/totals/RDRunningTotalFieldDefinition.h"
 #include "reportdef/grid/RDCrossTabObject.h"
-#include "reportdef/reportobj/RDArea.h"
 #include "reportdef/reportobj/RDFieldObject.h"
+#include "reportdef/reportobj/sections/RDArea.h"
 
 namespace {
 

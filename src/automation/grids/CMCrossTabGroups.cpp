@@ -5,7 +5,7 @@
 #include "automation/layout/RDReportObjectProxy.h"
 #include "interfaces/ICrossTabGroupFront.h"
 #include "interfaces/ICrossTabGroupsFront.h"
-#include "reportdef/containers/RDReportDocument.h"
+#include "reportdef/containers/document/RDReportDocument.h"
 
 bool isCrossTabField(const RDFieldDefinition& field)
 {
@@ -95,11 +95,6 @@ bool hasConditions(RDValueType type)
     return type == boolean || type == date || type == time || type == dateTime;
 }
 
-RDValueType getGroupingType(const RDCrossTabGroup& group)
-{
-    return group.getConditionField() ? group.getConditionField()->getValueType() : RDValueType::string;
-}
-
 KTCode CMCrossTabGroup::setField(const Variant& given)
 {
     RDGroupOptions& options = TRY(getGroup())->options;
@@ -113,15 +108,16 @@ KTCode CMCrossTabGroup::setField(const Variant& given)
 KTResult<VXGroupCondition> CMCrossTabGroup::getCondition() const
 {
     const RDCrossTabGroup& group = *TRY(getGroup());
-    if (!hasConditions(getGroupingType(group)))
+    if (!hasConditions(group.options.getConditionType()))
         return VXGroupCondition();
-    return groupConditionFromCode(getGroupingType(group), group.options.getCondition()).value_or(VXGroupCondition());
+    return groupConditionFromCode(group.options.getConditionType(), group.options.getCondition())
+        .value_or(VXGroupCondition());
 }
 
 KTCode CMCrossTabGroup::setCondition(VXGroupCondition condition)
 {
     RDCrossTabGroup& group = *TRY(getGroup());
-    const RDValueType type = getGroupingType(group);
+    const RDValueType type = group.options.getConditionType();
     KTResult<std::uint32_t> code = hasConditions(type) ? groupConditionToCode(type, condition) : 0u;
     if (code.failed()) {
         KTRIgnoreError();
@@ -189,10 +185,9 @@ public:
 
     KTCode remove(std::int32_t position)
     {
-        TRY(indexOfPosition(position, getCount()));
+        const std::size_t index = TRY(indexOfPosition(position, getCount()));
         getReportDocument().notify(RDChange::objectChanged, {.object = &getOwner()});
-        TRY(check(VCOMGuard::design)); // a listener may have changed the cross-tab
-        getOwner().getDefinition().deleteGroup(m_axis, TRY(indexOfPosition(position, getCount())) + 1);
+        getOwner().getDefinition().deleteGroup(m_axis, index + 1);
         markChanged(getReportDocument());
         return success;
     }

@@ -8,10 +8,10 @@
 #include "interfaces/IObjectSummaryFieldDefinitionsFront.h"
 #include "messages/chartdefinition.h"
 #include "messages/gridpages.h"
-#include "reportdef/containers/RDAreaPairs.h"
-#include "reportdef/containers/RDReportDefinition.h"
-#include "reportdef/containers/RDReportDocument.h"
-#include "reportdef/reportobj/RDAnalysisObject.h"
+#include "reportdef/containers/definition/RDAreaPairs.h"
+#include "reportdef/containers/definition/RDReportDefinition.h"
+#include "reportdef/containers/document/RDReportDocument.h"
+#include "reportdef/reportobj/analysis/RDAnalysisObject.h"
 
 namespace {
 
@@ -128,20 +128,17 @@ KTCode CMObjectSummaryFieldDefinitions::add(const Variant& given)
     VCOMFieldArgument field = TRY(fieldDefinitionFromVariant(getReportDocument(), given));
     auto* crossTab = castTo<RDCrossTabObject>(&getOwner());
     TRY(crossTab ? addToCrossTab(*crossTab, *field) : addToChart(*field));
-    if (isAlive()) // a listener may have deleted it
-        notify();
+    notify();
     markChanged(getReportDocument());
     return success;
 }
 
 KTCode CMObjectSummaryFieldDefinitions::remove(std::int32_t position)
 {
-    TRY(indexOfPosition(position, getCount()));
+    const std::size_t index = TRY(indexOfPosition(position, getCount()));
     if (!getOwner().isCrossTabObject() && !findValueGrid<RDStandardValueGridDefinition>())
         return refusals::notImplemented;
     notify();
-    TRY(check(VCOMGuard::idle)); // a listener may have changed the object
-    const std::size_t index = TRY(indexOfPosition(position, getCount()));
     if (auto* crossTab = castTo<RDCrossTabObject>(&getOwner())) {
         crossTab->getDefinition().deleteSummarizedField(index);
     } else if (auto* values = findValueGrid<RDStandardValueGridDefinition>()) {

@@ -6,8 +6,8 @@
 #include "automation/layout/RDReportObjectProxy.h"
 #include "interfaces/IFieldElementFront.h"
 #include "interfaces/IFieldElementsFront.h"
-#include "reportdef/containers/RDReportDefinition.h"
-#include "reportdef/containers/RDReportDocument.h"
+#include "reportdef/containers/definition/RDReportDefinition.h"
+#include "reportdef/containers/document/RDReportDocument.h"
 #include "reportdef/paragraphs/RDNewObjectFont.h"
 #include "reportdef/reportobj/RDTextObject.h"
 

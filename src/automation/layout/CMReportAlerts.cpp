@@ -5,10 +5,10 @@
 #include "interfaces/IReportAlertInstanceFront.h"
 #include "interfaces/IReportAlertInstancesFront.h"
 #include "interfaces/IReportAlertsFront.h"
-#include "print/datasource/DataSourceManager.h"
-#include "reportdef/containers/RDReportAlert.h"
-#include "reportdef/containers/RDReportDefinition.h"
-#include "reportdef/containers/RDReportDocument.h"
+#include "print/datasource/manager/DataSourceManager.h"
+#include "reportdef/containers/definition/RDReportAlert.h"
+#include "reportdef/containers/definition/RDReportDefinition.h"
+#include "reportdef/containers/document/RDReportDocument.h"
 #include "reportdef/fieldmgr/RDFieldManager.h"
 
 namespace {

@@ -7,23 +7,22 @@
 #include "interfaces/IAreasFront.h"
 #include "interfaces/ISectionsFront.h"
 #include "messages/automation.h"
-#include "reportdef/containers/RDAreaPairs.h"
-#include "reportdef/containers/RDReportDefinition.h"
-#include "reportdef/containers/RDReportDocument.h"
-#include "reportdef/reportobj/RDSection.h"
+#include "platform/files/Text.h"
+#include "reportdef/containers/definition/RDAreaPairs.h"
+#include "reportdef/containers/definition/RDReportDefinition.h"
+#include "reportdef/containers/document/RDReportDocument.h"
+#include "reportdef/reportobj/sections/RDSection.h"
 
 // --- Codes
 
 static constexpr std::int64_t tooLarge = 1'000'000; // for a group or a section; longer numbers stay there
-
-static bool isDigit(char16_t unit) { return unit >= u'0' && unit <= u'9'; }
 
 static bool isLetter(char16_t unit) { return unit >= u'a' && unit <= u'z'; }
 
 static std::int64_t takeNumber(std::u16string_view& text)
 {
     std::int64_t number = 0;
-    for (; !text.empty() && isDigit(text.front()); text.remove_prefix(1))
+    for (; !text.empty() && plat::isAsciiDigit(text.front()); text.remove_prefix(1))
         number = std::min(number * 10 + (text.front() - u'0'), tooLarge);
     return number;
 }
@@ -58,7 +57,8 @@ static RDArea* takeAreaCode(const RDReportDefinition& definition, std::u16string
     else if (kind == u'P')
         pair = definition.getPageAreaPair();
     else if (kind == u'G')
-        pair = definition.getGroupAreaPair(code.empty() || !isDigit(code.front()) ? 0 : takeNumber(code) - 1);
+        pair =
+            definition.getGroupAreaPair(code.empty() || !plat::isAsciiDigit(code.front()) ? 0 : takeNumber(code) - 1);
     return pair ? &pair->getArea(side) : nullptr;
 }
 
@@ -79,7 +79,7 @@ static RDArea* findAreaByCode(const RDReportDefinition& definition, std::u16stri
     std::u16string_view number = code.substr(std::min(code.find_first_not_of(u" \t\r\n", 2), code.size()));
     if (number.starts_with(u'+'))
         number.remove_prefix(1);
-    if (number.empty() || !isDigit(number.front()))
+    if (number.empty() || !plat::isAsciiDigit(number.front()))
         return nullptr;
     KTString plain = KTString(code.substr(0, 2)) + number;
     code = plain;

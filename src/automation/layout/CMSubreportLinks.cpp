@@ -5,12 +5,12 @@
 #include "formulas/parser/FLParser.h"
 #include "interfaces/ISubreportLinkFront.h"
 #include "interfaces/ISubreportLinksFront.h"
-#include "reportdef/containers/RDReportDefinition.h"
-#include "reportdef/containers/RDReportDocument.h"
+#include "reportdef/containers/definition/RDReportDefinition.h"
+#include "reportdef/containers/document/RDReportDocument.h"
 #include "reportdef/fieldmgr/RDFieldManager.h"
-#include "reportdef/fieldmgr/RDPromptingVarFieldDefinition.h"
-#include "reportdef/reportobj/RDPromptingVarLinks.h"
-#include "reportdef/reportobj/RDSubreportObject.h"
+#include "reportdef/fieldmgr/parameters/RDPromptingVarFieldDefinition.h"
+#include "reportdef/reportobj/subreports/RDPromptingVarLinks.h"
+#include "reportdef/reportobj/subreports/RDSubreportObject.h"
 
 KTResult<RDReportDocument*> findSubreport(const RDSubreportObject& object)
 {
@@ -160,7 +160,6 @@ KTResult<Ref<KTDualObject>> CMSubreportLinks::add(const Variant& mainReportField
         addLinkCondition(subreport.getDefinition(), *selected, *parameter);
     }
     TRY(getDefinition().setSubreportLink(getOwner(), *parameter, source.get(), selected));
-    TRY(check(VCOMGuard::alive)); // a listener may have deleted the subreport
     return getItem(static_cast<std::int64_t>(getCount()));
 }
 

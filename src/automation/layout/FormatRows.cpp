@@ -3,7 +3,7 @@
 #include "automation/base/VCOMValues.h"
 #include "ktlib/locale/KTLocale.h"
 #include "messages/automation.h"
-#include "reportdef/containers/RDReportDocument.h"
+#include "reportdef/containers/document/RDReportDocument.h"
 #include "reportdef/format/RDFormatOptionsBase.h"
 #include "reportdef/report/RDReport.h"
 

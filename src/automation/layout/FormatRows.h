@@ -1,7 +1,7 @@
 #pragma once
 
 #include "automation/base/VCOMFront.h"
-#include "reportdef/fieldmgr/RDFormulaPurpose.h"
+#include "reportdef/fieldmgr/formulas/RDFormulaPurpose.h"
 #include "reportdef/format/RDConditionFormulaTypes.h"
 
 // Describes a member that reads and writes one property of a format.

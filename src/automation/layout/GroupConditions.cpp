@@ -3,7 +3,7 @@
 #include "ktlib/automation/KTVariant.h"
 #include "messages/automation.h"
 #include "platform/com/SafeArray.h"
-#include "reportdef/fieldmgr/RDGroupOptions.h"
+#include "reportdef/fieldmgr/totals/RDGroupOptions.h"
 
 // Returns the conditions of the type, in the order of their codes.
 static std::span<const VXGroupCondition> getConditions(RDValueType type)

@@ -2,7 +2,7 @@
 
 #include "automation/base/VCOMFront.h"
 #include "interfaces/Enumerations.h"
-#include "reportdef/fieldmgr/RDGroupOptions.h"
+#include "reportdef/fieldmgr/totals/RDGroupOptions.h"
 
 // The engine numbers the conditions of a group separately for each type of field; hosts have one enumeration for all.
 std::optional<VXGroupCondition> groupConditionFromCode(RDValueType, std::uint32_t code);

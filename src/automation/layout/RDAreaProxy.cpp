@@ -3,9 +3,9 @@
 #include "automation/layout/CMSections.h"
 #include "automation/layout/RDReportObjectProxy.h"
 #include "interfaces/IAreaFront.h"
-#include "reportdef/containers/RDAreaPairs.h"
-#include "reportdef/containers/RDReportDefinition.h"
-#include "reportdef/containers/RDReportDocument.h"
+#include "reportdef/containers/definition/RDAreaPairs.h"
+#include "reportdef/containers/definition/RDReportDefinition.h"
+#include "reportdef/containers/document/RDReportDocument.h"
 
 void registerAreaProxy() { registerProxy<RDAreaProxy, IAreaFront>(); }
 
@@ -41,7 +41,7 @@ KTCode RDAreaProxy::setRow(const FormatRow& row, const VCOMValue& value)
         return success;
     row.write(area.options, *prepared);
     if (&row == &suppress) {
-        for (std::size_t i = 0; getRealObject() && i < area.getSections().size(); ++i)
+        for (std::size_t i = 0; i < area.getSections().size(); ++i)
             document.notify(RDChange::sectionSuppression, {.section = area.getSection(i), .flag = true});
     } else if (&row == &hideForDrillDown) {
         document.notify(RDChange::areaOptions, {.area = &area});

@@ -3,7 +3,7 @@
 #include "automation/base/VCOMBases.h"
 #include "automation/layout/SectionOptionMembers.h"
 #include "interfaces/Enumerations.h"
-#include "reportdef/reportobj/RDArea.h"
+#include "reportdef/reportobj/sections/RDArea.h"
 
 struct ISummaryFieldDefinition;
 

@@ -4,11 +4,11 @@
 #include "automation/layout/RDAreaProxy.h"
 #include "interfaces/ISummaryFieldDefinition.h"
 #include "messages/automation.h"
-#include "reportdef/containers/RDAreaPairs.h"
-#include "reportdef/containers/RDReportDefinition.h"
-#include "reportdef/containers/RDReportDocument.h"
-#include "reportdef/fieldmgr/RDSortField.h"
-#include "reportdef/fieldmgr/RDSummaryFieldDefinition.h"
+#include "reportdef/containers/definition/RDAreaPairs.h"
+#include "reportdef/containers/definition/RDReportDefinition.h"
+#include "reportdef/containers/document/RDReportDocument.h"
+#include "reportdef/fieldmgr/totals/RDSortField.h"
+#include "reportdef/fieldmgr/totals/RDSummaryFieldDefinition.h"
 
 KTResult<RDGroupAreaPair*> RDAreaProxy::getGroup() const
 {
@@ -62,11 +62,6 @@ KTCode RDAreaProxy::setGroupIndent(Twips indent)
 
 // --- Condition and order
 
-static RDValueType getConditionType(const RDGroupOptions& options)
-{
-    return options.getConditionField() ? options.getConditionField()->getValueType() : RDValueType::string;
-}
-
 KTResult<VXSortDirection> RDAreaProxy::getSortDirection() const { return TRY(getOptions())->getStoredSortDirection(); }
 
 KTCode RDAreaProxy::setSortDirection(VXSortDirection direction)
@@ -81,12 +76,12 @@ KTCode RDAreaProxy::setSortDirection(VXSortDirection direction)
 KTResult<VXGroupCondition> RDAreaProxy::getGroupCondition() const
 {
     const RDGroupOptions& options = *TRY(getOptions());
-    return groupConditionFromCode(getConditionType(options), options.getCondition()).value_or(vxGCAnyValue);
+    return groupConditionFromCode(options.getConditionType(), options.getCondition()).value_or(vxGCAnyValue);
 }
 
 KTCode RDAreaProxy::setGroupCondition(VXGroupCondition condition)
 {
-    std::uint32_t code = TRY(groupConditionToCode(getConditionType(*TRY(getOptions())), condition));
+    std::uint32_t code = TRY(groupConditionToCode(TRY(getOptions())->getConditionType(), condition));
     return changeOptions([&](RDGroupOptions& options) { options.setCondition(code); });
 }
 

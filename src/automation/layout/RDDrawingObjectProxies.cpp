@@ -77,10 +77,8 @@ KTCode RDDrawingObjectProxy::setStyleOfSides(std::initializer_list<const FormatR
         return refusals::invalidArgument;
     if (hasGaps(style))
         TRY(setLineThickness(0));
-    for (const FormatRow* side : sides) {
-        TRY(check(VCOMGuard::alive)); // a listener may have deleted the object
+    for (const FormatRow* side : sides)
         TRY(setRow(*side, style));
-    }
     return success;
 }
 

@@ -3,8 +3,8 @@
 #include "automation/layout/HeldFont.h"
 #include "automation/layout/RDReportObjectProxy.h"
 #include "interfaces/IFieldObjectFront.h"
-#include "reportdef/containers/RDReportDefinition.h"
-#include "reportdef/containers/RDReportDocument.h"
+#include "reportdef/containers/definition/RDReportDefinition.h"
+#include "reportdef/containers/document/RDReportDocument.h"
 #include "reportdef/reportobj/RDFieldObject.h"
 #include "values/RDDefaultFieldFormats.h"
 

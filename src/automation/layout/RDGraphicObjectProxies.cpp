@@ -3,9 +3,9 @@
 #include "interfaces/IBlobFieldObjectFront.h"
 #include "interfaces/IVXOleObjectFront.h"
 #include "platform/pictures/StandardPicture.h"
-#include "reportdef/containers/RDReportDocument.h"
-#include "reportdef/reportobj/RDBlobFieldObject.h"
-#include "reportdef/reportobj/RDOleObject.h"
+#include "reportdef/containers/document/RDReportDocument.h"
+#include "reportdef/reportobj/pictures/RDBlobFieldObject.h"
+#include "reportdef/reportobj/pictures/RDOleObject.h"
 
 namespace {
 
@@ -77,9 +77,7 @@ KTCode RDGraphicObjectProxy::applyFormat(const Format& format)
         .wasSizeVariable = object.isSizeVariable(),
         .flag = true};
     object.setPictureFormat(format);
-    TRY(check(VCOMGuard::alive)); // any listener may delete it
     growSection(*change.section, object.getRectWithBorder().bottom);
-    TRY(check(VCOMGuard::alive));
     announceChange(getReportDocument(), RDChange::objectBounds, change);
     return success;
 }

@@ -1,8 +1,9 @@
 #include "automation/layout/RDReportObjectProxy.h"
 
 #include "automation/layout/Layout.h"
-#include "reportdef/containers/RDReportDefinition.h"
-#include "reportdef/containers/RDReportDocument.h"
+#include "reportdef/containers/RDChangeInProgress.h"
+#include "reportdef/containers/definition/RDReportDefinition.h"
+#include "reportdef/containers/document/RDReportDocument.h"
 #include "reportdef/reportobj/RDDrawingObject.h"
 #include "reportdef/reportobj/RDTwips.h"
 
@@ -111,9 +112,7 @@ KTCode RDReportObjectProxy::place(TwipRect rect)
 
     Twips oldHeight = section.getHeight();
     TRY(getDefinition().setObjectBounds(object, rect));
-    TRY(check(VCOMGuard::alive)); // any listener may delete it
     announceGrowth(section, oldHeight);
-    TRY(check(VCOMGuard::alive));
     if (object.isFormatting()) {
         markChanged(getReportDocument());
     } else if (auto* drawing = castTo<RDDrawingObject>(&object)) {
@@ -122,7 +121,7 @@ KTCode RDReportObjectProxy::place(TwipRect rect)
         drawing->endPoint = {rect.right, endsHere ? rect.bottom : drawing->endPoint.y};
         growSection(section, endsHere ? rect.bottom : rect.top);
     }
-    return check(VCOMGuard::alive);
+    return success;
 }
 
 KTCode RDReportObjectProxy::setLeft(Twips left)
@@ -193,7 +192,6 @@ KTCode RDReportObjectProxy::applyBorder(const RDAdornmentType& border)
     }
     if (!object.isDrawingObject())
         growSection(*change.section, getOuterBounds().bottom);
-    TRY(check(VCOMGuard::alive)); // a listener may have deleted it
     announceChange(getReportDocument(), RDChange::objectBounds, change);
     return success;
 }

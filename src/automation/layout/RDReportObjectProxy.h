@@ -5,7 +5,7 @@
 #include "interfaces/IReportObjectFront.h"
 #include "messages/automation.h"
 #include "reportdef/reportobj/RDReportObject.h"
-#include "reportdef/reportobj/RDSection.h"
+#include "reportdef/reportobj/sections/RDSection.h"
 
 // Tests the guards `design` and `changeable` against the state of a section; it passes all others.
 KTCode checkSection(const RDSection*, VCOMGuard);

@@ -4,9 +4,9 @@
 #include "interfaces/IFormattingInfoFront.h"
 #include "interfaces/ISectionEvent.h"
 #include "interfaces/ISectionFront.h"
-#include "print/datasource/DSDataContext.h"
-#include "reportdef/containers/RDReportDefinition.h"
-#include "reportdef/containers/RDReportDocument.h"
+#include "print/datasource/context/DSDataContext.h"
+#include "reportdef/containers/definition/RDReportDefinition.h"
+#include "reportdef/containers/document/RDReportDocument.h"
 
 void registerSectionProxy() { registerProxy<RDSectionProxy, ISectionFront>(); }
 

@@ -4,7 +4,7 @@
 #include "automation/layout/SectionOptionMembers.h"
 #include "interfaces/Enumerations.h"
 #include "reportdef/reportobj/RDDrawingObject.h"
-#include "reportdef/reportobj/RDSection.h"
+#include "reportdef/reportobj/sections/RDSection.h"
 
 class RDSectionProxy : public VCOMProxyOf<RDSection>, public SectionOptionRows, private RDSectionEvents {
 public:

@@ -2,7 +2,7 @@
 #include "automation/base/VCOMValues.h"
 #include "automation/layout/RDSectionProxy.h"
 #include "reportdef/chart/RDChartObject.h"
-#include "reportdef/containers/RDReportDefinition.h"
+#include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/grid/RDCrossTabObject.h"
 
 // Returns null for a type of data that a host can't choose.

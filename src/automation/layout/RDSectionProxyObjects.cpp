@@ -3,25 +3,25 @@
 #include "automation/layout/CMSections.h"
 #include "automation/layout/RDReportObjectProxy.h"
 #include "automation/layout/RDSectionProxy.h"
-#include "data/DBDataBrowser.h"
 #include "data/DBDatabaseDefinition.h"
+#include "data/reading/DBDataBrowser.h"
 #include "interfaces/IReportObjectsFront.h"
 #include "platform/pictures/Picture.h"
-#include "reportdef/containers/RDReportDefinition.h"
-#include "reportdef/containers/RDReportDocument.h"
+#include "reportdef/containers/definition/RDReportDefinition.h"
+#include "reportdef/containers/document/RDReportDocument.h"
 #include "reportdef/fieldmgr/RDFieldManager.h"
 #include "reportdef/fieldmgr/RDSpecialVarFieldDefinition.h"
-#include "reportdef/fieldmgr/RDSummaryFieldDefinition.h"
+#include "reportdef/fieldmgr/totals/RDSummaryFieldDefinition.h"
 #include "reportdef/format/RDNewObjectDefaults.h"
 #include "reportdef/grid/RDCrossTabObject.h"
 #include "reportdef/paragraphs/RDNewObjectFont.h"
-#include "reportdef/reportobj/RDBlobFieldObject.h"
 #include "reportdef/reportobj/RDFieldObject.h"
-#include "reportdef/reportobj/RDOleObject.h"
-#include "reportdef/reportobj/RDPromptingVarLinks.h"
-#include "reportdef/reportobj/RDSubreportObject.h"
 #include "reportdef/reportobj/RDTextObject.h"
 #include "reportdef/reportobj/RDTwips.h"
+#include "reportdef/reportobj/pictures/RDBlobFieldObject.h"
+#include "reportdef/reportobj/pictures/RDOleObject.h"
+#include "reportdef/reportobj/subreports/RDPromptingVarLinks.h"
+#include "reportdef/reportobj/subreports/RDSubreportObject.h"
 #include "values/PFFormattedValue.h"
 #include "values/RDDefaultFieldFormats.h"
 
@@ -31,14 +31,10 @@ static constexpr Twips inch = 1440;
 
 Added RDSectionProxy::insertNewObject(std::unique_ptr<RDReportObject> created, TwipPoint place, TwipSize size)
 {
-    Ref<KTProxy> proxy = created->getProxy(); // tells whether a listener has deleted the object
     RDSection& section = *created->getSection();
     TwipRect rect = TwipRect {0, 0, size.width, size.height}.offsetBy(place.x, place.y);
     RDReportObject& object = getDefinition().insertObject(std::move(created), section, rect);
-    if (proxy->getRealObject())
-        growSection(section, object.isDrawingObject() ? place.y : object.getRectWithBorder().bottom);
-    if (!proxy->getRealObject())
-        return refusals::objectGone;
+    growSection(section, object.isDrawingObject() ? place.y : object.getRectWithBorder().bottom);
     return &object;
 }
 
@@ -183,7 +179,6 @@ Added RDSectionProxy::addUnboundFieldObject(VXFieldValueType given, Twips left, 
     (void)formula.check();
     RDFieldHold<> hold(&formula);
     announceChange(getReportDocument(), RDChange::formulaAdded);
-    TRY(check(VCOMGuard::design)); // a listener may have deleted the section
 
     LogicalFont* font = findNewObjectFont(definition.getFontManager(), RDNewObjectFont::field);
     std::unique_ptr<RDFieldObject> object = TRY(makeFieldObject(getObject(), formula, font));
@@ -247,13 +242,10 @@ Added RDSectionProxy::insertDrawing(std::unique_ptr<RDDrawingObject> drawing)
 {
     TwipPoint start = drawing->getPosition();
     TwipPoint end = drawing->endPoint;
-    Ref<KTProxy> proxy = drawing->getProxy();
     TwipSize size {toTwips(std::int64_t {end.x} - start.x), toTwips(std::abs(std::int64_t {end.y} - start.y))};
     auto* object = static_cast<RDDrawingObject*>(TRY(insertNewObject(std::move(drawing), start, size)));
     if (RDSection* endSection = object->getEndSection())
         growSection(*endSection, end.y);
-    if (!proxy->getRealObject())
-        return refusals::objectGone; // a listener has deleted it
     return object;
 }
 
@@ -387,13 +379,13 @@ KTCode RDSectionProxy::deleteObject(const Variant& which)
     RDReportDocument& document = getReportDocument();
     RDReportObject* object = TRY(findObjectToDelete(which));
     RDReportObject* heading = findColumnHeading(getDefinition(), *object);
-    // The proxies tell whether a listener has deleted an object meanwhile.
+    // The proxies tell whether deleting one object has taken the other along.
     for (const Ref<KTProxy>& proxy : {heading ? heading->getProxy() : nullptr, object->getProxy()}) {
-        auto find = [&] { return proxy ? static_cast<RDReportObject*>(proxy->getRealObject()) : nullptr; };
-        if (find())
-            document.notify(RDChange::objectDeleted, {.object = find()});
-        if (find())
-            find()->getSection()->deleteObject(*find());
+        auto* doomed = proxy ? static_cast<RDReportObject*>(proxy->getRealObject()) : nullptr;
+        if (!doomed)
+            continue;
+        document.notify(RDChange::objectDeleted, {.object = doomed});
+        doomed->getSection()->deleteObject(*doomed);
     }
     noteUnmarkedChange(document);
     return success;

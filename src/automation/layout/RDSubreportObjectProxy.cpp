@@ -1,9 +1,9 @@
 #include "automation/layout/CMSubreportLinks.h"
 #include "automation/layout/RDReportObjectProxy.h"
 #include "interfaces/ISubreportObjectFront.h"
-#include "reportdef/containers/RDReportDefinition.h"
-#include "reportdef/containers/RDReportDocument.h"
-#include "reportdef/reportobj/RDSubreportObject.h"
+#include "reportdef/containers/definition/RDReportDefinition.h"
+#include "reportdef/containers/document/RDReportDocument.h"
+#include "reportdef/reportobj/subreports/RDSubreportObject.h"
 
 namespace {
 

@@ -4,7 +4,7 @@
 #include "automation/layout/HeldFont.h"
 #include "automation/layout/RDReportObjectProxy.h"
 #include "interfaces/ITextObjectFront.h"
-#include "reportdef/containers/RDReportDefinition.h"
+#include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/reportobj/RDTextObject.h"
 
 namespace {

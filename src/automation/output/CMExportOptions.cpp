@@ -4,7 +4,7 @@
 #include "messages/host.h"
 #include "print/job/PFExportChoice.h"
 #include "print/job/RDExportSettings.h"
-#include "reportdef/containers/RDReportDefinition.h"
+#include "reportdef/containers/definition/RDReportDefinition.h"
 
 namespace {
 

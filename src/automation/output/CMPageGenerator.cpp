@@ -2,6 +2,8 @@
 #include "automation/output/Output.h"
 #include "interfaces/IPageGeneratorFront.h"
 #include "ktlib/automation/KTVariant.h"
+#include "main/CMMethodTrace.h"
+#include "reportdef/containers/document/RDReportDocument.h"
 
 namespace {
 
@@ -31,34 +33,55 @@ public:
     KTCode searchForText(std::u16string_view, VXSearchDirection, std::int32_t& pageNumber) const;
     KTResult<bool> findText(std::u16string_view, VXSearchDirection, Variant& pageNumber);
 
-    Generator drillOnGraph(std::int32_t pageNumber, Twips x, Twips y) const;
-    Generator drillOnMap(std::int32_t pageNumber, Twips x, Twips y) const { return drillOnGraph(pageNumber, x, y); }
+    Generator drillOnGraph(std::int32_t pageNumber, Twips x, Twips y) const
+    {
+        return drill(u"IPageGenerator::DrillOnGraph", pageNumber, {x, y});
+    }
+    Generator drillOnMap(std::int32_t pageNumber, Twips x, Twips y) const
+    {
+        return drill(u"IPageGenerator::DrillOnMap", pageNumber, {x, y});
+    }
     Generator drillOnSubreport(std::int32_t pageNumber, Twips x, Twips y) const
     {
-        return drillOnGraph(pageNumber, x, y);
+        return drill(u"IPageGenerator::DrillOnSubreport", pageNumber, {x, y});
     }
     Generator createSubreportPageGenerator(const Variant& groupPath, const Variant& drillDownLevel) const;
 
+    KTResult<Variant> renderTotallerETF(const auto&... arguments)
+    {
+        const CMMethodTrace trace(u"IPageGenerator::RenderTotallerETF", &getReportDocument());
+        return CMPageViewBase::renderTotallerETF(arguments...);
+    }
+    KTResult<Variant> renderTotallerHTML(const auto&... arguments)
+    {
+        const CMMethodTrace trace(u"IPageGenerator::RenderTotallerHTML", &getReportDocument());
+        return CMPageViewBase::renderTotallerHTML(arguments...);
+    }
+
     KTResult<Variant> exportReport(VXRenderResultType) const
     {
+        const CMMethodTrace trace(u"IPageGenerator::Export", &getReportDocument());
         return bytesToVariant(TRY(getJob().exportToBytes(getView())));
     }
 
 private:
     const PFPageViewContext& getView() const { return getRequest().view; }
     PageTranslator& getTranslator() override { return m_engine->getTranslator(); }
+    Generator drill(std::u16string_view member, std::int32_t pageNumber, TwipPoint) const;
 
     Ref<CMPageEngine> m_engine;
 };
 
 KTResult<std::uint32_t> CMPageGenerator::getPageNumberForGroup(const Variant& groupPath) const
 {
+    const CMMethodTrace trace(u"IPageGenerator::GetPageNumberForGroup", &getReportDocument());
     const std::vector<std::uint32_t> path = TRY(readGroupPath(groupPath));
     return getJob().findPageOfGroup(getRequest(), DSGroupPath(path));
 }
 
 KTCode CMPageGenerator::searchForText(std::u16string_view text, VXSearchDirection, std::int32_t& pageNumber) const
 {
+    const CMMethodTrace trace(u"IPageGenerator::SearchForText", &getReportDocument());
     const PFPagePlace from {static_cast<std::uint32_t>(std::max(std::exchange(pageNumber, 0), 1))};
     pageNumber = static_cast<std::int32_t>(TRY(getJob().searchForText(getRequest(), text, from, vxForward)).pageNumber);
     return success;
@@ -72,21 +95,27 @@ KTResult<bool> CMPageGenerator::findText(std::u16string_view text, VXSearchDirec
     if (!narrow && !wide)
         return refusals::typeMismatch;
     std::int32_t page = wide ? *wide : *narrow;
-    if (check(VCOMGuard::idle).failed() || searchForText(text, direction, page).failed())
+    if (check(VCOMGuard::idle).failed())
+        return false;
+    const CMMethodTrace trace(u"IPageGenerator::FindText", &getReportDocument());
+    if (searchForText(text, direction, page).failed())
         return false;
     pageNumber = wide ? Variant(page) : Variant(static_cast<std::int16_t>(std::min(page, INT16_MAX)));
     return true;
 }
 
-CMPageGenerator::Generator CMPageGenerator::drillOnGraph(std::int32_t pageNumber, Twips x, Twips y) const
+CMPageGenerator::Generator CMPageGenerator::drill(
+    std::u16string_view member, std::int32_t pageNumber, TwipPoint point) const
 {
+    const CMMethodTrace trace(member, &getReportDocument());
     const auto page = static_cast<std::uint32_t>(std::max(pageNumber, 0));
-    return createPageGenerator(*m_engine, TRY(getJob().drillOnGraph(getRequest(), page, {x, y})));
+    return createPageGenerator(*m_engine, TRY(getJob().drillOnGraph(getRequest(), page, point)));
 }
 
 CMPageGenerator::Generator CMPageGenerator::createSubreportPageGenerator(
     const Variant& groupPath, const Variant& drillDownLevel) const
 {
+    const CMMethodTrace trace(u"IPageGenerator::CreateSubreportPageGenerator", &getReportDocument());
     PFPageViewContext view = TRY(readView(groupPath, drillDownLevel));
     view.reportName = getView().reportName;
     view.containingPageNumber = getView().containingPageNumber;

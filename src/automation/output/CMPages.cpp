@@ -2,6 +2,8 @@
 #include "automation/output/Output.h"
 #include "interfaces/IPageFront.h"
 #include "interfaces/IPagesFront.h"
+#include "main/CMMethodTrace.h"
+#include "reportdef/containers/document/RDReportDocument.h"
 
 namespace {
 
@@ -17,9 +19,14 @@ public:
 
     Ref<KTDualObject> getParent() const { return m_generator; }
     std::uint32_t getPageNumber() const { return m_number; }
-    KTResult<bool> getIsLastPage() const { return TRY(getJob().getLastPageNumber(getRequest())) == m_number; }
+    KTResult<bool> getIsLastPage() const
+    {
+        const CMMethodTrace trace(u"IPage::get_IsLastPage", &getReportDocument());
+        return TRY(getJob().getLastPageNumber(getRequest())) == m_number;
+    }
     KTResult<bool> getIsMissingTotalPageCount() const
     {
+        const CMMethodTrace trace(u"IPage::get_IsMissingTotalPageCount", &getReportDocument());
         return getJob().isMissingTotalPageCount(getRequest(), m_number);
     }
 
@@ -37,6 +44,7 @@ private:
 
 KTResult<Variant> CMPage::renderEPF(VXRenderResultType) const
 {
+    const CMMethodTrace trace(u"IPage::RenderEPF", &getReportDocument());
     getJob().pageEngineOptions.valueFormat = vxAllowComplexFieldFormatting;
     return bytesToVariant(TRY(getJob().renderPage(getRequest(), m_number)));
 }
@@ -44,6 +52,7 @@ KTResult<Variant> CMPage::renderEPF(VXRenderResultType) const
 KTResult<Variant> CMPage::renderHTML(bool hasDrillDownLinks, VXHTMLPageStyle pageStyle, VXHTMLToolbarStyle toolbarStyle,
     std::u16string_view baseUrl, VXRenderResultType resultType) const
 {
+    const CMMethodTrace trace(u"IPage::RenderHTML", &getReportDocument());
     const auto toolbar = static_cast<std::uint32_t>(toolbarStyle);
     if (static_cast<std::uint32_t>(pageStyle) > vxToolbarAtBottomPageStyle || toolbar == 0
         || toolbar > (vxToolbarRefreshButton | vxToolbarSearchBox))
@@ -68,11 +77,13 @@ public:
     Ref<KTDualObject> getParent() const { return m_generator; }
     KTResult<std::uint32_t> getCount() const
     {
+        const CMMethodTrace trace(u"IPages::get_Count", &getReportDocument());
         return m_generator->getJob().getLastPageNumber(m_generator->getRequest());
     }
 
     KTResult<Ref<CMPage>> getItem(std::int32_t index) const
     {
+        const CMMethodTrace trace(u"IPages::get_Item", &getReportDocument());
         const auto number = static_cast<std::uint32_t>(index);
         if (index < 1 || TRY(m_generator->getJob().ensurePage(m_generator->getRequest(), number)) != number)
             return refusals::badIndex;

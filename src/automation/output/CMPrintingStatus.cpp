@@ -2,7 +2,7 @@
 #include "automation/output/Output.h"
 #include "interfaces/IPrintingStatusFront.h"
 #include "print/job/RDExportSettings.h"
-#include "reportdef/containers/RDReportDocument.h"
+#include "reportdef/containers/document/RDReportDocument.h"
 
 namespace {
 

@@ -5,7 +5,7 @@
 #include "interfaces/INameValuePairsFront.h"
 #include "ktlib/automation/KTVariant.h"
 #include "platform/com/SafeArray.h"
-#include "reportdef/containers/RDReportDocument.h"
+#include "reportdef/containers/document/RDReportDocument.h"
 
 namespace {
 

@@ -1,14 +1,14 @@
 #include "data/com/CMDatabaseTable.h"
 
-#include "data/DBTableLocation.h"
 #include "data/com/CMConnectionProperties.h"
+#include "data/tables/DBTableLocation.h"
 #include "interfaces/IDatabaseFieldDefinitionsFront.h"
 #include "interfaces/IDatabaseTableFront.h"
 #include "interfaces/ITableQualifiersFront.h"
 #include "ktlib/automation/KTComError.h"
 #include "messages/automation.h"
-#include "reportdef/containers/RDReportDefinition.h"
-#include "reportdef/containers/RDReportDocument.h"
+#include "reportdef/containers/definition/RDReportDefinition.h"
+#include "reportdef/containers/document/RDReportDocument.h"
 #include "reportdef/fieldmgr/RDDatabaseFieldDefinition.h"
 #include "reportdef/fieldmgr/RDFieldManager.h"
 
@@ -158,12 +158,8 @@ KTResult<RDDatabaseFieldDefinition*> CMDatabaseFieldDefinitions::getField(const 
         getDefinition().getFieldManager().getOrCreateDatabaseField(std::make_shared<DBDatabaseField>(column));
     if (field.isUsed())
         return &field;
-    const Ref<KTProxy> proxy = field.getProxy();
-    for (RDChange::Code code : {RDChange::fieldUsed, RDChange::fieldUnused}) {
+    for (RDChange::Code code : {RDChange::fieldUsed, RDChange::fieldUnused})
         getReportDocument().notify(code, {.field = &field});
-        if (!proxy->getRealObject())
-            return refusals::objectGone; // a listener has deleted the table
-    }
     return &field;
 }
 

@@ -1,15 +1,15 @@
 #include "data/com/CMDatabaseTables.h"
 
-#include "data/DBLogOn.h"
-#include "data/DBParameterInfo.h"
 #include "data/com/CMDatabaseTable.h"
+#include "data/connections/DBLogOn.h"
+#include "data/parameters/DBParameterInfo.h"
 #include "interfaces/IDatabaseTablesFront.h"
 #include "interfaces/IParameterValue.h"
 #include "interfaces/IParameterValueInfo.h"
 #include "interfaces/IParameterValueInfos.h"
 #include "interfaces/IParameterValues.h"
 #include "ktlib/automation/KTVariant.h"
-#include "reportdef/containers/RDReportDefinition.h"
+#include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/fieldmgr/RDFieldManager.h"
 
 Ref<CMDatabaseTables> CMDatabaseTables::create(DBDatabaseDefinition& database)

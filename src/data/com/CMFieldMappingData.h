@@ -1,7 +1,7 @@
 #pragma once
 
 #include "automation/base/VCOMBases.h"
-#include "data/DBDatabaseField.h"
+#include "data/tables/DBDatabaseField.h"
 #include "interfaces/Enumerations.h"
 
 // Describes a column to the host's FieldMapping event, and carries the host's choice for it.

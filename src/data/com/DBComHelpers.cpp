@@ -1,11 +1,11 @@
 #include "data/com/DBComHelpers.h"
 
-#include "data/DBTableLocation.h"
+#include "data/tables/DBTableLocation.h"
 #include "interfaces/IReport.h"
 #include "ktlib/automation/KTVariant.h"
 #include "messages/database.h"
-#include "reportdef/containers/RDReportDefinition.h"
-#include "reportdef/containers/RDReportDocument.h"
+#include "reportdef/containers/definition/RDReportDefinition.h"
+#include "reportdef/containers/document/RDReportDocument.h"
 #include "reportdef/fieldmgr/RDFieldManager.h"
 
 RDReportDocument& getDocumentOf(const DBDatabaseDefinition& database)

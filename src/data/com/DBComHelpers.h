@@ -2,7 +2,7 @@
 
 #include "automation/base/VCOMBases.h"
 #include "data/DBDatabaseDefinition.h"
-#include "data/DBLogOn.h"
+#include "data/connections/DBLogOn.h"
 #include "reportdef/report/RDChange.h"
 
 // What the objects of this folder share.

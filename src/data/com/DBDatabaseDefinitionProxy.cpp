@@ -5,9 +5,9 @@
 #include "interfaces/IApplication.h"
 #include "interfaces/IDatabaseFront.h"
 #include "ktlib/automation/KTVariant.h"
-#include "print/datasource/DSVerifyDatabase.h"
-#include "reportdef/containers/RDReportDefinition.h"
-#include "reportdef/containers/RDReportDocument.h"
+#include "print/datasource/manager/DSVerifyDatabase.h"
+#include "reportdef/containers/definition/RDReportDefinition.h"
+#include "reportdef/containers/document/RDReportDocument.h"
 
 void registerDatabaseProxy() { registerProxy<DBDatabaseDefinitionProxy, IDatabaseFront>(); }
 

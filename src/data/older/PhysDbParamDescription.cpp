@@ -4,7 +4,7 @@
 #include "ktlib/base/KTText.h"
 #include "ktlib/calendar/KTCalendar.h"
 #include "messages/ktlib.h"
-#include "reportdef/fieldmgr/RDTypedValue.h"
+#include "reportdef/fieldmgr/values/RDTypedValue.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
 #include "data/older/PreQEQueryFile.h"
 
-#include "reportdef/fieldmgr/RDTypedValue.h"
-#include "reportdef/fieldmgr/RDValueTypes.h"
+#include "reportdef/fieldmgr/values/RDTypedValue.h"
+#include "reportdef/fieldmgr/values/RDValueTypes.h"
 
 namespace {
 
@@ -212,7 +212,7 @@ KTCode QueryFileReader::readServerTable()
         m_file.connection = std::move(connection);
     TRY(readColumns(bytes, m_file.fields, m_firstFieldOfIndex));
     for (auto parameters = record.get<std::uint16_t>(sizeof bytes); parameters > 0; --parameters)
-        TRY(m_reader.read(sourceParameter));
+        TRY(m_reader.read(sourceParameter)); // it has addresses in place of its name and its value
     return success;
 }
 

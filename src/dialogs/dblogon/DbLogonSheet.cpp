@@ -74,7 +74,7 @@ std::ptrdiff_t DbLogonSheet::getPosition(const DbLogonPage* page) const
     return std::ranges::find(m_shown, page) - m_shown.begin();
 }
 
-// The tab pages keep their order. The advanced page follows them, unless it stands first.
+// The tab pages keep their order. The advanced page follows them, unless it comes first.
 void DbLogonSheet::showPage(DbLogonPage& page)
 {
     auto isShown = [this](const DbLogonPage* other) { return getPosition(other) < std::ssize(m_shown); };

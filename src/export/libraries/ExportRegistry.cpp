@@ -9,10 +9,47 @@
 
 namespace {
 
+// Returns null if the library isn't a plug-in of that kind.
+template <typename Library>
+std::unique_ptr<Library> createLibrary(const std::u16string& path, const plat::Library& probe)
+{
+    using Texts = ExportDestinationLibrary::Texts;
+    const auto threads = static_cast<ExportPluginLibrary::Threads>(probe.symbol("QPIsThreadSafe") != nullptr);
+    if constexpr (std::same_as<Library, ExportFormatLibrary>)
+        return probe.symbol("QPFInitializeW") ? std::make_unique<Library>(path, threads) : nullptr;
+    else if (probe.symbol("QPDInitializeW"))
+        return Library::create(path, threads, Texts::wide);
+    else
+        return probe.symbol("QPDInitialize") ? Library::create(path, threads, Texts::narrow) : nullptr;
+}
+
+// A file with the name of a plug-in. It is opened only when it is asked for, since an export needs just two.
+template <typename Library>
+class PluginFile {
+public:
+    explicit PluginFile(std::u16string path)
+        : m_path(std::move(path))
+    {
+    }
+
+    std::u16string getKey() const { return getPluginKey(m_path); }
+    Library* getLibrary() // null if it can't be used
+    {
+        if (plat::Library probe; !std::exchange(m_isProbed, true) && probe.load(m_path))
+            m_library = createLibrary<Library>(m_path, probe);
+        return m_library.get();
+    }
+
+private:
+    std::u16string m_path;
+    std::unique_ptr<Library> m_library;
+    bool m_isProbed = false;
+};
+
 struct Registry {
     std::recursive_mutex lock; // also held while a library is loaded
-    std::vector<std::unique_ptr<ExportFormatLibrary>> formats;
-    std::vector<std::unique_ptr<ExportDestinationLibrary>> destinations;
+    std::vector<PluginFile<ExportFormatLibrary>> formats;
+    std::vector<PluginFile<ExportDestinationLibrary>> destinations;
 };
 
 Registry& getRegistry()
@@ -21,37 +58,27 @@ Registry& getRegistry()
     return registry;
 }
 
-// Calls `add` with each library that can be loaded. Of libraries with the same key, only the first one counts.
-void probeLibraries(std::initializer_list<std::u16string_view> patterns,
-    const std::function<void(const std::u16string& path, const plat::Library&, ExportPluginLibrary::Threads)>& add)
+// Of libraries with the same key, only the first one counts.
+template <typename Files>
+void findPluginFiles(Files& files, std::initializer_list<std::u16string_view> patterns)
 {
+    if (!files.empty())
+        return;
     std::set<std::u16string> keys;
     for (std::u16string_view pattern : patterns) {
         for (const std::u16string& path : plat::findLibraries(pattern, plat::libraryFolders())) {
-            plat::Library probe;
-            if (keys.insert(getPluginKey(path)).second && probe.load(path))
-                add(path, probe, static_cast<ExportPluginLibrary::Threads>(probe.symbol("QPIsThreadSafe") != nullptr));
+            if (keys.insert(getPluginKey(path)).second)
+                files.emplace_back(path);
         }
     }
 }
 
-KTCode loadExportPlugins(Registry& registry)
+KTCode findExportPlugins(Registry& registry)
 {
-    using Texts = ExportDestinationLibrary::Texts;
-    if (!registry.formats.empty())
-        return success;
-    probeLibraries({u"eqd*.dll"}, [&](const std::u16string& path, const plat::Library& probe, auto threads) {
-        bool isWide = probe.symbol("QPDInitializeW");
-        if (isWide || probe.symbol("QPDInitialize"))
-            registry.destinations.push_back(
-                ExportDestinationLibrary::create(path, threads, isWide ? Texts::wide : Texts::narrow));
-    });
-    probeLibraries(
-        {u"vxxf_*.dll", u"eqf*.dll"}, [&](const std::u16string& path, const plat::Library& probe, auto threads) {
-            if (probe.symbol("QPFInitializeW"))
-                registry.formats.push_back(std::make_unique<ExportFormatLibrary>(path, threads));
-        });
-    if (!registry.formats.empty() && !registry.destinations.empty())
+    findPluginFiles(registry.destinations, {u"eqd*.dll"});
+    findPluginFiles(registry.formats, {u"vxxf_*.dll", u"eqf*.dll"});
+    auto isUsable = [](auto& file) { return file.getLibrary() != nullptr; };
+    if (std::ranges::any_of(registry.formats, isUsable) && std::ranges::any_of(registry.destinations, isUsable))
         return success;
     unloadExportPlugins();
     return KTRStoreError(codes::exportPluginsNotLoaded, KTRStoreError(codes::noExportPlugins));
@@ -75,13 +102,14 @@ KTResult<std::vector<Found>> collect(Libraries Registry::*libraries, const std::
 {
     Registry& registry = getRegistry();
     std::scoped_lock lock(registry.lock);
-    TRY(loadExportPlugins(registry));
+    TRY(findExportPlugins(registry));
     std::vector<Found> found;
-    for (const auto& library : registry.*libraries) {
-        if (key && getPluginKey(library->getModuleName()) != key)
+    for (auto& file : registry.*libraries) {
+        auto* library = !key || file.getKey() == key ? file.getLibrary() : nullptr;
+        if (!library)
             continue;
         for (const auto* entry : getEntries(*library))
-            found.push_back({library.get(), entry});
+            found.push_back({library, entry});
     }
     return found;
 }

@@ -1,10 +1,10 @@
 #include "export/records/ExportFormats.h"
 
 #include "ktlib/drawing/LogicalFont.h"
-#include "reportdef/fieldmgr/RDFormulaFieldDefinition.h"
+#include "reportdef/fieldmgr/formulas/RDFormulaFieldDefinition.h"
 #include "reportdef/report/RDReport.h"
-#include "reportdef/reportobj/RDArea.h"
 #include "reportdef/reportobj/RDReportObject.h"
+#include "reportdef/reportobj/sections/RDArea.h"
 
 namespace {
 

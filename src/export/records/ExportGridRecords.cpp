@@ -2,9 +2,9 @@
 
 #include "export/interface/QPGridRecords.h"
 #include "export/records/ExportJobContext.h"
-#include "reportdef/containers/DSReportDefinitionInterface.h"
+#include "reportdef/containers/definition/DSReportDefinitionInterface.h"
 #include "reportdef/grid/RDCrossTabObject.h"
-#include "reportdef/reportobj/RDSection.h"
+#include "reportdef/reportobj/sections/RDSection.h"
 
 static QPList<QPFGridLineStyleRecord> makeLineStyleRecords(ExportArena& arena, const RDGridLineStyles& styles)
 {

@@ -2,7 +2,7 @@
 
 #include "ktlib/base/KTError.h"
 #include "messages/grids.h"
-#include "print/format/PFGridPiece.h"
+#include "print/format/grids/PFGridPiece.h"
 #include "reportdef/grid/RDGridObject.h"
 
 using HideReason = QPFGridHideReason;

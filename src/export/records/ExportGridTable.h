@@ -2,8 +2,8 @@
 
 #include "export/interface/QPGridRecords.h"
 #include "export/records/ExportJobContext.h"
-#include "print/format/PFGridInfo.h"
-#include "print/format/PFGridView.h"
+#include "print/format/grids/PFGridInfo.h"
+#include "print/format/grids/PFGridView.h"
 
 #include <map>
 

@@ -2,11 +2,11 @@
 
 #include "export/records/ExportFormats.h"
 #include "export/records/ExportJobContext.h"
-#include "reportdef/containers/DSReportDefinitionInterface.h"
-#include "reportdef/containers/RDReportDocument.h"
+#include "reportdef/containers/definition/DSReportDefinitionInterface.h"
+#include "reportdef/containers/document/RDReportDocument.h"
 #include "reportdef/paragraphs/RDNewObjectFont.h"
-#include "reportdef/reportobj/RDSection.h"
 #include "reportdef/reportobj/RDTextObject.h"
+#include "reportdef/reportobj/sections/RDSection.h"
 
 using AreaKind = QPFAreaLayoutRecord::Kind;
 

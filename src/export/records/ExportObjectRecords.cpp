@@ -2,16 +2,16 @@
 
 #include "export/records/ExportFormats.h"
 #include "export/records/ExportJobContext.h"
-#include "reportdef/containers/RDReportDefinition.h"
-#include "reportdef/fieldmgr/RDFormulaFieldDefinition.h"
-#include "reportdef/fieldmgr/RDGroupNameFieldDefinition.h"
+#include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/fieldmgr/RDSpecialVarFieldDefinition.h"
-#include "reportdef/fieldmgr/RDSummaryFieldDefinition.h"
+#include "reportdef/fieldmgr/formulas/RDFormulaFieldDefinition.h"
+#include "reportdef/fieldmgr/totals/RDGroupNameFieldDefinition.h"
+#include "reportdef/fieldmgr/totals/RDSummaryFieldDefinition.h"
 #include "reportdef/grid/RDGridObject.h"
 #include "reportdef/reportobj/RDDrawingObject.h"
-#include "reportdef/reportobj/RDSection.h"
-#include "reportdef/reportobj/RDSubreportObject.h"
 #include "reportdef/reportobj/RDTextObject.h"
+#include "reportdef/reportobj/sections/RDSection.h"
+#include "reportdef/reportobj/subreports/RDSubreportObject.h"
 
 // --- Objects
 

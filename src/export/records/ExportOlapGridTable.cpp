@@ -1,8 +1,8 @@
 // What the records of an OLAP grid have besides those of a cross-tab.
 
 #include "export/records/ExportGridTable.h"
-#include "print/format/PFFormattedOlapGridObject.h"
-#include "print/format/PFFormattedTextObject.h"
+#include "print/format/grids/PFFormattedOlapGridObject.h"
+#include "print/format/objects/PFFormattedTextObject.h"
 #include "print/olap/DSOLAPGrid.h"
 #include "reportdef/olapgrid/RDOlapGridObject.h"
 
@@ -94,7 +94,8 @@ KTCode ExportGridTable::completeOlapTable(QPFGridTableRecord& table, DSDataConte
     for (std::size_t i = 0; labels.isShown() && i < labels.getElements().size(); ++i) {
         const RDSectHeadElement& element = *labels.getElements()[i];
         const KTString text = TRY(getOlapLabelText(element, grid, context));
-        const RDTextContent& shown = *m_labelTexts.emplace_back(TRY(buildTextContent(*element.label, context, &text)));
+        const RDTextContent& shown =
+            *m_labelTexts.emplace_back(TRY(buildTextContent(*element.label, context, PFDuplicates::shown, &text)));
         auto& list = m_arena.make<QPFGridObjectListRecord>();
         list.objects = m_arena.makeList(std::array {m_records.makeLabelRecord(*element.label, shown)}, std::identity());
         elements.push_back(&list);

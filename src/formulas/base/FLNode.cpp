@@ -68,9 +68,9 @@ FLNode::~FLNode()
 FLNode& FLNode::operator=(FLNode&& other) noexcept
 {
     FLNode taken(std::move(other));
-    FLNodeData::operator=(std::move(taken));
     first.swap(taken.first);
     second.swap(taken.second);
+    FLNodeData::operator=(std::move(taken));
     return *this;
 }
 

@@ -352,7 +352,8 @@ void FLUserFunctionManager::startJob(void* job)
 {
     std::shared_lock lock(hostMutex);
     m_jobLibraries.clear();
-    for (std::uint16_t index = 0; index < m_functions.size(); ++index) {
+    const auto count = static_cast<std::uint16_t>(m_functions.size());
+    for (std::uint16_t index = 0; index < count; ++index) {
         if (!m_functions[index].keepsState || m_uses[index] == 0)
             continue;
         char16_t* text = nullptr;

@@ -1,5 +1,6 @@
 // Fields in formulas, and when a formula can be evaluated because of what it refers to.
 #include "formulas/base/FLFormulaVariable.h"
+#include "formulas/base/FLSpecialField.h"
 #include "formulas/checker/FLFormulaChecker.h"
 #include "formulas/code/FLStringSizeEstimator.h"
 #include "messages/formulas.h"
@@ -229,14 +230,13 @@ bool FLFormulaChecker::isAlertConstant(FLField& field, const FLNode& at)
 
 bool FLFormulaChecker::addSpecialVariable(FLField& field)
 {
-    constexpr int totalPageCount = 9;
     FLFieldTime time = field.getEvaluationTime();
     if (time == FLFieldTime::recurring) {
         depend(FLDependency::recurring);
         if (m_time == FLEvaluationTime::beforeReadingRecords)
             return false;
     }
-    if (field.getSpecialVariableKind() == totalPageCount && !require(FLDependency::totalPageCount))
+    if (field.getSpecialVariableKind() == FLSpecialField::totalPageCount && !require(FLDependency::totalPageCount))
         return false;
     return time != FLFieldTime::printTime || (require(FLDependency::printTime) && require(FLDependency::pageValues));
 }

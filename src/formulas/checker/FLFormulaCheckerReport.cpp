@@ -1,5 +1,6 @@
 // Calls that need information from the report, or that are replaced by another kind of node.
 #include "formulas/base/FLCustomFunctionPrototype.h"
+#include "formulas/base/FLSpecialField.h"
 #include "formulas/base/FLUserFunctionManager.h"
 #include "formulas/checker/FLFormulaChecker.h"
 #include "formulas/checker/FLRequirement.h"
@@ -163,33 +164,33 @@ bool FLFormulaChecker::checkGridRowColumnValue(FLNodePtr& call)
 
 static constexpr struct SpecialVariable {
     FLFunctionId function;
-    int kind;
+    FLSpecialField::Kind kind;
 } specialVariables[] = {
-    {FLFunctionId::CurrentDate, 0}, // these two only where a field is wanted
-    {FLFunctionId::CurrentTime, 1},
-    {FLFunctionId::ModificationDate, 2},
-    {FLFunctionId::ModificationTime, 3},
-    {FLFunctionId::DataDate, 4},
-    {FLFunctionId::DataTime, 5},
-    {FLFunctionId::RecordNumber, 6},
-    {FLFunctionId::PageNumber, 7},
-    {FLFunctionId::GroupNumber, 8},
-    {FLFunctionId::TotalPageCount, 9},
-    {FLFunctionId::ReportTitle, 10},
-    {FLFunctionId::ReportComments, 11},
-    {FLFunctionId::RecordSelection, 12},
-    {FLFunctionId::GroupSelection, 13},
-    {FLFunctionId::Filename, 14},
-    {FLFunctionId::FileAuthor, 15},
-    {FLFunctionId::FileCreationDate, 16},
-    {FLFunctionId::PageNofM, 17},
-    {FLFunctionId::CurrentVEUserName, 19},
-    {FLFunctionId::CurrentVEUserID, 20},
-    {FLFunctionId::CurrentVEUserTimeZone, 21},
-    {FLFunctionId::PrintTimeZone, 22},
-    {FLFunctionId::DataTimeZone, 23},
-    {FLFunctionId::ContentLocale, 24},
-    {FLFunctionId::SelectionLocale, 25},
+    {FLFunctionId::CurrentDate, FLSpecialField::printDate}, // these two only where a field is wanted
+    {FLFunctionId::CurrentTime, FLSpecialField::printTime},
+    {FLFunctionId::ModificationDate, FLSpecialField::modificationDate},
+    {FLFunctionId::ModificationTime, FLSpecialField::modificationTime},
+    {FLFunctionId::DataDate, FLSpecialField::dataDate},
+    {FLFunctionId::DataTime, FLSpecialField::dataTime},
+    {FLFunctionId::RecordNumber, FLSpecialField::recordNumber},
+    {FLFunctionId::PageNumber, FLSpecialField::pageNumber},
+    {FLFunctionId::GroupNumber, FLSpecialField::groupNumber},
+    {FLFunctionId::TotalPageCount, FLSpecialField::totalPageCount},
+    {FLFunctionId::ReportTitle, FLSpecialField::reportTitle},
+    {FLFunctionId::ReportComments, FLSpecialField::reportComments},
+    {FLFunctionId::RecordSelection, FLSpecialField::recordSelection},
+    {FLFunctionId::GroupSelection, FLSpecialField::groupSelection},
+    {FLFunctionId::Filename, FLSpecialField::fileName},
+    {FLFunctionId::FileAuthor, FLSpecialField::fileAuthor},
+    {FLFunctionId::FileCreationDate, FLSpecialField::fileCreationDate},
+    {FLFunctionId::PageNofM, FLSpecialField::pageNofM},
+    {FLFunctionId::CurrentVEUserName, FLSpecialField::currentUserName},
+    {FLFunctionId::CurrentVEUserID, FLSpecialField::currentUserID},
+    {FLFunctionId::CurrentVEUserTimeZone, FLSpecialField::currentTimeZone},
+    {FLFunctionId::PrintTimeZone, FLSpecialField::printTimeZone},
+    {FLFunctionId::DataTimeZone, FLSpecialField::dataTimeZone},
+    {FLFunctionId::ContentLocale, FLSpecialField::contentLocale},
+    {FLFunctionId::SelectionLocale, FLSpecialField::selectionLocale},
 };
 
 bool FLFormulaChecker::checkSpecialVariableCall(FLNodePtr& call)

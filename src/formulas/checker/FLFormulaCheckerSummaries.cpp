@@ -3,46 +3,49 @@
 #include "formulas/checker/FLFormulaChecker.h"
 #include "formulas/checker/FLRequirement.h"
 #include "formulas/parser/FLParser.h"
+#include "values/RDSummaryOperation.h"
 
 namespace {
 
 enum class Operand : std::uint8_t { number, any };
 
+constexpr int noParameter = -1;
+
 struct Summary {
     FLFunctionId function;
-    std::uint16_t operation;
+    RDSummaryOperation operation;
     Operand operand = Operand::number;
-    int leastParameter = -1; // of a number that comes first
+    int leastParameter = noParameter; // of a number that comes first
     int fields = 1;
     bool isPercentage = false;
 };
 
 constexpr Summary summaries[] = {
-    {FLFunctionId::Sum, 0},
-    {FLFunctionId::Average, 1},
-    {FLFunctionId::StdDev, 3},
-    {FLFunctionId::PopulationStdDev, 8},
-    {FLFunctionId::Variance, 2},
-    {FLFunctionId::PopulationVariance, 7},
-    {FLFunctionId::Maximum, 4, Operand::any},
-    {FLFunctionId::Minimum, 5, Operand::any},
-    {FLFunctionId::Count, 6, Operand::any},
-    {FLFunctionId::DistinctCount, 9, Operand::any},
-    {FLFunctionId::Correlation, 10, Operand::number, -1, 2},
-    {FLFunctionId::Covariance, 11, Operand::number, -1, 2},
-    {FLFunctionId::WeightedAverage, 12, Operand::number, -1, 2},
-    {FLFunctionId::Median, 13},
-    {FLFunctionId::PthPercentile, 14, Operand::number, 0},
-    {FLFunctionId::NthLargest, 15, Operand::any, 1},
-    {FLFunctionId::NthSmallest, 16, Operand::any, 1},
-    {FLFunctionId::Mode, 17, Operand::any},
-    {FLFunctionId::NthMostFrequent, 18, Operand::any, 1},
-    {FLFunctionId::PercentOfSum, 0, Operand::number, -1, 1, true},
-    {FLFunctionId::PercentOfAverage, 1, Operand::number, -1, 1, true},
-    {FLFunctionId::PercentOfMaximum, 4, Operand::number, -1, 1, true},
-    {FLFunctionId::PercentOfMinimum, 5, Operand::number, -1, 1, true},
-    {FLFunctionId::PercentOfCount, 6, Operand::any, -1, 1, true},
-    {FLFunctionId::PercentOfDistinctCount, 9, Operand::any, -1, 1, true},
+    {FLFunctionId::Sum, RDSummaryOperation::sum},
+    {FLFunctionId::Average, RDSummaryOperation::average},
+    {FLFunctionId::StdDev, RDSummaryOperation::sampleStandardDeviation},
+    {FLFunctionId::PopulationStdDev, RDSummaryOperation::populationStandardDeviation},
+    {FLFunctionId::Variance, RDSummaryOperation::sampleVariance},
+    {FLFunctionId::PopulationVariance, RDSummaryOperation::populationVariance},
+    {FLFunctionId::Maximum, RDSummaryOperation::maximum, Operand::any},
+    {FLFunctionId::Minimum, RDSummaryOperation::minimum, Operand::any},
+    {FLFunctionId::Count, RDSummaryOperation::count, Operand::any},
+    {FLFunctionId::DistinctCount, RDSummaryOperation::distinctCount, Operand::any},
+    {FLFunctionId::Correlation, RDSummaryOperation::correlation, Operand::number, noParameter, 2},
+    {FLFunctionId::Covariance, RDSummaryOperation::covariance, Operand::number, noParameter, 2},
+    {FLFunctionId::WeightedAverage, RDSummaryOperation::weightedAverage, Operand::number, noParameter, 2},
+    {FLFunctionId::Median, RDSummaryOperation::median},
+    {FLFunctionId::PthPercentile, RDSummaryOperation::percentile, Operand::number, 0},
+    {FLFunctionId::NthLargest, RDSummaryOperation::nthLargest, Operand::any, 1},
+    {FLFunctionId::NthSmallest, RDSummaryOperation::nthSmallest, Operand::any, 1},
+    {FLFunctionId::Mode, RDSummaryOperation::mode, Operand::any},
+    {FLFunctionId::NthMostFrequent, RDSummaryOperation::nthMostFrequent, Operand::any, 1},
+    {FLFunctionId::PercentOfSum, RDSummaryOperation::sum, Operand::number, noParameter, 1, true},
+    {FLFunctionId::PercentOfAverage, RDSummaryOperation::average, Operand::number, noParameter, 1, true},
+    {FLFunctionId::PercentOfMaximum, RDSummaryOperation::maximum, Operand::number, noParameter, 1, true},
+    {FLFunctionId::PercentOfMinimum, RDSummaryOperation::minimum, Operand::number, noParameter, 1, true},
+    {FLFunctionId::PercentOfCount, RDSummaryOperation::count, Operand::any, noParameter, 1, true},
+    {FLFunctionId::PercentOfDistinctCount, RDSummaryOperation::distinctCount, Operand::any, noParameter, 1, true},
 };
 
 } // namespace
@@ -54,7 +57,7 @@ bool FLFormulaChecker::checkSummaryCall(FLNodePtr& call)
         return reportError(codes::errorInParseTree, call->first.get());
 
     // Parameter, fields, and the group: a field and the name of a condition, or two of them.
-    bool hasParameter = summary->leastParameter >= 0;
+    bool hasParameter = summary->leastParameter != noParameter;
     std::size_t first = hasParameter ? 1 : 0;
     std::size_t required = first + static_cast<std::size_t>(summary->fields);
     std::array<FLNodePtr*, 5> slots {};
@@ -69,7 +72,8 @@ bool FLFormulaChecker::checkSummaryCall(FLNodePtr& call)
         return checkSummaryOfArray(*call, operand);
     }
 
-    FLSummaryRequest request {.operation = summary->operation, .isPercentage = summary->isPercentage};
+    FLSummaryRequest request {
+        .operation = static_cast<std::uint16_t>(summary->operation), .isPercentage = summary->isPercentage};
     if (hasParameter) {
         const FLNode& parameter = **arguments[0];
         if (parameter.kind != FLNodeKind::numberLiteral)
@@ -171,7 +175,7 @@ bool FLFormulaChecker::createPercentage(FLNodePtr& call, FLSummaryRequest reques
     KTResult<std::uint16_t> outerLevel = m_interface.getAreaPairLevel(request.outerGroup);
     if (level.failed() || outerLevel.failed())
         return reportError(level.failed() ? level.code() : outerLevel.code(), call.get());
-    // That of the whole report is -1.
+    // The level of the whole report is -1.
     if (static_cast<std::int16_t>(*level) < static_cast<std::int16_t>(*outerLevel))
         return reportError(codes::summaryFieldNotCreated, call.get());
     return replaceByField(call, m_interface.getSummaryField(request), codes::summaryFieldNotCreated);

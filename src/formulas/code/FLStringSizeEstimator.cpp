@@ -73,7 +73,8 @@ std::uint32_t measureReplace(std::uint32_t size, const FLNode& wanted, const FLN
     if (found == 0 || found >= put)
         return size;
     std::uint32_t units = size - emptySize;
-    return limited(static_cast<double>(units / found) * put + units % found + emptySize);
+    std::uint32_t mostMatches = units / found;
+    return limited(static_cast<double>(mostMatches) * put + units % found + emptySize);
 }
 
 std::uint32_t measureSubscript(const FLNode& node)

@@ -2,6 +2,7 @@
 // those that select one of their arguments.
 #include "formulas/base/FLFormulaInterface.h"
 #include "formulas/base/FLFunctionTables.h"
+#include "formulas/base/FLSpecialField.h"
 #include "ktlib/calendar/KTDateRanges.h"
 #include "messages/formulas.h"
 #include "messages/ktlib.h"
@@ -97,8 +98,7 @@ static bool dateRange(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
 // The date of the report: that of its special field, which a report can set, else today's.
 static KTResult<std::int32_t> getReportDate(FLFormulaInterface& interface)
 {
-    constexpr int printDate = 0;
-    FLFieldUse field(TRY(interface.getSpecialVarField(printDate)));
+    FLFieldUse field(TRY(interface.getSpecialVarField(FLSpecialField::printDate)));
     const void* bytes = nullptr;
     KTRef<FLDataValue> holder;
     if (field)

@@ -47,7 +47,7 @@ static double owedAfter(const FLAnnuity& annuity, double periods)
 
 double flInterest(const FLAnnuity& annuity, double period)
 {
-    if (annuity.type == 1 && period == 1)
+    if (annuity.isPaidInAdvance() && period == 1)
         return 0;
     return -annuity.rate * owedAfter(annuity, period - 1);
 }
@@ -64,7 +64,7 @@ double flPeriods(const FLAnnuity& annuity)
 
 double flInterestUntil(const FLAnnuity& loan, double period)
 {
-    if (loan.type == 1 && period == 0)
+    if (loan.isPaidInAdvance() && period == 0)
         return 0;
     return owedAfter(loan, period) - loan.payment * period - loan.presentValue;
 }

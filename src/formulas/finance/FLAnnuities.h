@@ -11,6 +11,8 @@ struct FLAnnuity {
     double presentValue = 0;
     double futureValue = 0;
     double type = 0; // 0: payments at the end of each period, 1: at its beginning
+
+    bool isPaidInAdvance() const { return type == 1; }
 };
 
 double flFutureValue(const FLAnnuity&);

@@ -16,7 +16,7 @@ static bool hasDates(const FLFinancialCall& call) { return call.getDate(1) != no
 static bool days360(FLFinancialCall& call)
 {
     FLBasis basis = call.getBoolean(3) ? FLBasis::european30 : FLBasis::american30;
-    return call.answer(hasDates(call) ? flDayCount(call.getDate(1), call.getDate(2), basis).days : 0);
+    return call.returnNumber(hasDates(call) ? flDayCount(call.getDate(1), call.getDate(2), basis).days : 0);
 }
 
 static bool yearFraction(FLFinancialCall& call)
@@ -24,7 +24,7 @@ static bool yearFraction(FLFinancialCall& call)
     if (!call.requireBasis(3))
         return false;
     auto [start, end] = std::minmax({call.getDate(1), call.getDate(2)});
-    return call.answer(hasDates(call) ? flDayCount(start, end, call.getBasis()).years() : 0);
+    return call.returnNumber(hasDates(call) ? flDayCount(start, end, call.getBasis()).years() : 0);
 }
 
 // --- Coupons
@@ -39,20 +39,21 @@ static bool coupon(FLFinancialCall& call)
         || !call.take(flCouponPeriod(settlement, maturity, call.getFrequency()), period))
         return false;
     if (call.getId() == CoupNCD || call.getId() == CoupPCD)
-        return call.answerDate(call.getId() == CoupNCD ? period.end : period.start);
+        return call.returnDate(call.getId() == CoupNCD ? period.end : period.start);
     if (call.getId() == CoupNum)
-        return call.answer(period.couponCount);
+        return call.returnNumber(period.couponCount);
 
     FLBasis basis = call.getBasis();
     std::int32_t elapsed = flDayCount(period.start, settlement, basis).days;
     if (call.getId() == CoupDayBS)
-        return call.answer(elapsed);
+        return call.returnNumber(elapsed);
     FLDayCount whole = flDayCount(period.start, period.end, basis);
     double days = basis == FLBasis::actual ? whole.days : whole.yearBasis / call.getFrequency();
     if (call.getId() == CoupDays)
-        return call.answer(days);
+        return call.returnNumber(days);
     // CoupDaysNC. Counted by itself, the rest might not complete the period of 30-day months.
-    return call.answer(basis == FLBasis::american30 ? days - elapsed : flDayCount(settlement, period.end, basis).days);
+    return call.returnNumber(
+        basis == FLBasis::american30 ? days - elapsed : flDayCount(settlement, period.end, basis).days);
 }
 
 // --- Securities without coupons
@@ -63,14 +64,14 @@ static bool gainInYear(FLFinancialCall& call)
     double price = call.getNumber(3), redemption = call.getNumber(4);
     double whole = call.getId() == FLFunctionId::DISC ? redemption : price;
     return call.requireEarlier(1, 2) && call.requirePositive(3) && call.requirePositive(4) && call.requireBasis(5)
-        && call.answer((redemption - price) / whole / countDays(call, 1, 2).years());
+        && call.returnNumber((redemption - price) / whole / countDays(call, 1, 2).years());
 }
 
 static bool discountedPrice(FLFinancialCall& call)
 {
     double discount = call.getNumber(3), redemption = call.getNumber(4);
     return call.requireEarlier(1, 2) && call.requirePositive(3) && call.requirePositive(4) && call.requireBasis(5)
-        && call.answer(redemption - countDays(call, 1, 2).years() * redemption * discount);
+        && call.returnNumber(redemption - countDays(call, 1, 2).years() * redemption * discount);
 }
 
 static bool received(FLFinancialCall& call)
@@ -78,14 +79,14 @@ static bool received(FLFinancialCall& call)
     if (!call.requireEarlier(1, 2) || !call.requirePositive(3) || !call.requirePositive(4) || !call.requireBasis(5))
         return false;
     double part = 1 - countDays(call, 1, 2).years() * call.getNumber(4);
-    return part > 0 ? call.answer(call.getNumber(3) / part) : call.raiseError(codes::numericOverflow);
+    return part > 0 ? call.returnNumber(call.getNumber(3) / part) : call.raiseError(codes::numericOverflow);
 }
 
 static bool interestAtMaturity(FLFinancialCall& call)
 {
     return (call.getDate(1) == call.getDate(2) || call.requireEarlier(1, 2)) && call.requirePositive(3)
         && call.requirePositive(4) && call.requireBasis(5)
-        && call.answer(countDays(call, 1, 2).years() * call.getNumber(3) * call.getNumber(4));
+        && call.returnNumber(countDays(call, 1, 2).years() * call.getNumber(3) * call.getNumber(4));
 }
 
 // PriceMat and YieldMat
@@ -101,7 +102,7 @@ static bool maturitySecurity(FLFinancialCall& call)
         .fromIssue = fromIssue.years(),
         .untilMaturity = countDays(call, 1, 2).days / fromIssue.yearBasis,
         .length = countDays(call, 3, 2).days / fromIssue.yearBasis};
-    return call.answer(isPrice ? security.priceAt(given) : security.yieldAt(given));
+    return call.returnNumber(isPrice ? security.priceAt(given) : security.yieldAt(given));
 }
 
 // TBillEq, TBillPrice and TBillYield. A bill runs for a year at most.
@@ -119,10 +120,10 @@ static bool treasuryBill(FLFinancialCall& call)
     std::int32_t days = maturity - settlement;
     double given = call.getNumber(3);
     if (call.getId() == FLFunctionId::TBillEq)
-        return call.answer(flBondEquivalentYield(given, days));
+        return call.returnNumber(flBondEquivalentYield(given, days));
     if (call.getId() == FLFunctionId::TBillPrice)
-        return call.answer(100 * (1 - given * days / 360));
-    return call.answer((100 - given) / given * 360 / days);
+        return call.returnNumber(100 * (1 - given * days / 360));
+    return call.returnNumber((100 - given) / given * 360 / days);
 }
 
 // --- Bonds
@@ -143,7 +144,7 @@ static bool accruedInterest(FLFinancialCall& call)
     double periods = atIssue.couponCount == atSettlement.couponCount && call.getBasis() != FLBasis::actual
         ? countDays(call, 1, 3).years() * frequency
         : atIssue.couponCount - atSettlement.couponCount - 1 + atIssue.fraction + atSettlement.fraction;
-    return call.answer(call.getNumber(5) * call.getNumber(4) / frequency * periods);
+    return call.returnNumber(call.getNumber(5) * call.getNumber(4) / frequency * periods);
 }
 
 // The bond from the settlement on, once all arguments are checked.
@@ -166,7 +167,7 @@ static bool price(FLFinancialCall& call)
     bond.redemption = call.getNumber(5);
     return call.requireEarlier(1, 2) && call.requireNotNegative(3) && call.requireNotNegative(4)
         && call.requirePositive(5) && call.requireFrequency(6) && call.requireBasis(7) && readBond(call, bond)
-        && call.answer(bond.valueAt(call.getNumber(4)));
+        && call.returnNumber(bond.valueAt(call.getNumber(4)));
 }
 
 // A yield from which the search may start: coupons and gain in a year, for the mean of what is invested.
@@ -197,9 +198,9 @@ static bool yield(FLFinancialCall& call)
         || !call.requireFrequency(6) || !call.requireBasis(7) || !readBond(call, bond))
         return false;
     if (bond.couponCount == 1)
-        return call.answer(bond.yieldOfLastPeriod(price, getRestOfLastPeriod(call, bond)));
+        return call.returnNumber(bond.yieldOfLastPeriod(price, getRestOfLastPeriod(call, bond)));
     double guess = guessYield((call.getDate(2) - call.getDate(1)) / 365.0, bond.rate, price, bond.redemption);
-    return call.answer(FLTargetFunction(price, bond).findRoot(guess), codes::numericMethodFailed);
+    return call.returnNumber(FLTargetFunction(price, bond).findRoot(guess), codes::numericMethodFailed);
 }
 
 static bool duration(FLFinancialCall& call)
@@ -212,7 +213,7 @@ static bool duration(FLFinancialCall& call)
         return false;
     double duration = bond.duration(yield);
     bool isModified = call.getId() == FLFunctionId::MDuration;
-    return call.answer(isModified ? duration / (1 + periodYield) : duration);
+    return call.returnNumber(isModified ? duration / (1 + periodYield) : duration);
 }
 
 // OddFPrice and OddFYield
@@ -243,9 +244,9 @@ static bool oddFirstPeriod(FLFinancialCall& call)
     bond.rate = call.getNumber(5);
     bond.frequency = frequency;
     if (call.getId() == FLFunctionId::OddFPrice)
-        return call.answer(bond.valueAt(given));
+        return call.returnNumber(bond.valueAt(given));
     double guess = guessYield((maturity - settlement) / 365.25, bond.rate, given, bond.redemption);
-    return call.answer(FLTargetFunction(given, bond).findRoot(guess), codes::numericMethodFailed);
+    return call.returnNumber(FLTargetFunction(given, bond).findRoot(guess), codes::numericMethodFailed);
 }
 
 // OddLPrice and OddLYield
@@ -273,7 +274,7 @@ static bool oddLastPeriod(FLFinancialCall& call)
         .redemption = call.getNumber(6),
         .rate = call.getNumber(4),
         .frequency = frequency};
-    return call.answer(call.getId() == FLFunctionId::OddLPrice ? bond.priceAt(given) : bond.yieldAt(given));
+    return call.returnNumber(call.getId() == FLFunctionId::OddLPrice ? bond.priceAt(given) : bond.yieldAt(given));
 }
 
 std::span<const FLFunctionRow> getBondFunctions()

@@ -131,14 +131,14 @@ bool FLFinancialCall::raiseNoCoupon()
 
 // --- The end of the call
 
-bool FLFinancialCall::answer(double number) { return answerNumber(m_evaluator, m_call, number); }
+bool FLFinancialCall::returnNumber(double number) { return ::returnNumber(m_evaluator, m_call, number); }
 
-bool FLFinancialCall::answer(std::optional<double> number, KTCode errorWithout)
+bool FLFinancialCall::returnNumber(std::optional<double> number, KTCode errorWithout)
 {
-    return number ? answer(*number) : raiseError(errorWithout);
+    return number ? returnNumber(*number) : raiseError(errorWithout);
 }
 
-bool FLFinancialCall::answerDate(KTDate date)
+bool FLFinancialCall::returnDate(KTDate date)
 {
     m_evaluator.popValues(m_call.argumentCount);
     m_evaluator.pushDate(date);

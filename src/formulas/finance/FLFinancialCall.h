@@ -9,7 +9,7 @@ std::u16string_view flFinancialFunctionName(FLFunctionId);
 // A call of a financial function: its arguments, which count from 1, and its result. Functions check in order and stop
 // at the first check that fails, which has raised the error then:
 //
-//     return call.requireEarlier(1, 2) && call.requirePositive(3) && call.answer(call.getNumber(3) * 2);
+//     return call.requireEarlier(1, 2) && call.requirePositive(3) && call.returnNumber(call.getNumber(3) * 2);
 class FLFinancialCall {
 public:
     FLFinancialCall(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
@@ -55,9 +55,9 @@ public:
     }
 
     // --- The end of the call
-    bool answer(double); // an error when it isn't finite
-    bool answer(std::optional<double>, KTCode errorWithout);
-    bool answerDate(KTDate);
+    bool returnNumber(double); // an error when it isn't finite
+    bool returnNumber(std::optional<double>, KTCode errorWithout);
+    bool returnDate(KTDate);
     bool raiseError(KTCode code) { return m_evaluator.raiseError(code); }
 
 private:

@@ -36,19 +36,19 @@ static bool requireType(FLFinancialCall& call, int argument)
 static bool findFutureValue(FLFinancialCall& call)
 {
     FLAnnuity annuity = readAnnuity(call, {rate, periods, payment, presentValue, type});
-    return requireType(call, 5) && call.requirePositive(2) && call.answer(flFutureValue(annuity));
+    return requireType(call, 5) && call.requirePositive(2) && call.returnNumber(flFutureValue(annuity));
 }
 
 static bool findPresentValue(FLFinancialCall& call)
 {
     FLAnnuity annuity = readAnnuity(call, {rate, periods, payment, futureValue, type});
-    return call.requirePositive(2) && requireType(call, 5) && call.answer(flPresentValue(annuity));
+    return call.requirePositive(2) && requireType(call, 5) && call.returnNumber(flPresentValue(annuity));
 }
 
 static bool findPayment(FLFinancialCall& call)
 {
     FLAnnuity annuity = readAnnuity(call, {rate, periods, presentValue, futureValue, type});
-    return requireType(call, 5) && call.requirePositive(2) && call.answer(flPayment(annuity));
+    return requireType(call, 5) && call.requirePositive(2) && call.returnNumber(flPayment(annuity));
 }
 
 static bool findPeriods(FLFinancialCall& call)
@@ -56,14 +56,14 @@ static bool findPeriods(FLFinancialCall& call)
     FLAnnuity annuity = readAnnuity(call, {rate, payment, presentValue, futureValue, type});
     return requireType(call, 5)
         && call.requireTogether(annuity.payment != 0 || (annuity.rate != 0 && annuity.presentValue != 0))
-        && call.answer(flPeriods(annuity));
+        && call.returnNumber(flPeriods(annuity));
 }
 
 static bool findRate(FLFinancialCall& call)
 {
     FLAnnuity annuity = readAnnuity(call, {periods, payment, presentValue, futureValue, type});
     return call.requirePositive(1) && requireType(call, 5)
-        && call.answer(FLRateFunction(annuity).findRoot(call.getNumber(6, 0.1)), codes::noConvergence);
+        && call.returnNumber(FLRateFunction(annuity).findRoot(call.getNumber(6, 0.1)), codes::noConvergence);
 }
 
 // IPmt and PPmt: what a payment holds of interest and of the principal.
@@ -78,7 +78,7 @@ static bool partOfPayment(FLFinancialCall& call)
         || !requireType(call, 6))
         return false;
     double interest = flInterest(annuity, period);
-    return call.answer(isInterest ? interest : flPayment(annuity) - interest);
+    return call.returnNumber(isInterest ? interest : flPayment(annuity) - interest);
 }
 
 // CUMIPMT and CUMPRINC: the interest and the principal of several payments.
@@ -96,7 +96,8 @@ static bool partOfPayments(FLFinancialCall& call)
         return call.raiseError(codes::numericOverflow);
     loan.payment = flPayment(loan);
     double interest = flInterestUntil(loan, start - 1) - flInterestUntil(loan, end);
-    return call.answer(call.getId() == FLFunctionId::CUMIPMT ? interest : (end - start + 1) * loan.payment - interest);
+    return call.returnNumber(
+        call.getId() == FLFunctionId::CUMIPMT ? interest : (end - start + 1) * loan.payment - interest);
 }
 
 // The interest of a loan that is paid back in equal parts.
@@ -104,7 +105,7 @@ static bool interestOnEqualParts(FLFinancialCall& call)
 {
     double periods = call.getWhole(3), value = call.getNumber(4);
     return call.requireWhole(2) && call.requireWhole(3) && call.require(3, periods != 0)
-        && call.answer((value / periods * call.getWhole(2) - value) * call.getNumber(1));
+        && call.returnNumber((value / periods * call.getWhole(2) - value) * call.getNumber(1));
 }
 
 // --- Rates and prices in other forms
@@ -113,14 +114,14 @@ static bool effectiveRate(FLFinancialCall& call)
 {
     double periods = call.getWhole(2);
     return call.requirePositive(1) && call.requireWhole(2, 1)
-        && call.answer(std::expm1(std::log1p(call.getNumber(1) / periods) * periods));
+        && call.returnNumber(std::expm1(std::log1p(call.getNumber(1) / periods) * periods));
 }
 
 static bool nominalRate(FLFinancialCall& call)
 {
     double periods = call.getWhole(2);
     return call.requirePositive(1) && call.requireWhole(2, 1)
-        && call.answer(std::expm1(std::log1p(call.getNumber(1)) / periods) * periods);
+        && call.returnNumber(std::expm1(std::log1p(call.getNumber(1)) / periods) * periods);
 }
 
 // DollarDE and DollarFR: 1.02 means 1 and 2/16 when prices are given in sixteenths.
@@ -132,7 +133,7 @@ static bool fractionalPrice(FLFinancialCall& call)
     double factor = std::pow(10, std::ceil(std::log10(base))) / base;
     double whole = std::trunc(call.getNumber(1));
     double fraction = call.getNumber(1) - whole;
-    return call.answer(whole + (call.getId() == FLFunctionId::DollarDE ? fraction * factor : fraction / factor));
+    return call.returnNumber(whole + (call.getId() == FLFunctionId::DollarDE ? fraction * factor : fraction / factor));
 }
 
 // --- Depreciation
@@ -145,7 +146,7 @@ static FLAsset readAsset(const FLFinancialCall& call)
 static bool straightLine(FLFinancialCall& call)
 {
     auto [cost, salvage, life] = readAsset(call);
-    return call.require(3, life != 0) && call.answer((cost - salvage) / life);
+    return call.require(3, life != 0) && call.returnNumber((cost - salvage) / life);
 }
 
 static bool sumOfYearsDigits(FLFinancialCall& call)
@@ -153,7 +154,7 @@ static bool sumOfYearsDigits(FLFinancialCall& call)
     FLAsset asset = readAsset(call);
     double period = call.getNumber(4);
     return call.requirePositive(3) && call.requirePositive(4) && call.requireTogether(period <= asset.life)
-        && call.answer(flSumOfYearsDigits(asset, period));
+        && call.returnNumber(flSumOfYearsDigits(asset, period));
 }
 
 static bool decliningBalance(FLFinancialCall& call)
@@ -163,7 +164,7 @@ static bool decliningBalance(FLFinancialCall& call)
     return call.requireNotNegative(1) && call.requireNotNegative(2) && call.requirePositive(3)
         && call.requirePositive(4) && call.require(5, factor > 0)
         && call.requireTogether(period <= asset.life && asset.cost >= asset.salvage)
-        && call.answer(flDecliningBalance(asset, period, factor));
+        && call.returnNumber(flDecliningBalance(asset, period, factor));
 }
 
 static bool fixedDecliningBalance(FLFinancialCall& call)
@@ -171,10 +172,10 @@ static bool fixedDecliningBalance(FLFinancialCall& call)
     FLAsset asset = readAsset(call);
     double period = call.getWhole(4), months = call.getWhole(5, 12);
     if (asset.cost == 0)
-        return call.answer(0);
+        return call.returnNumber(0);
     return call.requireNotNegative(1) && call.requireNotNegative(2) && call.requirePositive(3)
         && call.requireWhole(4, 1, asset.life + 1) && call.require(4, period != asset.life + 1 || months != 12)
-        && call.requireWhole(5) && call.answer(flFixedDecliningBalance(asset, period, months));
+        && call.requireWhole(5) && call.returnNumber(flFixedDecliningBalance(asset, period, months));
 }
 
 static bool variableDecliningBalance(FLFinancialCall& call)
@@ -186,7 +187,7 @@ static bool variableDecliningBalance(FLFinancialCall& call)
     return call.requireNotNegative(1) && call.requireNotNegative(2) && call.requirePositive(3)
         && call.requireNotNegative(4) && call.requireInOrder(4, 5) && call.require(5, end <= asset.life)
         && call.require(6, factor >= 0)
-        && call.answer(flVariableDecliningBalance(asset, start, end, factor, call.getBoolean(hasFactor ? 7 : 6)));
+        && call.returnNumber(flVariableDecliningBalance(asset, start, end, factor, call.getBoolean(hasFactor ? 7 : 6)));
 }
 
 // AmorLINC and AmorDEGRC
@@ -209,7 +210,7 @@ static bool frenchDepreciation(FLFinancialCall& call)
         first.yearBasis = NDaysInYear(year);
     }
     asset.firstPeriod = first.years();
-    return call.answer(isLinear ? flFrenchLinear(asset, period) : flFrenchDegressive(asset, period));
+    return call.returnNumber(isLinear ? flFrenchLinear(asset, period) : flFrenchDegressive(asset, period));
 }
 
 // --- Cash flows
@@ -217,21 +218,21 @@ static bool frenchDepreciation(FLFinancialCall& call)
 static bool netPresentValue(FLFinancialCall& call)
 {
     std::span<const double> values;
-    return call.readValues(2, values) && call.answer(FLCashFlowFunction(values).valueAt(call.getNumber(1)));
+    return call.readValues(2, values) && call.returnNumber(FLCashFlowFunction(values).valueAt(call.getNumber(1)));
 }
 
 static bool internalRate(FLFinancialCall& call)
 {
     std::span<const double> values;
     return call.readValues(1, values) && call.requireBothSigns(values)
-        && call.answer(FLCashFlowFunction(values).findRoot(call.getNumber(2, 0.1)), codes::noConvergence);
+        && call.returnNumber(FLCashFlowFunction(values).findRoot(call.getNumber(2, 0.1)), codes::noConvergence);
 }
 
 static bool modifiedInternalRate(FLFinancialCall& call)
 {
     std::span<const double> values;
     return call.readValues(1, values) && call.requireBothSigns(values)
-        && call.answer(flModifiedInternalRate(values, call.getNumber(2), call.getNumber(3)));
+        && call.returnNumber(flModifiedInternalRate(values, call.getNumber(2), call.getNumber(3)));
 }
 
 // Amounts and their dates, in two arguments that follow each other. No date may lie before the first one.
@@ -251,7 +252,7 @@ static bool datedPresentValue(FLFinancialCall& call)
     std::span<const double> values;
     std::span<const KTDate> dates;
     return call.requirePositive(1) && readDatedValues(call, 2, values, dates)
-        && call.answer(FLXirrFunction(values, dates).valueAt(call.getNumber(1)));
+        && call.returnNumber(FLXirrFunction(values, dates).valueAt(call.getNumber(1)));
 }
 
 static bool datedInternalRate(FLFinancialCall& call)
@@ -261,8 +262,8 @@ static bool datedInternalRate(FLFinancialCall& call)
     if (!readDatedValues(call, 1, values, dates) || !call.requireBothSigns(values))
         return false;
     if (std::ranges::count(dates, dates.front()) == std::ssize(dates))
-        return call.answer(0);
-    return call.answer(FLXirrFunction(values, dates).findRoot(call.getNumber(3, 0.1)), codes::noConvergence);
+        return call.returnNumber(0);
+    return call.returnNumber(FLXirrFunction(values, dates).findRoot(call.getNumber(3, 0.1)), codes::noConvergence);
 }
 
 static bool futureValueOfSchedule(FLFinancialCall& call)
@@ -273,7 +274,7 @@ static bool futureValueOfSchedule(FLFinancialCall& call)
     double value = call.getNumber(1);
     for (double rate : rates)
         value *= 1 + rate;
-    return call.answer(value);
+    return call.returnNumber(value);
 }
 
 std::span<const FLFunctionRow> getFinancialFunctions()

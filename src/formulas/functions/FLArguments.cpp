@@ -20,7 +20,7 @@ KTString& getText(FLFormulaEvaluator& evaluator, const FLFunctionCall& call, int
     return evaluator.peekValue(depth).text;
 }
 
-bool answerNumber(FLFormulaEvaluator& evaluator, const FLFunctionCall& call, double number)
+bool returnNumber(FLFormulaEvaluator& evaluator, const FLFunctionCall& call, double number)
 {
     double hundredths = flTimes100(number);
     if (!std::isfinite(hundredths))
@@ -30,14 +30,14 @@ bool answerNumber(FLFormulaEvaluator& evaluator, const FLFunctionCall& call, dou
     return true;
 }
 
-bool answerBoolean(FLFormulaEvaluator& evaluator, const FLFunctionCall& call, bool value)
+bool returnBoolean(FLFormulaEvaluator& evaluator, const FLFunctionCall& call, bool value)
 {
     evaluator.popValues(call.argumentCount);
     evaluator.pushBoolean(value);
     return true;
 }
 
-bool answerString(FLFormulaEvaluator& evaluator, const FLFunctionCall& call, std::u16string_view text)
+bool returnString(FLFormulaEvaluator& evaluator, const FLFunctionCall& call, std::u16string_view text)
 {
     if (text.size() > longestString)
         return evaluator.raiseError(codes::stringResultTooLong);
@@ -46,14 +46,14 @@ bool answerString(FLFormulaEvaluator& evaluator, const FLFunctionCall& call, std
     return true;
 }
 
-bool answerValue(FLFormulaEvaluator& evaluator, const FLFunctionCall& call, FLFormulaValue value)
+bool returnValue(FLFormulaEvaluator& evaluator, const FLFunctionCall& call, FLFormulaValue value)
 {
     evaluator.popValues(call.argumentCount);
     evaluator.push(std::move(value));
     return true;
 }
 
-bool answerFirstArgument(FLFormulaEvaluator& evaluator, const FLFunctionCall& call)
+bool returnFirstArgument(FLFormulaEvaluator& evaluator, const FLFunctionCall& call)
 {
     evaluator.keepArgument(call.argumentCount);
     return true;
@@ -66,7 +66,7 @@ KTString& startResult(FLFormulaEvaluator& evaluator)
     return text;
 }
 
-bool answerResult(FLFormulaEvaluator& evaluator, const FLFunctionCall& call)
+bool returnResult(FLFormulaEvaluator& evaluator, const FLFunctionCall& call)
 {
     if (evaluator.getString(0).size() > longestString)
         return evaluator.raiseError(codes::stringResultTooLong);

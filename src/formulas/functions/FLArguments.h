@@ -15,16 +15,16 @@ bool readInteger(FLFormulaEvaluator&, const FLFunctionCall&, int argument, std::
 KTString& getText(FLFormulaEvaluator&, const FLFunctionCall&, int argument);
 
 // These replace all arguments by the result.
-bool answerNumber(FLFormulaEvaluator&, const FLFunctionCall&, double); // an error when it isn't finite
-bool answerBoolean(FLFormulaEvaluator&, const FLFunctionCall&, bool);
-bool answerString(FLFormulaEvaluator&, const FLFunctionCall&, std::u16string_view); // an error when it is too long
-bool answerValue(FLFormulaEvaluator&, const FLFunctionCall&, FLFormulaValue);
-bool answerFirstArgument(FLFormulaEvaluator&, const FLFunctionCall&); // as it is now
+bool returnNumber(FLFormulaEvaluator&, const FLFunctionCall&, double); // an error when it isn't finite
+bool returnBoolean(FLFormulaEvaluator&, const FLFunctionCall&, bool);
+bool returnString(FLFormulaEvaluator&, const FLFunctionCall&, std::u16string_view); // an error when it is too long
+bool returnValue(FLFormulaEvaluator&, const FLFunctionCall&, FLFormulaValue);
+bool returnFirstArgument(FLFormulaEvaluator&, const FLFunctionCall&); // as it is now
 
 // Returns an empty text to build the result in. It is above the arguments and keeps its memory from record to record,
 // so that nothing is allocated. Read all arguments first; references to their texts stay valid.
 KTString& startResult(FLFormulaEvaluator&);
-bool answerResult(FLFormulaEvaluator&, const FLFunctionCall&); // an error when it is too long
+bool returnResult(FLFormulaEvaluator&, const FLFunctionCall&); // an error when it is too long
 
 inline constexpr std::size_t longestString = 65534; // in code units
 

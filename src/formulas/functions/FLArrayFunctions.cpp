@@ -42,7 +42,7 @@ static bool hasBound(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
             return evaluator.raiseError(codes::errorInFormulaCode);
         result = result && !(range.parts->flags & missing);
     }
-    return answerBoolean(evaluator, call, result);
+    return returnBoolean(evaluator, call, result);
 }
 
 // IncludesLowerBound and IncludesUpperBound. Of an array the range decides that reaches furthest.
@@ -53,14 +53,14 @@ static bool includesBound(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
     FLFormulaValue* range = &evaluator.peekValue(0);
     if (range->kind == FLValueKind::array) {
         if (range->elements().empty())
-            return answerBoolean(evaluator, call, true);
+            return returnBoolean(evaluator, call, true);
         range = findExtreme(range->elements(), isLow ? FLCompareOp::less : FLCompareOp::greater, caseSensitive);
     }
     if (!range || !FLFormulaValue::normaliseRange(*range, caseSensitive))
         return evaluator.raiseError(codes::errorInFormulaCode);
     std::uint8_t missing = isLow ? rangeFlags::noLow : rangeFlags::noHigh;
     std::uint8_t included = isLow ? rangeFlags::lowIncluded : rangeFlags::highIncluded;
-    return answerBoolean(evaluator, call, (range->parts->flags & (missing | included)) == included);
+    return returnBoolean(evaluator, call, (range->parts->flags & (missing | included)) == included);
 }
 
 // Maximum and Minimum: the furthest element; of a range, and of the furthest range, its end.
@@ -80,7 +80,7 @@ static bool extreme(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
     }
     if (!value)
         return evaluator.raiseError(codes::errorInFormulaCode);
-    return answerValue(evaluator, call, std::move(*value));
+    return returnValue(evaluator, call, std::move(*value));
 }
 
 // --- Sums of numbers and amounts
@@ -105,7 +105,7 @@ static bool sum(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
             return raiseTooSmall(evaluator, u"0");
         result /= static_cast<double>(array.elements().size());
     }
-    return answerValue(evaluator, call, FLFormulaValue::ofNumber(result, array.parts->elementKind));
+    return returnValue(evaluator, call, FLFormulaValue::ofNumber(result, array.parts->elementKind));
 }
 
 // The sum of the squared distances from the mean. Distances from the first element come first, as they are exact where
@@ -137,8 +137,8 @@ static bool deviation(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
         return raiseTooSmall(evaluator, isSample ? u"1" : u"0");
     double variance = sumSquaredDeviations(array.elements()) / static_cast<double>(isSample ? size - 1 : size);
     if (call.id == Variance || call.id == PopulationVariance) // hundredths times hundredths
-        return answerValue(evaluator, call, FLFormulaValue::ofNumber(flFromHundredths(variance)));
-    return answerValue(evaluator, call, FLFormulaValue::ofNumber(std::sqrt(variance), array.parts->elementKind));
+        return returnValue(evaluator, call, FLFormulaValue::ofNumber(flFromHundredths(variance)));
+    return returnValue(evaluator, call, FLFormulaValue::ofNumber(std::sqrt(variance), array.parts->elementKind));
 }
 
 // --- Sizes
@@ -180,11 +180,11 @@ static bool count(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
         std::size_t count = call.id == FLFunctionId::DistinctCount
             ? countDistinct(value.elements(), evaluator.isCaseSensitive())
             : value.elements().size();
-        return answerNumber(evaluator, call, static_cast<double>(count));
+        return returnNumber(evaluator, call, static_cast<double>(count));
     }
     bool isCountable = value.kind == FLValueKind::range
         && (value.parts->elementKind == FLValueKind::date || value.parts->elementKind == FLValueKind::time);
-    return isCountable ? answerNumber(evaluator, call, countRange(value))
+    return isCountable ? returnNumber(evaluator, call, countRange(value))
                        : evaluator.raiseError(codes::errorInFormulaCode);
 }
 

@@ -28,7 +28,7 @@ static std::optional<double> readText(std::u16string_view text)
             {amounts.thousandSymbol, amounts.decimalSymbol}});
 }
 
-static bool answerHundredths(
+static bool returnHundredths(
     FLFormulaEvaluator& evaluator, const FLFunctionCall& call, double hundredths, FLValueKind kind)
 {
     if (!std::isfinite(hundredths))
@@ -40,12 +40,12 @@ static bool answerHundredths(
 
 static bool val(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
 {
-    return answerHundredths(evaluator, call, readLeadingNumber(getText(evaluator, call, 1)), FLValueKind::number);
+    return returnHundredths(evaluator, call, readLeadingNumber(getText(evaluator, call, 1)), FLValueKind::number);
 }
 
 static bool isNumeric(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
 {
-    return answerBoolean(evaluator, call, readText(getText(evaluator, call, 1)).has_value());
+    return returnBoolean(evaluator, call, readText(getText(evaluator, call, 1)).has_value());
 }
 
 // ToNumber and CCur
@@ -54,11 +54,11 @@ static bool toNumber(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
     FLValueKind kind = call.id == FLFunctionId::CCur ? FLValueKind::currency : FLValueKind::number;
     const FLFormulaValue& value = evaluator.peekValue(0);
     if (value.kind == FLValueKind::boolean)
-        return answerHundredths(evaluator, call, value.boolean ? 100 : 0, kind);
+        return returnHundredths(evaluator, call, value.boolean ? 100 : 0, kind);
     if (value.kind != FLValueKind::string)
-        return answerHundredths(evaluator, call, evaluator.getNumber(0), kind);
+        return returnHundredths(evaluator, call, evaluator.getNumber(0), kind);
     std::optional<double> hundredths = readText(value.text);
-    return hundredths ? answerHundredths(evaluator, call, *hundredths, kind)
+    return hundredths ? returnHundredths(evaluator, call, *hundredths, kind)
                       : evaluator.raiseError(codes::stringNotNumeric);
 }
 
@@ -74,7 +74,7 @@ static bool toWords(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
         return evaluator.raiseError(codes::wordsFormInvalid);
     KTResult<KTString> words = evaluator.getInterface().getUserFunctions().numberToWords(number, decimals, form);
     if (words.succeeded())
-        return answerString(evaluator, call, *words);
+        return returnString(evaluator, call, *words);
     if (words.code() == codes::libraryMissing)
         return evaluator.raiseError(codes::numberSpellerMissing);
     if (words.code() == codes::libraryDamaged)

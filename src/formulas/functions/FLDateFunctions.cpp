@@ -9,21 +9,21 @@
 #include "platform/locale/DateText.h"
 #include "values/FLNumbers.h"
 
-static bool answerDate(FLFormulaEvaluator& evaluator, const FLFunctionCall& call, KTDate date)
+static bool returnDate(FLFormulaEvaluator& evaluator, const FLFunctionCall& call, KTDate date)
 {
     evaluator.popValues(call.argumentCount);
     evaluator.pushDate(date);
     return true;
 }
 
-static bool answerTime(FLFormulaEvaluator& evaluator, const FLFunctionCall& call, KTTime time)
+static bool returnTime(FLFormulaEvaluator& evaluator, const FLFunctionCall& call, KTTime time)
 {
     evaluator.popValues(call.argumentCount);
     evaluator.pushTime(time);
     return true;
 }
 
-static bool answerDateTime(FLFormulaEvaluator& evaluator, const FLFunctionCall& call, KTDate date, KTTime time)
+static bool returnDateTime(FLFormulaEvaluator& evaluator, const FLFunctionCall& call, KTDate date, KTTime time)
 {
     evaluator.popValues(call.argumentCount);
     evaluator.pushDateTime(date, time);
@@ -71,7 +71,7 @@ static bool part(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
 {
     KTDate date = isTimeInterval(interval) ? noDate : evaluator.getDate(0);
     KTTime time = isTimeInterval(interval) ? evaluator.getTime(0) : noTime;
-    return answerNumber(evaluator, call, getDatePart(interval, date, time));
+    return returnNumber(evaluator, call, getDatePart(interval, date, time));
 }
 
 static bool dayOfWeek(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
@@ -80,18 +80,18 @@ static bool dayOfWeek(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
     if (!readFirstDayOfWeek(evaluator, call, 2, firstDay))
         return evaluator.raiseArgumentError(u"Weekday/DayOfWeek", 2, call.argumentCount);
     KTDate date = evaluator.getDate(depthOf(call, 1));
-    return answerNumber(evaluator, call, getDatePart(FLInterval::weekday, date, noTime, firstDay));
+    return returnNumber(evaluator, call, getDatePart(FLInterval::weekday, date, noTime, firstDay));
 }
 
 // One of the user's names of months and weekdays. The second argument asks for the short ones.
-static bool answerName(FLFormulaEvaluator& evaluator, const FLFunctionCall& call, plat::LocaleItem longNames,
+static bool returnName(FLFormulaEvaluator& evaluator, const FLFunctionCall& call, plat::LocaleItem longNames,
     plat::LocaleItem shortNames, std::int32_t index)
 {
     bool isShort = hasArgument(call, 2) && evaluator.getBoolean(depthOf(call, 2));
     KTString name;
     if (!GetLocaleInfoW((isShort ? shortNames : longNames) + index, name))
         return evaluator.raiseError(codes::memoryFull);
-    return answerString(evaluator, call, name);
+    return returnString(evaluator, call, name);
 }
 
 static bool monthName(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
@@ -99,7 +99,7 @@ static bool monthName(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
     std::int32_t month = 1;
     if (!readInteger(evaluator, call, 1, month, 1, 12))
         return evaluator.raiseError(codes::monthOutOfRange);
-    return answerName(evaluator, call, plat::LocaleItem::monthNames, plat::LocaleItem::shortMonthNames, month - 1);
+    return returnName(evaluator, call, plat::LocaleItem::monthNames, plat::LocaleItem::shortMonthNames, month - 1);
 }
 
 static bool weekdayName(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
@@ -111,7 +111,7 @@ static bool weekdayName(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
     if (!readFirstDayOfWeek(evaluator, call, 3, firstDay))
         return evaluator.raiseArgumentError(u"WeekdayName", 3, call.argumentCount);
     std::int32_t index = (firstDay + weekday + 4) % 7; // the names begin with Monday
-    return answerName(evaluator, call, plat::LocaleItem::dayNames, plat::LocaleItem::shortDayNames, index);
+    return returnName(evaluator, call, plat::LocaleItem::dayNames, plat::LocaleItem::shortDayNames, index);
 }
 
 // --- Intervals
@@ -128,7 +128,7 @@ static bool datePart(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
     if (!interval)
         return evaluator.raiseArgumentError(u"DatePart", 1, call.argumentCount);
     int depth = depthOf(call, 2);
-    return answerNumber(evaluator, call,
+    return returnNumber(evaluator, call,
         getDatePart(*interval, evaluator.getDate(depth), evaluator.getTime(depth), firstDay, firstWeek));
 }
 
@@ -143,7 +143,7 @@ static bool dateDiff(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
     int from = depthOf(call, 2), to = depthOf(call, 3);
     std::int64_t count = countIntervals(*interval, evaluator.getDate(from), evaluator.getTime(from),
         evaluator.getDate(to), evaluator.getTime(to), firstDay);
-    return answerNumber(evaluator, call, static_cast<double>(count));
+    return returnNumber(evaluator, call, static_cast<double>(count));
 }
 
 // Adds the whole part of an argument less an offset. Errors are reported at that argument.
@@ -166,7 +166,7 @@ static bool dateAdd(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
     KTDate date = evaluator.getDate(0);
     KTTime time = evaluator.getTime(0);
     return addArgument(evaluator, call, u"DateAdd", 2, 0, *interval, date, time)
-        && answerDateTime(evaluator, call, date, time);
+        && returnDateTime(evaluator, call, date, time);
 }
 
 // Months and days may lie outside their year and month: month 14 is the second one of the next year.
@@ -179,7 +179,7 @@ static bool dateSerial(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
     KTTime time = noTime;
     return addArgument(evaluator, call, u"DateSerial", 2, 1, FLInterval::month, date, time)
         && addArgument(evaluator, call, u"DateSerial", 3, 1, FLInterval::day, date, time)
-        && answerDate(evaluator, call, date);
+        && returnDate(evaluator, call, date);
 }
 
 static bool timeSerial(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
@@ -189,7 +189,7 @@ static bool timeSerial(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
     return addArgument(evaluator, call, u"TimeSerial", 1, 0, FLInterval::hour, date, time)
         && addArgument(evaluator, call, u"TimeSerial", 2, 0, FLInterval::minute, date, time)
         && addArgument(evaluator, call, u"TimeSerial", 3, 0, FLInterval::second, date, time)
-        && answerTime(evaluator, call, time);
+        && returnTime(evaluator, call, time);
 }
 
 // --- Time zones
@@ -201,7 +201,7 @@ static bool shiftDateTime(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
     KTDate date = evaluator.getDate(2);
     KTTime time = evaluator.getTime(2);
     if (date == noDate && time == noTime)
-        return answerDateTime(evaluator, call, date, time);
+        return returnDateTime(evaluator, call, date, time);
 
     std::int32_t offsets[2] = {}; // of the zone that the date-time is in, and of the other
     for (int i = 0; i < 2; ++i) {
@@ -211,7 +211,7 @@ static bool shiftDateTime(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
     }
     if (!addIntervals(FLInterval::minute, offsets[0] - offsets[1], date, time))
         return evaluator.raiseError(codes::yearOutOfRange);
-    return answerDateTime(evaluator, call, date, time);
+    return returnDateTime(evaluator, call, date, time);
 }
 
 // --- Conversions
@@ -308,7 +308,7 @@ static bool toDate(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
     bool isMade = call.argumentCount == 3
         ? readNumbers(evaluator, call, parts, codes::yearOutOfRange) && makeDate(evaluator, parts, date)
         : convertArgument(evaluator, plat::dateflags::dateOnly, codes::badDatePicture, date, time);
-    return isMade && answerDate(evaluator, call, date);
+    return isMade && returnDate(evaluator, call, date);
 }
 
 static bool toTime(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
@@ -318,7 +318,7 @@ static bool toTime(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
     if (call.argumentCount == 3) {
         std::int32_t parts[3];
         return readNumbers(evaluator, call, parts, codes::numericOverflow) && makeTime(evaluator, parts, time)
-            && answerTime(evaluator, call, time);
+            && returnTime(evaluator, call, time);
     }
     const FLFormulaValue& value = evaluator.peekValue(0);
     if (value.isNumeric()) {
@@ -330,7 +330,7 @@ static bool toTime(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
     } else {
         time = evaluator.getTime(0);
     }
-    return answerTime(evaluator, call, time);
+    return returnTime(evaluator, call, time);
 }
 
 static bool toDateTime(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
@@ -344,13 +344,13 @@ static bool toDateTime(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
             return false;
         if (date == noDate && time != 0)
             return evaluator.raiseError(codes::yearOutOfRange);
-        return answerDateTime(evaluator, call, date, date == noDate ? noTime : time);
+        return returnDateTime(evaluator, call, date, date == noDate ? noTime : time);
     }
     if (call.argumentCount == 2)
-        return answerDateTime(evaluator, call, evaluator.getDate(1), evaluator.getTime(0));
+        return returnDateTime(evaluator, call, evaluator.getDate(1), evaluator.getTime(0));
 
     return convertArgument(evaluator, 0, codes::badDateTimePicture, date, time)
-        && answerDateTime(evaluator, call, date, time);
+        && returnDateTime(evaluator, call, date, time);
 }
 
 // IsDate, IsTime and IsDateTime: whether the conversion would succeed.
@@ -365,7 +365,7 @@ static bool isConvertible(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
         result = parseInLocale(value.text, flags, GetLocaleID(), date, time);
     else if (value.isNumeric() && call.id != FLFunctionId::IsTime)
         result = convertDays(flFromHundredths(evaluator.getNumber(0)), date, time);
-    return answerBoolean(evaluator, call, result);
+    return returnBoolean(evaluator, call, result);
 }
 
 std::span<const FLFunctionRow> getDateFunctions()

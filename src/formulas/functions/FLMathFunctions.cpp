@@ -5,7 +5,7 @@
 #include "values/FLNumbers.h"
 
 // Leaves a number in place of all arguments, of the kind that the first one has.
-static bool answerInKind(FLFormulaEvaluator& evaluator, const FLFunctionCall& call, double hundredths)
+static bool returnInKind(FLFormulaEvaluator& evaluator, const FLFunctionCall& call, double hundredths)
 {
     FLFormulaValue& result = evaluator.keepArgument(call.argumentCount);
     if (result.kind == FLValueKind::integer)
@@ -24,30 +24,30 @@ static bool remainder(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
         return evaluator.raiseError(codes::divisionByZero);
     constexpr double firstInexact = 0x1p53; // larger numbers of hundredths are rounded, and count as whole numbers
     if (std::fabs(number) >= firstInexact && std::fmod(divisor, 100) == 0)
-        return answerInKind(evaluator, call, flTimes100(std::fmod(std::round(number / 100), divisor / 100)));
-    return answerInKind(evaluator, call, number - std::trunc(number / divisor) * divisor);
+        return returnInKind(evaluator, call, flTimes100(std::fmod(std::round(number / 100), divisor / 100)));
+    return returnInKind(evaluator, call, number - std::trunc(number / divisor) * divisor);
 }
 
 static bool abs(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
 {
-    return answerInKind(evaluator, call, std::fabs(evaluator.getNumber(0)));
+    return returnInKind(evaluator, call, std::fabs(evaluator.getNumber(0)));
 }
 
 static bool integerPart(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
 {
-    return answerInKind(evaluator, call, flTimes100(std::floor(flFromHundredths(evaluator.getNumber(0)))));
+    return returnInKind(evaluator, call, flTimes100(std::floor(flFromHundredths(evaluator.getNumber(0)))));
 }
 
 static bool sign(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
 {
     double number = evaluator.getNumber(0);
-    return answerNumber(evaluator, call, (number > 0) - (number < 0));
+    return returnNumber(evaluator, call, (number > 0) - (number < 0));
 }
 
 template <double function(double)>
 static bool elementary(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
 {
-    return answerNumber(evaluator, call, function(flFromHundredths(evaluator.getNumber(0))));
+    return returnNumber(evaluator, call, function(flFromHundredths(evaluator.getNumber(0))));
 }
 
 static bool squareRoot(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
@@ -67,7 +67,7 @@ static bool logarithm(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
 bool power(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
 {
     double base = flFromHundredths(evaluator.getNumber(1));
-    return answerNumber(evaluator, call, std::pow(base, flFromHundredths(evaluator.getNumber(0))));
+    return returnNumber(evaluator, call, std::pow(base, flFromHundredths(evaluator.getNumber(0))));
 }
 
 // A positive seed asks for the next number, 0 for the last one again, a negative one starts a sequence of its own.
@@ -79,12 +79,12 @@ static bool random(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
         generator.next();
     else if (seed < 0)
         generator.seed(seed);
-    return answerNumber(evaluator, call, generator.value());
+    return returnNumber(evaluator, call, generator.value());
 }
 
 static bool toBoolean(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
 {
-    return answerBoolean(evaluator, call, evaluator.getNumber(0) != 0);
+    return returnBoolean(evaluator, call, evaluator.getNumber(0) != 0);
 }
 
 static bool color(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
@@ -96,7 +96,7 @@ static bool color(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
             return evaluator.raiseError(codes::characterNumberOutOfRange);
         color = color * 256 + part;
     }
-    return answerNumber(evaluator, call, color);
+    return returnNumber(evaluator, call, color);
 }
 
 // --- Roman numerals
@@ -131,7 +131,7 @@ static bool roman(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
         for (; digits.value <= rest && digits.form <= form; rest -= digits.value)
             numeral += digits.letters;
     }
-    return answerResult(evaluator, call);
+    return returnResult(evaluator, call);
 }
 
 // --- Rounding
@@ -142,7 +142,7 @@ static bool roundAtDecimals(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
     std::int32_t decimals = 0;
     if (!readInteger(evaluator, call, 2, decimals, -20, 10))
         return evaluator.raiseError(codes::decimalPlacesOutOfRange);
-    return answerInKind(evaluator, call, rounding(evaluator.getNumber(depthOf(call, 1)), decimals));
+    return returnInKind(evaluator, call, rounding(evaluator.getNumber(depthOf(call, 1)), decimals));
 }
 
 // To a multiple of the second argument. Negative numbers are rounded as positive ones are.
@@ -153,7 +153,7 @@ static bool roundToMultiple(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
     if (unit == 0) {
         if (call.id == FLFunctionId::Floor && number != 0)
             return evaluator.raiseError(codes::divisionByZero);
-        return answerInKind(evaluator, call, 0);
+        return returnInKind(evaluator, call, 0);
     }
 
     double count = std::fabs(number) / unit;
@@ -163,7 +163,7 @@ static bool roundToMultiple(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
         count = std::floor(count);
     else
         count = flRoundToWhole(count);
-    return answerInKind(evaluator, call, number < 0 ? 0 - count * unit : count * unit);
+    return returnInKind(evaluator, call, number < 0 ? 0 - count * unit : count * unit);
 }
 
 std::span<const FLFunctionRow> getMathFunctions()

@@ -1,6 +1,7 @@
 #include "formulas/functions/FLNumberText.h"
 
 #include "ktlib/base/KTText.h"
+#include "platform/files/Text.h"
 #include "values/FLNumbers.h"
 
 namespace {
@@ -35,19 +36,15 @@ private:
 
 } // namespace
 
-static bool isDigit(char16_t unit) { return unit >= u'0' && unit <= u'9'; }
-
-static bool isBlank(char16_t unit) { return unit == u' ' || unit == u'\t'; }
-
 static void trimLeft(std::u16string_view& text)
 {
-    while (!text.empty() && isBlank(text.front()))
+    while (!text.empty() && plat::isBlank(text.front()))
         text.remove_prefix(1);
 }
 
 static void trimRight(std::u16string_view& text)
 {
-    while (!text.empty() && isBlank(text.back()))
+    while (!text.empty() && plat::isBlank(text.back()))
         text.remove_suffix(1);
 }
 
@@ -95,7 +92,7 @@ static bool takeSeparator(std::u16string_view& text, std::u16string_view separat
 
 static void takeDigits(std::u16string_view& text, Digits& digits)
 {
-    for (; !text.empty() && isDigit(text.front()); text.remove_prefix(1))
+    for (; !text.empty() && plat::isAsciiDigit(text.front()); text.remove_prefix(1))
         digits.add(text.front());
 }
 
@@ -132,7 +129,7 @@ double readLeadingNumber(std::u16string_view text)
     bool isNegative = false;
     bool hasPoint = false;
     for (char16_t unit : text) {
-        if (isDigit(unit)) {
+        if (plat::isAsciiDigit(unit)) {
             digits.add(unit);
         } else if (unit == u'.' && !hasPoint) {
             hasPoint = true;

@@ -24,14 +24,14 @@ static void appendCharacter(KTString& text, UChar32 character)
 
 static bool length(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
 {
-    return answerNumber(evaluator, call, CSGetCodePointCount(getText(evaluator, call, 1)));
+    return returnNumber(evaluator, call, CSGetCodePointCount(getText(evaluator, call, 1)));
 }
 
 template <void (KTString::*trimText)()>
 static bool trim(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
 {
     (getText(evaluator, call, 1).*trimText)();
-    return answerFirstArgument(evaluator, call);
+    return returnFirstArgument(evaluator, call);
 }
 
 static UChar32 toUpper(UChar32 character)
@@ -62,12 +62,12 @@ static bool changeCase(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
         if (call.id == FLFunctionId::ProperCase)
             isUpper = !KTIsAlpha(static_cast<char32_t>(character));
     }
-    return answerResult(evaluator, call);
+    return returnResult(evaluator, call);
 }
 
 static bool reverse(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
 {
-    return answerString(evaluator, call, CSCodePointMakeReverse(getText(evaluator, call, 1)));
+    return returnString(evaluator, call, CSCodePointMakeReverse(getText(evaluator, call, 1)));
 }
 
 // --- Parts of a text
@@ -80,7 +80,7 @@ static bool takeEnd(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
     if (!readInteger(evaluator, call, 2, length, 0))
         return evaluator.raiseError(codes::stringLengthInvalid);
     text.assign(part(text, length));
-    return answerFirstArgument(evaluator, call);
+    return returnFirstArgument(evaluator, call);
 }
 
 static bool mid(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
@@ -93,7 +93,7 @@ static bool mid(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
     if (!readInteger(evaluator, call, 3, length, 1))
         return evaluator.raiseError(codes::stringLengthInvalid);
     text.assign(CSCodePointMid(text, start - 1, length));
-    return answerFirstArgument(evaluator, call);
+    return returnFirstArgument(evaluator, call);
 }
 
 // --- Searching
@@ -128,7 +128,7 @@ static bool inStr(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
     std::int32_t found = KTString::notFound;
     if (from < text.view().size())
         found = find(text, part, static_cast<std::int32_t>(from), ignoresCase ? KTCase::ignore : KTCase::exact);
-    return answerNumber(
+    return returnNumber(
         evaluator, call, found == KTString::notFound ? 0 : CSNCHARIndexToCodePointIndex(text, found) + 1);
 }
 
@@ -145,16 +145,16 @@ static bool inStrRev(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
         return false;
 
     if (end > CSGetCodePointCount(text))
-        return answerNumber(evaluator, call, 0);
+        return returnNumber(evaluator, call, 0);
     if (end > 0)
         text = CSCodePointLeft(text, end);
     if (part.empty())
-        return answerNumber(evaluator, call, CSGetCodePointCount(text));
+        return returnNumber(evaluator, call, CSGetCodePointCount(text));
     auto found = std::find_end(text.begin(), text.end(), part.begin(), part.end(), [=](char16_t a, char16_t b) {
         return a == b || (letterCase == KTCase::ignore && KTFoldCase(a) == KTFoldCase(b));
     });
     auto index = static_cast<std::int32_t>(found - text.begin());
-    return answerNumber(evaluator, call, found == text.end() ? 0 : CSNCHARIndexToCodePointIndex(text, index) + 1);
+    return returnNumber(evaluator, call, found == text.end() ? 0 : CSNCHARIndexToCodePointIndex(text, index) + 1);
 }
 
 static bool strCmp(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
@@ -164,7 +164,7 @@ static bool strCmp(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
         return false;
     const KTString& a = getText(evaluator, call, 1);
     const KTString& b = getText(evaluator, call, 2);
-    return answerNumber(evaluator, call, letterCase == KTCase::exact ? StrCmp(a, b) : StrCmpI(a, b));
+    return returnNumber(evaluator, call, letterCase == KTCase::exact ? StrCmp(a, b) : StrCmpI(a, b));
 }
 
 // --- Building
@@ -175,7 +175,7 @@ static bool answerCopies(
     KTString& result = startResult(evaluator);
     while (!text.empty() && copies-- > 0)
         result += text;
-    return answerResult(evaluator, call);
+    return returnResult(evaluator, call);
 }
 
 static bool space(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
@@ -214,7 +214,7 @@ static bool join(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
         if (result.view().size() > longestString)
             break;
     }
-    return answerResult(evaluator, call);
+    return returnResult(evaluator, call);
 }
 
 static constexpr std::int32_t noLimit = -1;
@@ -247,7 +247,7 @@ static bool split(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
     }
     if (!text.isEmpty())
         add(start, text.getCharCount());
-    return answerValue(evaluator, call, FLFormulaValue::ofArray(std::move(pieces), FLValueKind::string));
+    return returnValue(evaluator, call, FLFormulaValue::ofArray(std::move(pieces), FLValueKind::string));
 }
 
 static bool filter(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
@@ -263,7 +263,7 @@ static bool filter(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
     std::erase_if(list.elements(), [&](const FLFormulaValue& element) {
         return (find(element.text, part, 0, letterCase) != KTString::notFound) != keepsMatches;
     });
-    return answerFirstArgument(evaluator, call);
+    return returnFirstArgument(evaluator, call);
 }
 
 static bool replace(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
@@ -292,7 +292,7 @@ static bool replace(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
         position = static_cast<std::size_t>(found) + part.size();
     }
     result += text.view().substr(position);
-    return answerResult(evaluator, call);
+    return returnResult(evaluator, call);
 }
 
 // --- Character codes
@@ -305,7 +305,7 @@ static bool chr(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
         return evaluator.raiseError(codes::numericOverflow);
     const char bytes[] = {static_cast<char>(code % 256), static_cast<char>(code / 256)};
     std::size_t size = IsMBCSLeadByte(static_cast<std::uint8_t>(bytes[0])) ? 2 : 1;
-    return answerString(evaluator, call, code == 0 ? KTString() : MakeStringFromMBCS({bytes, size}));
+    return returnString(evaluator, call, code == 0 ? KTString() : MakeStringFromMBCS({bytes, size}));
 }
 
 static bool asc(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
@@ -314,7 +314,7 @@ static bool asc(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
     int code = bytes.empty() ? 0 : static_cast<std::uint8_t>(bytes[0]);
     if (bytes.size() > 1)
         code += 256 * static_cast<std::uint8_t>(bytes[1]);
-    return answerNumber(evaluator, call, code);
+    return returnNumber(evaluator, call, code);
 }
 
 static bool chrW(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
@@ -325,12 +325,12 @@ static bool chrW(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
     KTString& result = startResult(evaluator);
     if (code != 0)
         appendCharacter(result, code);
-    return answerResult(evaluator, call);
+    return returnResult(evaluator, call);
 }
 
 static bool ascW(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
 {
-    return answerNumber(evaluator, call, CSGetNthCodePoint(getText(evaluator, call, 1), 0));
+    return returnNumber(evaluator, call, CSGetNthCodePoint(getText(evaluator, call, 1), 0));
 }
 
 // --- URLs
@@ -372,7 +372,7 @@ static bool urlEncode(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
     KTUrlStatus status = KTUrlStatus::ok;
     KTString result = URLEncode(getText(evaluator, call, 1), static_cast<KTUrlScheme>(form[0]),
         static_cast<KTUrlCharacterSet>(form[1]), rules[0], rules[1], status);
-    return status == KTUrlStatus::ok ? answerString(evaluator, call, result) : evaluator.raiseError(codes::memoryFull);
+    return status == KTUrlStatus::ok ? returnString(evaluator, call, result) : evaluator.raiseError(codes::memoryFull);
 }
 
 static bool urlDecode(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
@@ -391,7 +391,7 @@ static bool urlDecode(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
         URLDecode(text, static_cast<KTUrlScheme>(form[0]), static_cast<KTUrlCharacterSet>(form[1]), status);
     switch (status) {
     case KTUrlStatus::ok:
-        return answerString(evaluator, call, result);
+        return returnString(evaluator, call, result);
     case KTUrlStatus::noMemory:
         return evaluator.raiseError(codes::memoryFull);
     case KTUrlStatus::invalidEscape:

@@ -6,44 +6,47 @@ namespace {
 
 struct Operator {
     FLTokenKind token;
-    int level; // the higher, the tighter
+    int level;
     FLNodeKind node;
     bool isNegated = false;
 };
 
 // From the loosest to the tightest. Prefixes bind tighter than all of these, and ^ tighter still.
 constexpr Operator operators[] = {
-    {FLTokenKind::imp, 1, FLNodeKind::imp},
-    {FLTokenKind::eqv, 2, FLNodeKind::eqv},
-    {FLTokenKind::xorOperator, 3, FLNodeKind::xorOperator},
-    {FLTokenKind::orOperator, 4, FLNodeKind::orOperator},
-    {FLTokenKind::andOperator, 5, FLNodeKind::andOperator},
-    {FLTokenKind::equal, 6, FLNodeKind::equal},
-    {FLTokenKind::notEqual, 6, FLNodeKind::equal, true},
-    {FLTokenKind::startsWith, 6, FLNodeKind::startsWith},
-    {FLTokenKind::like, 6, FLNodeKind::like},
-    {FLTokenKind::in, 6, FLNodeKind::in},
-    {FLTokenKind::less, 7, FLNodeKind::less},
-    {FLTokenKind::greater, 7, FLNodeKind::greater},
-    {FLTokenKind::lessOrEqual, 7, FLNodeKind::greater, true},
-    {FLTokenKind::greaterOrEqual, 7, FLNodeKind::less, true},
-    {FLTokenKind::concatenate, 8, FLNodeKind::concatenate},
-    {FLTokenKind::to, 9, FLNodeKind::rangeTo},
-    {FLTokenKind::toExcludingLow, 9, FLNodeKind::rangeToExcludingLow},
-    {FLTokenKind::toExcludingHigh, 9, FLNodeKind::rangeToExcludingHigh},
-    {FLTokenKind::toExcludingBoth, 9, FLNodeKind::rangeToExcludingBoth},
-    {FLTokenKind::plus, 10, FLNodeKind::add},
-    {FLTokenKind::minus, 10, FLNodeKind::subtract},
-    {FLTokenKind::modulo, 11, FLNodeKind::modulo},
-    {FLTokenKind::integerDivide, 12, FLNodeKind::integerDivide},
-    {FLTokenKind::multiply, 13, FLNodeKind::multiply},
-    {FLTokenKind::divide, 13, FLNodeKind::divide},
-    {FLTokenKind::percent, 13, FLNodeKind::percent},
+    {FLTokenKind::imp, FLPrecedence::implication, FLNodeKind::imp},
+    {FLTokenKind::eqv, FLPrecedence::equivalence, FLNodeKind::eqv},
+    {FLTokenKind::xorOperator, FLPrecedence::exclusiveOr, FLNodeKind::xorOperator},
+    {FLTokenKind::orOperator, FLPrecedence::disjunction, FLNodeKind::orOperator},
+    {FLTokenKind::andOperator, FLPrecedence::conjunction, FLNodeKind::andOperator},
+    {FLTokenKind::equal, FLPrecedence::equality, FLNodeKind::equal},
+    {FLTokenKind::notEqual, FLPrecedence::equality, FLNodeKind::equal, true},
+    {FLTokenKind::startsWith, FLPrecedence::equality, FLNodeKind::startsWith},
+    {FLTokenKind::like, FLPrecedence::equality, FLNodeKind::like},
+    {FLTokenKind::in, FLPrecedence::equality, FLNodeKind::in},
+    {FLTokenKind::less, FLPrecedence::order, FLNodeKind::less},
+    {FLTokenKind::greater, FLPrecedence::order, FLNodeKind::greater},
+    {FLTokenKind::lessOrEqual, FLPrecedence::order, FLNodeKind::greater, true},
+    {FLTokenKind::greaterOrEqual, FLPrecedence::order, FLNodeKind::less, true},
+    {FLTokenKind::concatenate, FLPrecedence::concatenation, FLNodeKind::concatenate},
+    {FLTokenKind::to, FLPrecedence::range, FLNodeKind::rangeTo},
+    {FLTokenKind::toExcludingLow, FLPrecedence::range, FLNodeKind::rangeToExcludingLow},
+    {FLTokenKind::toExcludingHigh, FLPrecedence::range, FLNodeKind::rangeToExcludingHigh},
+    {FLTokenKind::toExcludingBoth, FLPrecedence::range, FLNodeKind::rangeToExcludingBoth},
+    {FLTokenKind::plus, FLPrecedence::sum, FLNodeKind::add},
+    {FLTokenKind::minus, FLPrecedence::sum, FLNodeKind::subtract},
+    {FLTokenKind::modulo, FLPrecedence::modulo, FLNodeKind::modulo},
+    {FLTokenKind::integerDivide, FLPrecedence::integerDivision, FLNodeKind::integerDivide},
+    {FLTokenKind::multiply, FLPrecedence::product, FLNodeKind::multiply},
+    {FLTokenKind::divide, FLPrecedence::product, FLNodeKind::divide},
+    {FLTokenKind::percent, FLPrecedence::product, FLNodeKind::percent},
 };
-constexpr int tightestLevel = 13;
+constexpr int tightestLevel = FLPrecedence::product;
 
-// Comparisons and ranges take one operator of their level at most: a = b = c is none.
-constexpr bool mayRepeat(int level) { return level != 6 && level != 7 && level != 9; }
+// Comparisons and ranges take one operator of their level at most: a = b = c is an error.
+constexpr bool mayRepeat(int level)
+{
+    return level != FLPrecedence::equality && level != FLPrecedence::order && level != FLPrecedence::range;
+}
 
 const Operator* findOperator(FLTokenKind token)
 {

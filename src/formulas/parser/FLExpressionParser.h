@@ -3,6 +3,25 @@
 #include "formulas/parser/FLScanner.h"
 #include "messages/formulas.h"
 
+// How tightly the operators bind, from the loosest to the tightest.
+struct FLPrecedence {
+    enum : int {
+        implication,
+        equivalence,
+        exclusiveOr,
+        disjunction,
+        conjunction,
+        equality,
+        order,
+        concatenation,
+        range,
+        sum,
+        modulo,
+        integerDivision,
+        product,
+    };
+};
+
 // The expressions of both syntaxes, and what their statements have in common.
 //
 // A parse function returns null if the text at the current position isn't of its kind; require() makes that an error.
@@ -17,8 +36,9 @@ protected:
     virtual Node parsePrimary() = 0;
 
     // --- Expressions
-    virtual Node parseExpression() { return parseOperators(1); }
-    Node parseSum() { return parseOperators(10); } // no comparison and no range without parentheses
+    virtual Node parseExpression() { return parseOperators(FLPrecedence::implication); }
+    // A sum holds no comparison and no range without parentheses.
+    Node parseSum() { return parseOperators(FLPrecedence::sum); }
     Node parseExpressionList(); // one or more with commas between
     Node parseIndex(); // with the brackets of the syntax
     Node parseFunctionCall(); // with or without parentheses

@@ -5,6 +5,7 @@
 #include "formulas/base/FLUserFunctionManager.h"
 #include "ktlib/calendar/KTCalendar.h"
 #include "messages/formulas.h"
+#include "platform/files/Text.h"
 #include "platform/locale/DateText.h"
 
 #include <charconv>
@@ -12,11 +13,7 @@
 // The longest formula that is compiled.
 static constexpr std::uint32_t maxTokenCount = 200'000;
 
-static bool isBlank(char16_t unit) { return unit == u' ' || unit == u'\t'; }
-
 static bool isLineEnd(char16_t unit) { return unit == u'\n' || unit == u'\r'; }
-
-static bool isDigit(char16_t unit) { return unit >= u'0' && unit <= u'9'; }
 
 // The units of the line end with which the text begins. Both orders of a pair are one line end.
 static std::uint32_t measureLineEnd(std::u16string_view text)
@@ -67,7 +64,7 @@ void FLScanner::skipContinuation()
     if (current() != u'_')
         return;
     std::uint32_t end = m_position + 1;
-    while (isBlank(at(end)))
+    while (plat::isBlank(at(end)))
         ++end;
     if (end >= m_text.size() || !isLineEnd(at(end)))
         return;
@@ -79,7 +76,7 @@ void FLScanner::skipBlanks()
 {
     bool isBasic = m_syntax == FLSyntax::basic;
     for (;;) {
-        if (isBlank(current())) {
+        if (plat::isBlank(current())) {
             ++m_position;
             if (isBasic)
                 skipContinuation();
@@ -123,7 +120,7 @@ FLTokenKind FLScanner::scan()
         skipLineEnd();
         return FLTokenKind::lineEnd;
     }
-    if (isDigit(unit) || (unit == u'.' && isDigit(at(m_position + 1))))
+    if (plat::isAsciiDigit(unit) || (unit == u'.' && plat::isAsciiDigit(at(m_position + 1))))
         return scanNumber();
     if (unit == u'"' || unit == u'\'')
         return scanString(unit);
@@ -201,7 +198,7 @@ FLTokenKind FLScanner::scanNumber()
 {
     std::string digits;
     auto takeDigits = [&] {
-        for (; isDigit(current()); ++m_position)
+        for (; plat::isAsciiDigit(current()); ++m_position)
             digits += static_cast<char>(current());
     };
     takeDigits();

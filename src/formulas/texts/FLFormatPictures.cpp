@@ -201,7 +201,7 @@ static std::size_t longestText(const Token& token, int designatorLength)
     const RDDefaultFieldFormats& defaults = RDDefaultFieldFormats::getInstance();
     auto count = static_cast<std::size_t>(token.count);
     switch (token.letter) {
-    case 0:
+    case u'\0': // literal text
         return token.text.size();
     case u'y':
         return count;

@@ -85,13 +85,13 @@ private:
 } // namespace
 
 // The result lies on top of the arguments and takes their place.
-static bool answerTop(FLFormulaEvaluator& evaluator, const FLFunctionCall& call)
+static bool returnTop(FLFormulaEvaluator& evaluator, const FLFunctionCall& call)
 {
     evaluator.keepArgument(call.argumentCount + 1, call.argumentCount + 1);
     return true;
 }
 
-// Of a number: [picture,] decimals, thousands separator, decimal separator.
+// The arguments for a number are an optional picture, the decimals, the thousands and the decimal separator.
 static bool formatNumber(FLFormulaEvaluator& evaluator, const FLFunctionCall& call, const FLFormulaValue& value)
 {
     const RDNumericFieldFormatInstance& format = defaultFormat(value);
@@ -120,7 +120,7 @@ static bool formatNumber(FLFormulaEvaluator& evaluator, const FLFunctionCall& ca
         formatted.mainText = std::move(result);
         formatted.formatDouble(hundredthsOf(value), format, shape, true);
         result = std::move(formatted.mainText);
-        return answerTop(evaluator, call);
+        return returnTop(evaluator, call);
     }
     shape.thousandSymbol = {};
     shape.decimalSymbol = u".";
@@ -131,10 +131,10 @@ static bool formatNumber(FLFormulaEvaluator& evaluator, const FLFunctionCall& ca
         return evaluator.raiseError(codes::badNumberPicture);
     result += formatted.floatingTrailing.shown;
     result += formatted.fixedTrailing.shown;
-    return answerTop(evaluator, call);
+    return returnTop(evaluator, call);
 }
 
-// Of a date or time: picture, text before noon, text after it.
+// The arguments for a date or time are the picture, the text before noon and the text after it.
 static bool formatDateTime(FLFormulaEvaluator& evaluator, const FLFunctionCall& call, const FLFormulaValue& value)
 {
     bool hasDate = value.kind != FLValueKind::time;
@@ -160,7 +160,7 @@ static bool formatDateTime(FLFormulaEvaluator& evaluator, const FLFunctionCall& 
         return evaluator.raiseError(!hasTime ? codes::badDatePicture
                 : !hasDate                   ? codes::badTimePicture
                                              : codes::badDateTimePicture);
-    return answerTop(evaluator, call);
+    return returnTop(evaluator, call);
 }
 
 static bool toText(FLFormulaEvaluator& evaluator, FLFunctionCall& call)

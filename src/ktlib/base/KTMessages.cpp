@@ -120,7 +120,7 @@ std::optional<Insert> readInsert(std::u16string_view text)
 {
     std::size_t number = 0;
     std::size_t end = 1;
-    for (; end < text.size() && text[end] >= u'0' && text[end] <= u'9' && number < 100; ++end)
+    for (; end < text.size() && plat::isAsciiDigit(text[end]) && number < 100; ++end)
         number = number * 10 + (text[end] - u'0');
     bool isInsert = number > 0 && end < text.size() && (text[end] == u's' || text[end] == u'd' || text[end] == u'l');
     return isInsert ? std::optional(Insert {number, end + 1}) : std::nullopt;
@@ -174,4 +174,18 @@ bool KTString::loadMessage(KTCode id, std::initializer_list<KTMessageArgument> a
     bool found = loadString(id, localeId);
     m_text = fillMessage(m_text, {arguments.begin(), arguments.size()});
     return found;
+}
+
+KTString KTString::fromStringTable(KTCode id)
+{
+    KTString text;
+    text.loadString(id);
+    return text;
+}
+
+KTString KTString::fromMessage(KTCode id, std::initializer_list<KTMessageArgument> arguments)
+{
+    KTString text;
+    text.loadMessage(id, arguments);
+    return text;
 }

@@ -38,6 +38,43 @@ private:
     std::variant<KTCode, T> m_content;
 };
 
+// The same for a pointer, which is how the values of records are returned. The compiler keeps two plain members in
+// registers, whereas it passes a variant through memory.
+template <typename T>
+class [[nodiscard]] KTResult<T*> {
+public:
+    template <std::convertible_to<T*> U = T*>
+    KTResult(U&& value)
+        : m_value(std::forward<U>(value))
+    {
+    }
+    KTResult(KTCode code)
+        : m_code(code)
+    {
+        assert(code.failed());
+    }
+
+    bool failed() const { return m_code.failed(); }
+    bool succeeded() const { return !failed(); }
+    KTCode code() const { return m_code; }
+
+    T* take() { return **this; }
+    T*& operator*()
+    {
+        assert(succeeded());
+        return m_value;
+    }
+    T* const& operator*() const
+    {
+        assert(succeeded());
+        return m_value;
+    }
+
+private:
+    T* m_value = nullptr;
+    KTCode m_code;
+};
+
 // Yields the expression's value. When the expression failed, the enclosing function returns its code.
 #define TRY(expression)                                                                                                \
     __extension__({                                                                                                    \

@@ -3,6 +3,7 @@
 #include "ktlib/base/KTCode.h"
 
 #include <compare>
+#include <concepts>
 #include <cstdint>
 #include <initializer_list>
 #include <string>
@@ -44,6 +45,7 @@ public:
     {
     }
     static KTString fromUtf8(std::string_view);
+    static KTString fromInteger(std::integral auto number) { return fromUtf8(std::to_string(number)); }
     std::string toUtf8() const;
 
     operator std::u16string_view() const { return m_text; }
@@ -112,6 +114,9 @@ public:
     bool loadString(KTCode id, std::uint32_t localeId = 0);
     // The same with its inserts filled in, which may appear in any order, repeatedly or not at all.
     bool loadMessage(KTCode id, std::initializer_list<KTMessageArgument> arguments, std::uint32_t localeId = 0);
+    // These two return such a text, or an empty one.
+    static KTString fromStringTable(KTCode id);
+    static KTString fromMessage(KTCode id, std::initializer_list<KTMessageArgument> arguments = {});
 
 private:
     std::u16string m_text;

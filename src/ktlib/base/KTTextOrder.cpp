@@ -3,6 +3,7 @@
 //
 // Texts may differ and still be equal by the rules, through characters that these ignore or take for the same. Plain
 // texts never do so among themselves, so they come first and need no more; the others follow by code unit.
+#include "ktlib/base/KTPlainOrder.h"
 #include "ktlib/base/KTText.h"
 
 #include <unicode/coll.h>
@@ -94,6 +95,12 @@ std::uint32_t weightAt(std::u16string_view text, std::size_t index, const Weight
     return text[index] < 128 ? weights[text[index]] : 0;
 }
 
+std::uint32_t weightAt(std::string_view text, std::size_t index, const Weights& weights)
+{
+    auto byte = static_cast<unsigned char>(text[index]);
+    return byte < 128 ? weights[byte] : 0;
+}
+
 // Whether the character before this place keeps its own meaning: no mark is put on it, and no "·" after an "l" makes
 // another letter of both.
 bool standsAlone(std::u16string_view text, std::size_t next)
@@ -103,12 +110,21 @@ bool standsAlone(std::u16string_view text, std::size_t next)
     return next >= text.size() || (text[next] < firstMark && text[next] != middleDot);
 }
 
-// The order as far as plain characters decide it, else none.
-std::optional<std::int16_t> comparePlain(std::u16string_view a, std::u16string_view b, const Weights& weights)
+bool standsAlone(std::string_view text, std::size_t next)
+{
+    return next >= text.size() || static_cast<unsigned char>(text[next]) < 128;
+}
+
+// The order as far as plain characters decide it, else none. The texts are views of UTF-16 or UTF-8.
+template <typename Text>
+std::optional<std::int16_t> comparePlain(Text a, Text b, const Weights& weights)
 {
     std::int16_t caseOrder = 0;
     std::size_t common = std::min(a.size(), b.size());
-    for (std::size_t i = 0; i < common; ++i) {
+    std::size_t i = 0;
+    while (i < common && a[i] == b[i] && a[i] >= ' ' && a[i] <= '~') // these all have a weight
+        ++i;
+    for (; i < common; ++i) {
         std::uint32_t weightA = weightAt(a, i, weights);
         std::uint32_t weightB = weightAt(b, i, weights);
         if (weightA == 0 || weightB == 0)
@@ -226,6 +242,12 @@ std::int16_t StrCmpI(std::u16string_view a, std::u16string_view b, std::uint32_t
     if (auto order = comparePlain(a, b, PlainText::get().foldedWeights))
         return *order;
     return compareByIcu(Folded(a).view(), Folded(b).view());
+}
+
+std::optional<std::int16_t> ComparePlainUtf8(std::string_view a, std::string_view b, KTCase letterCase)
+{
+    const PlainText& plain = PlainText::get();
+    return comparePlain(a, b, letterCase == KTCase::exact ? plain.weights : plain.foldedWeights);
 }
 
 void AppendSortKey(std::string& key, std::u16string_view text, KTCase letterCase)

@@ -8,6 +8,7 @@
 #include "ktlib/documents/KTSummInfo.h"
 #include "messages/ktlib.h"
 #include "platform/files/Path.h"
+#include "platform/files/Text.h"
 
 #include <utility>
 
@@ -245,7 +246,7 @@ static std::set<std::uint32_t> usedStreamIDs(plat::IStorage& storage)
     for (const plat::StorageElement& element : storage.getElements()) {
         std::uint32_t number = 0;
         std::size_t length = 0;
-        while (length < element.name.size() && element.name[length] >= u'0' && element.name[length] <= u'9')
+        while (length < element.name.size() && plat::isAsciiDigit(element.name[length]))
             number = number * 10 + (element.name[length++] - u'0');
         if (length > 0 && length < element.name.size() && element.name[length] == u'.')
             used.insert(number);

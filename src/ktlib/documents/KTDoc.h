@@ -46,7 +46,7 @@ public:
     KTOpenMode openMode = KTOpenMode::neverOpened;
     bool remember = true; // The storage being written becomes the document's own; false while a copy is saved.
     bool markEnciphered = false; // The next store calls setIsEncrypted.
-    bool sameAsLoad = false; // The save goes into the storage that the document was loaded from.
+    bool sameAsLoad = false; // The document is saved into the storage that the document was loaded from.
     bool embedded = false; // The storage belongs to a container.
     bool notificationsOff = false;
     bool savePreviewPicture = false;
@@ -79,7 +79,10 @@ public:
     // --- Storage
     // The root storage; during a save the one that is being written. A document without a file has a temporary one.
     const plat::Ref<plat::IStorage>& getStorage();
-    plat::IStorage* getStorageBeforeSave() const { return m_beforeSave ? m_beforeSave->storage.get() : m_storage.get(); }
+    plat::IStorage* getStorageBeforeSave() const
+    {
+        return m_beforeSave ? m_beforeSave->storage.get() : m_storage.get();
+    }
     void setStorage(plat::Ref<plat::IStorage> storage) { m_storage = std::move(storage); }
     KTCode commitStorage(); // fails when the file was changed by others
 

@@ -132,7 +132,9 @@ std::int16_t KTPort::selectFont(LogicalFont* font, std::int32_t angle)
         return 0;
     m_font = font;
     std::int32_t height = std::max(1, m_transform.mapYNoOffset(font->getSizeValue()));
-    m_surface->setFont(font->getDeviceFont(height, angle));
+    // Threads share fonts, so they would compete for the count of references with each value that they draw.
+    if (const auto& deviceFont = font->getDeviceFont(height, angle); deviceFont != m_surface->getState().font)
+        m_surface->setFont(deviceFont);
     return 1;
 }
 

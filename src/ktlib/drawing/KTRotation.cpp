@@ -6,17 +6,6 @@ namespace {
 
 Twips rounded(double value) { return static_cast<Twips>(std::clamp<double>(std::round(value), INT32_MIN, INT32_MAX)); }
 
-template <typename Turn>
-TwipRect boundsOf(const TwipRect& rect, Turn turn)
-{
-    TwipPoint a = turn(TwipPoint {rect.left, rect.top});
-    TwipPoint b = turn(TwipPoint {rect.right, rect.top});
-    TwipPoint c = turn(TwipPoint {rect.left, rect.bottom});
-    TwipPoint d = turn(TwipPoint {rect.right, rect.bottom});
-    return {std::min({a.x, b.x, c.x, d.x}), std::min({a.y, b.y, c.y, d.y}), std::max({a.x, b.x, c.x, d.x}),
-        std::max({a.y, b.y, c.y, d.y})};
-}
-
 } // namespace
 
 KTRotation::KTRotation(TwipPoint centre, std::int32_t angle)
@@ -33,21 +22,17 @@ KTRotation::KTRotation(TwipPoint centre, std::int32_t angle)
 // The y axis points downwards, so the sine's sign is the other way round.
 TwipPoint KTRotation::turn(TwipPoint point, double sine) const
 {
-    if (m_cosine == 1)
-        return point;
     double x = static_cast<double>(point.x) - m_centre.x;
     double y = static_cast<double>(point.y) - m_centre.y;
     return {rounded(m_centre.x + x * m_cosine + y * sine), rounded(m_centre.y - x * sine + y * m_cosine)};
 }
 
-TwipPoint KTRotation::apply(TwipPoint point) const { return turn(point, m_sine); }
-TwipPoint KTRotation::invert(TwipPoint point) const { return turn(point, -m_sine); }
-
-TwipRect KTRotation::apply(const TwipRect& rect) const
+TwipRect KTRotation::turn(const TwipRect& rect, double sine) const
 {
-    return boundsOf(rect, [this](TwipPoint point) { return apply(point); });
-}
-TwipRect KTRotation::invert(const TwipRect& rect) const
-{
-    return boundsOf(rect, [this](TwipPoint point) { return invert(point); });
+    TwipPoint a = turn(TwipPoint {rect.left, rect.top}, sine);
+    TwipPoint b = turn(TwipPoint {rect.right, rect.top}, sine);
+    TwipPoint c = turn(TwipPoint {rect.left, rect.bottom}, sine);
+    TwipPoint d = turn(TwipPoint {rect.right, rect.bottom}, sine);
+    return {std::min({a.x, b.x, c.x, d.x}), std::min({a.y, b.y, c.y, d.y}), std::max({a.x, b.x, c.x, d.x}),
+        std::max({a.y, b.y, c.y, d.y})};
 }

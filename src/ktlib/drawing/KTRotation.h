@@ -2,19 +2,29 @@
 
 #include "ktlib/base/Geometry.h"
 
+#include <algorithm>
+
 // A counter-clockwise rotation about a point, in degrees. Quarter turns are exact.
 class KTRotation {
 public:
     KTRotation(TwipPoint centre, std::int32_t angle);
 
-    TwipPoint apply(TwipPoint) const;
-    TwipPoint invert(TwipPoint) const;
+    TwipPoint apply(TwipPoint point) const { return isNone() ? point : turn(point, m_sine); }
+    TwipPoint invert(TwipPoint point) const { return isNone() ? point : turn(point, -m_sine); }
     // These return the bounding rectangle of the rotated one.
-    TwipRect apply(const TwipRect&) const;
-    TwipRect invert(const TwipRect&) const;
+    TwipRect apply(const TwipRect& rect) const { return isNone() ? ordered(rect) : turn(rect, m_sine); }
+    TwipRect invert(const TwipRect& rect) const { return isNone() ? ordered(rect) : turn(rect, -m_sine); }
 
 private:
+    // Every value on a page passes through here, and nearly none is rotated.
+    bool isNone() const { return m_cosine == 1; }
+    static TwipRect ordered(const TwipRect& rect)
+    {
+        return {std::min(rect.left, rect.right), std::min(rect.top, rect.bottom), std::max(rect.left, rect.right),
+            std::max(rect.top, rect.bottom)};
+    }
     TwipPoint turn(TwipPoint, double sine) const;
+    TwipRect turn(const TwipRect&, double sine) const;
 
     TwipPoint m_centre;
     double m_sine = 0;

@@ -11,7 +11,14 @@ struct KTRatio {
     std::int32_t denominator = 1;
     bool operator==(const KTRatio&) const = default;
 
-    std::int32_t apply(std::int32_t value) const { return plat::mulDiv(value, numerator, denominator); }
+    std::int32_t apply(std::int32_t value) const
+    {
+        // Pages are drawn at 600 units for 1440 twips. With constants, the compiler does without a division.
+        constexpr KTRatio usual {5, 12};
+        if (*this == usual)
+            return plat::mulDiv(value, usual.numerator, usual.denominator);
+        return plat::mulDiv(value, numerator, denominator);
+    }
     std::int32_t invert(std::int32_t value) const { return plat::mulDiv(value, denominator, numerator); }
 };
 

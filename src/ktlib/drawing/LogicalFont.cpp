@@ -24,7 +24,7 @@ plat::Ref<plat::IFont> LogicalFont::getIFont() const
         .strikethrough = (m_description.style & KTFontDesc::strikeOut) != 0});
 }
 
-std::shared_ptr<plat::Font> LogicalFont::getDeviceFont(std::int32_t height, std::int32_t angle)
+const std::shared_ptr<plat::Font>& LogicalFont::getDeviceFont(std::int32_t height, std::int32_t angle)
 {
     constexpr std::size_t keptFonts = 8; // one for each device and rotation that a report is drawn with
     std::int32_t escapement = angle % 360 * 10;

@@ -38,7 +38,8 @@ public:
     static std::int32_t toMeasured(Twips length) { return plat::mulDiv(length, measuringDpi, 1440); }
 
     // Returns the same face for drawing. The height is in device units, the angle in degrees counter-clockwise.
-    std::shared_ptr<plat::Font> getDeviceFont(std::int32_t height, std::int32_t angle);
+    // The reference is valid until the next call.
+    const std::shared_ptr<plat::Font>& getDeviceFont(std::int32_t height, std::int32_t angle);
 
     // Replaces the font in `slot`, which may be null, and updates the user counts of both fonts.
     static void SetFont(LogicalFont*& slot, LogicalFont*);

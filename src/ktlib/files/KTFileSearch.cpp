@@ -9,18 +9,6 @@
 
 #include <filesystem>
 
-static std::vector<std::u16string> splitList(std::u16string_view list)
-{
-    std::vector<std::u16string> entries;
-    while (!list.empty()) {
-        std::size_t end = std::min(list.find(u';'), list.size());
-        if (end > 0)
-            entries.emplace_back(list.substr(0, end));
-        list.remove_prefix(std::min(end + 1, list.size()));
-    }
-    return entries;
-}
-
 static std::vector<std::u16string> findInFolder(const std::u16string& folder, const KTString& pattern)
 {
     std::vector<std::u16string> found;
@@ -43,7 +31,7 @@ static std::vector<std::u16string> findInFolder(const std::u16string& folder, co
 
 void KTFileSearch::open(const KTString& folders, const KTString& pattern, const KTString& furtherFolder)
 {
-    std::vector<std::u16string> list = splitList(folders);
+    std::vector<std::u16string> list = plat::splitIntoWords(folders, u";");
     if (!furtherFolder.isEmpty())
         list.push_back(furtherFolder.string());
 

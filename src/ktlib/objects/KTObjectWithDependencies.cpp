@@ -1,7 +1,9 @@
 #include "ktlib/objects/KTObjectWithDependencies.h"
 
 // The sender points to the walks on the stack. They take themselves out again, which the compiler can't see.
+#ifndef __clang__
 #pragma GCC diagnostic ignored "-Wdangling-pointer"
+#endif
 
 const KTRuntimeClass KTObjectWithDependencies::runtimeClass {"KTObjectWithDependencies",
     sizeof(KTObjectWithDependencies), KTRuntimeClass::notArchived, &KTObject::runtimeClass, nullptr};

@@ -76,7 +76,7 @@ std::vector<std::uint32_t> KTQuantizer::findColours(const plat::Bitmap& bitmap) 
     if (shades.empty())
         return {};
 
-    // The box that loses most is cut at its mean, again and again.
+    // The box with the largest error is cut at its mean, until there are enough boxes.
     auto losesLess = [](const Box& a, const Box& b) { return a.error < b.error; };
     std::vector<Box> boxes {Box(shades)};
     while (boxes.size() < m_maxColours && boxes.front().error > 0) {

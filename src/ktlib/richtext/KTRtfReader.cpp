@@ -315,8 +315,6 @@ constexpr Word words[] = {
 static_assert(std::ranges::is_sorted(words, {}, &Word::name));
 
 bool isAsciiLetter(char16_t unit) { return (unit >= u'a' && unit <= u'z') || (unit >= u'A' && unit <= u'Z'); }
-bool isAsciiDigit(char16_t unit) { return unit >= u'0' && unit <= u'9'; }
-
 char16_t widen(char byte) { return static_cast<std::uint8_t>(byte); }
 
 void Reader::read()
@@ -414,7 +412,9 @@ void Reader::readWord()
         name += static_cast<char>(m_rtf[m_position]);
 
     Argument argument;
-    auto isDigitAt = [&](std::size_t position) { return position < m_rtf.size() && isAsciiDigit(m_rtf[position]); };
+    auto isDigitAt = [&](std::size_t position) {
+        return position < m_rtf.size() && plat::isAsciiDigit(m_rtf[position]);
+    };
     const bool isNegative = isDigitAt(m_position + 1) && m_rtf[m_position] == u'-';
     if (isNegative)
         ++m_position;

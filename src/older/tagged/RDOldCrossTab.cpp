@@ -2,7 +2,7 @@
 #include "messages/ktlib.h"
 #include "older/RDConversion.h"
 #include "older/tagged/RDOldFormatConverter.h"
-#include "reportdef/fieldmgr/RDSummaryFieldDefinition.h"
+#include "reportdef/fieldmgr/totals/RDSummaryFieldDefinition.h"
 #include "reportdef/grid/RDCrossTabObject.h"
 #include "reportdef/reportobj/RDTextObject.h"
 

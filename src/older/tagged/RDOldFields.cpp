@@ -3,12 +3,12 @@
 #include "older/tagged/RDOldFormatConverter.h"
 #include "reportdef/fieldmgr/RDDatabaseFieldDefinition.h"
 #include "reportdef/fieldmgr/RDFieldManager.h"
-#include "reportdef/fieldmgr/RDFormulaFieldDefinition.h"
-#include "reportdef/fieldmgr/RDGroupNameFieldDefinition.h"
-#include "reportdef/fieldmgr/RDPromptingVarFieldDefinition.h"
 #include "reportdef/fieldmgr/RDSpecialVarFieldDefinition.h"
-#include "reportdef/fieldmgr/RDSummaryFieldDefinition.h"
-#include "reportdef/fieldmgr/RDValueTypes.h"
+#include "reportdef/fieldmgr/formulas/RDFormulaFieldDefinition.h"
+#include "reportdef/fieldmgr/parameters/RDPromptingVarFieldDefinition.h"
+#include "reportdef/fieldmgr/totals/RDGroupNameFieldDefinition.h"
+#include "reportdef/fieldmgr/totals/RDSummaryFieldDefinition.h"
+#include "reportdef/fieldmgr/values/RDValueTypes.h"
 #include "reportdef/grid/RDCrossTabObject.h"
 
 // --- Formulas and sorting

@@ -9,9 +9,9 @@
 #include "older/RDConversion.h"
 #include "platform/files/Access.h"
 #include "reportdef/fieldmgr/RDFieldManager.h"
-#include "reportdef/fieldmgr/RDFormulaFieldDefinition.h"
-#include "reportdef/fieldmgr/RDSortField.h"
-#include "reportdef/fieldmgr/RDSummaryFieldDefinition.h"
+#include "reportdef/fieldmgr/formulas/RDFormulaFieldDefinition.h"
+#include "reportdef/fieldmgr/totals/RDSortField.h"
+#include "reportdef/fieldmgr/totals/RDSummaryFieldDefinition.h"
 
 RDOldFormatConverter::RDOldFormatConverter(RDReportDocument& document, TLVDescriptor& stream, plat::IStorage* storage)
     : m_document(document)

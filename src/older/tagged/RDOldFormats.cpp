@@ -1,8 +1,8 @@
 #include "older/tagged/RDOldFormats.h"
 
 #include "ktlib/drawing/LogicalFont.h"
-#include "reportdef/reportobj/RDSection.h"
 #include "reportdef/reportobj/RDTextObject.h"
+#include "reportdef/reportobj/sections/RDSection.h"
 #include "values/RDDefaultFieldFormats.h"
 
 void changeOptions(RDSection& section, const std::function<void(RDSectionOptionsInstance&)>& change)

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "older/tagged/RDOldRecords.h"
-#include "reportdef/containers/RDReportDocument.h"
+#include "reportdef/containers/document/RDReportDocument.h"
 #include "reportdef/format/RDAdornmentTypeInstance.h"
 #include "reportdef/format/RDSectionOptions.h"
 #include "reportdef/reportobj/RDFieldObject.h"

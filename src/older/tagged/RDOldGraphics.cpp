@@ -6,9 +6,9 @@
 #include "platform/files/Access.h"
 #include "reportdef/chart/RDChartDefinition.h"
 #include "reportdef/grid/RDCrossTabObject.h"
-#include "reportdef/reportobj/RDBlobFieldObject.h"
-#include "reportdef/reportobj/RDOleObject.h"
 #include "reportdef/reportobj/RDTwips.h"
+#include "reportdef/reportobj/pictures/RDBlobFieldObject.h"
+#include "reportdef/reportobj/pictures/RDOleObject.h"
 
 static void setVisible(RDReportObject& object, bool isVisible)
 {

@@ -1,9 +1,9 @@
 #include "ktlib/drawing/FontManager.h"
 #include "ktlib/drawing/LogicalFont.h"
 #include "older/tagged/RDOldFormatConverter.h"
-#include "reportdef/reportobj/RDRulerDefinition.h"
 #include "reportdef/reportobj/RDTextObject.h"
 #include "reportdef/reportobj/RDTwips.h"
+#include "reportdef/reportobj/sections/RDRulerDefinition.h"
 
 void RDOldFormatConverter::Line::fitFont(const LogicalFont& font)
 {

@@ -4,9 +4,9 @@
 #include "main/OptionGroups.h"
 #include "messages/ktlib.h"
 #include "older/RDConversion.h"
-#include "reportdef/containers/RDAreaPairs.h"
-#include "reportdef/fieldmgr/RDFormulaFieldDefinition.h"
-#include "reportdef/reportobj/RDRulerDefinition.h"
+#include "reportdef/containers/definition/RDAreaPairs.h"
+#include "reportdef/fieldmgr/formulas/RDFormulaFieldDefinition.h"
+#include "reportdef/reportobj/sections/RDRulerDefinition.h"
 
 namespace v5 {
 

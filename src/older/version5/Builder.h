@@ -68,6 +68,7 @@ private:
     KTCode fillGridGroup(RDGridGroup&, const GridGroup&);
     KTCode fillCells(RDGridObjectDefinition&, const Grid&);
     ObjectResult createChart(RDSection&, const Chart&);
+    KTResult<std::shared_ptr<RDChartDefinition>> createChartDefinition(const ChartDefinition&);
     KTResult<std::unique_ptr<RDValueGridDefinitionBase>> createDetailValues(
         const DetailChartDefinition&, const RDChartOptions&);
 
@@ -96,6 +97,7 @@ private:
     std::unordered_map<const KTObject*, std::shared_ptr<RDOlapCubeInfo>> m_cubes;
     std::unordered_map<const KTObject*, RDOlapGridObject*> m_olapGrids;
     std::unordered_map<const KTObject*, std::unique_ptr<RDOlapGridObject>> m_unplacedOlapGrids;
+    std::unordered_map<const KTObject*, std::shared_ptr<RDChartDefinition>> m_chartDefinitions;
     std::vector<const Section*> m_sectionOrder;
     std::vector<std::pair<RDNamedObjectWithProxy*, KTString>> m_names; // given at the end
 };

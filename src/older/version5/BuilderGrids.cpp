@@ -2,9 +2,9 @@
 #include "older/version5/Builder.h"
 #include "reportdef/chart/RDChartDefinition.h"
 #include "reportdef/chart/RDChartStyle.h"
-#include "reportdef/containers/RDReportDocument.h"
-#include "reportdef/fieldmgr/RDSummaryFieldDefinition.h"
-#include "reportdef/reportobj/RDSection.h"
+#include "reportdef/containers/document/RDReportDocument.h"
+#include "reportdef/fieldmgr/totals/RDSummaryFieldDefinition.h"
+#include "reportdef/reportobj/sections/RDSection.h"
 
 namespace v5 {
 
@@ -145,31 +145,39 @@ KTResult<std::unique_ptr<RDValueGridDefinitionBase>> Builder::createDetailValues
     return values;
 }
 
+KTResult<std::shared_ptr<RDChartDefinition>> Builder::createChartDefinition(const ChartDefinition& old)
+{
+    const RDOldChart& settings = old.settings;
+    std::shared_ptr<RDChartStyle> style = TRY(settings.createStyle(m_definition, [&](DSChartInterface& charts) {
+        return charts.loadGraph(
+            m_definition.getReportDocument(), old.streamNumber, DSChartInterface::Compression::implode, {});
+    }));
+
+    std::unique_ptr<RDValueGridDefinitionBase> values;
+    if (const auto* ofDetails = castTo<DetailChartDefinition>(&old))
+        values = TRY(createDetailValues(*ofDetails, style->options));
+    else if (const auto* ofGrid = castTo<CrossTabChartDefinition>(&old))
+        values = settings.createCrossTabValues(m_definition, findBuilt(m_crossTabs, ofGrid->crossTab));
+    else if (const auto* ofCube = castTo<OlapChartDefinition>(&old))
+        values = TRY(createOlapValues(*ofCube));
+    else
+        values = std::make_unique<RDGroupValueGridDefinition>(m_definition);
+    return std::make_shared<RDChartDefinition>(m_definition, std::move(values), std::move(style));
+}
+
+// Copies of a chart name the same definition. Those on a cube go on sharing it; the others depend on their section.
 Builder::ObjectResult Builder::createChart(RDSection& section, const Chart& old)
 {
     if (!old.definition)
         return refuseArchive();
-    const RDOldChart& settings = old.definition->settings;
-    std::shared_ptr<RDChartStyle> style = TRY(settings.createStyle(m_definition, [&](DSChartInterface& charts) {
-        return charts.loadGraph(
-            m_definition.getReportDocument(), old.definition->streamNumber, DSChartInterface::Compression::implode, {});
-    }));
+    std::shared_ptr<RDChartDefinition>& definition = m_chartDefinitions[old.definition];
+    if (!definition || !castTo<OlapChartDefinition>(old.definition))
+        definition = TRY(createChartDefinition(*old.definition));
 
-    std::unique_ptr<RDValueGridDefinitionBase> values;
-    if (const auto* ofDetails = castTo<DetailChartDefinition>(old.definition))
-        values = TRY(createDetailValues(*ofDetails, style->options));
-    else if (const auto* ofGrid = castTo<CrossTabChartDefinition>(old.definition))
-        values = settings.createCrossTabValues(m_definition, findBuilt(m_crossTabs, ofGrid->crossTab));
-    else if (const auto* ofCube = castTo<OlapChartDefinition>(old.definition))
-        values = TRY(createOlapValues(*ofCube));
-    else
-        values = std::make_unique<RDGroupValueGridDefinition>(m_definition);
-
-    auto chart = std::make_unique<RDChartObject>(
-        section, std::make_shared<RDChartDefinition>(m_definition, std::move(values), std::move(style)));
+    auto chart = std::make_unique<RDChartObject>(section, definition);
     chart->setChartSize(old.chartSize);
     if (chart->getValueGridKind() == RDValueGridKind::group)
-        settings.showGroups(*chart, findField(old.definition->summary));
+        old.definition->settings.showGroups(*chart, findField(old.definition->summary));
     return chart;
 }
 

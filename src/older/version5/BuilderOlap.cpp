@@ -1,7 +1,7 @@
 #include "olap/RDOLAPCubeManager.h"
 #include "older/version5/Builder.h"
 #include "reportdef/fieldmgr/RDFieldManager.h"
-#include "reportdef/reportobj/RDValueGridDefinition.h"
+#include "reportdef/reportobj/analysis/RDValueGridDefinition.h"
 
 namespace v5 {
 
@@ -106,7 +106,6 @@ KTCode Builder::addOlapGroup(RDOlapGridObject& grid, RDGridAxis axis, const Olap
 
 KTResult<std::unique_ptr<RDValueGridDefinitionBase>> Builder::createOlapValues(const OlapChartDefinition& old)
 {
-    TRY(claim(old));
     auto values = std::make_unique<RDOlapValueGridDefinition>(m_definition);
     values->setLayoutKind(old.settings.layoutKind);
     values->usesSecondCondition = old.settings.hasSecondCondition();

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "older/version5/Objects.h"
-#include "reportdef/containers/RDReportDefinition.h"
+#include "reportdef/containers/definition/RDReportDefinition.h"
 
 namespace v5 {
 

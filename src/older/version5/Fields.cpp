@@ -2,9 +2,9 @@
 
 #include "ktlib/base/KTError.h"
 #include "messages/ktlib.h"
-#include "reportdef/containers/RDReportDefinition.h"
-#include "reportdef/containers/RDReportDocument.h"
-#include "reportdef/fieldmgr/RDValueTypes.h"
+#include "reportdef/containers/definition/RDReportDefinition.h"
+#include "reportdef/containers/document/RDReportDocument.h"
+#include "reportdef/fieldmgr/values/RDValueTypes.h"
 
 namespace v5 {
 

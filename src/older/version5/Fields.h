@@ -1,10 +1,10 @@
 #pragma once
 
 #include "older/version5/Archived.h"
-#include "reportdef/fieldmgr/RDFormulaPurpose.h"
-#include "reportdef/fieldmgr/RDGroupOptions.h"
-#include "reportdef/fieldmgr/RDPromptingVarFieldDefinition.h"
-#include "reportdef/fieldmgr/RDSummarySettings.h"
+#include "reportdef/fieldmgr/formulas/RDFormulaPurpose.h"
+#include "reportdef/fieldmgr/parameters/RDPromptingVarFieldDefinition.h"
+#include "reportdef/fieldmgr/totals/RDGroupOptions.h"
+#include "reportdef/fieldmgr/totals/RDSummarySettings.h"
 #include "reportdef/report/RDColumnSource.h"
 
 namespace v5 {

@@ -3,8 +3,8 @@
 #include "ktlib/pictures/KTPictureFormat.h"
 #include "older/version5/Formats.h"
 #include "reportdef/paragraphs/RDParagraph.h"
-#include "reportdef/reportobj/RDGuideline.h"
-#include "reportdef/reportobj/RDOleObject.h"
+#include "reportdef/reportobj/pictures/RDOleObject.h"
+#include "reportdef/reportobj/sections/RDGuideline.h"
 
 namespace v5 {
 

@@ -9,9 +9,9 @@
 #include "messages/older.h"
 #include "older/RDConversion.h"
 #include "older/version5/Builder.h"
-#include "reportdef/containers/RDReportDocument.h"
 #include "reportdef/containers/RDUpperLayers.h"
-#include "reportdef/reportobj/RDPromptingVarLinks.h"
+#include "reportdef/containers/document/RDReportDocument.h"
+#include "reportdef/reportobj/subreports/RDPromptingVarLinks.h"
 
 namespace v5 {
 namespace {

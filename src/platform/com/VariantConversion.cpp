@@ -39,7 +39,7 @@ std::optional<std::string> normaliseNumber(std::u16string_view text)
             continue;
         }
         text.remove_prefix(1);
-        if (unit >= u'0' && unit <= u'9') {
+        if (isAsciiDigit(unit)) {
             digits += static_cast<char>(unit);
         } else if ((unit == u'e' || unit == u'E') && !digits.empty() && !text.empty()) {
             digits += 'e';
@@ -50,7 +50,8 @@ std::optional<std::string> normaliseNumber(std::u16string_view text)
         } else if ((unit == u'-' || unit == u'+' || unit == u'(') && !signSeen) {
             signSeen = true;
             negative = unit != u'+';
-        } else if (unit != u' ' && unit != u'\t' && unit != 0xA0 && !(unit == u')' && negative && text.empty())) {
+        } else if (unit != u' ' && unit != u'\t' && unit != noBreakSpace
+            && !(unit == u')' && negative && text.empty())) {
             return {};
         }
     }

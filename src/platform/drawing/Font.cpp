@@ -3,7 +3,9 @@
 #include "platform/drawing/ScriptText.h"
 #include "platform/drawing/Typeface.h"
 #include "platform/files/Bytes.h"
+#include "platform/files/Text.h"
 
+#include <bit>
 #include <numeric>
 
 namespace plat {
@@ -15,7 +17,14 @@ constexpr std::size_t faceUnits = 32; // in stored form, the last one always 0
 // 27 inches at 600 units an inch: the widths of a run's glyphs still add up.
 constexpr double largestEm = 16384;
 
-bool allStandAlone(std::u16string_view text) { return std::ranges::all_of(text, standsAlone); }
+bool allStandAlone(std::u16string_view text)
+{
+    constexpr char16_t lastLatin1 = 0xFF;
+    char16_t allBits = 0;
+    for (char16_t unit : text)
+        allBits |= unit;
+    return allBits <= lastLatin1 || std::ranges::all_of(text, standsAlone);
+}
 
 // The items are valid until the thread's next call.
 const std::vector<ScriptItem>& itemiseLine(std::u16string_view text)
@@ -34,7 +43,7 @@ void visitRuns(
     std::size_t itemEnd = item + 1 < items.size() ? items[item + 1].start : text.size();
     for (std::size_t start = items[item].start, end = 0; start < itemEnd; start = end) {
         end = std::min(start + longestRun, itemEnd);
-        if (end < itemEnd && (text[end] & 0xFC00) == 0xDC00)
+        if (end < itemEnd && isLowSurrogate(text[end]))
             --end; // between the halves of a pair
         std::u16string_view run = text.substr(start, end - start);
         ScriptAnalysis analysis = items[item].analysis;
@@ -108,13 +117,28 @@ Font::Font(const FontDescription& description)
 double Font::getEmWidth() const { return m_horizontalScale * designUnits; }
 double Font::getEmHeight() const { return m_verticalScale * designUnits; }
 
+inline Font::SizedCharacter Font::getSized(char16_t unit) const
+{
+    std::uint64_t known = unit < m_firstCharacters.size() ? m_firstCharacters[unit].load(std::memory_order_acquire) : 0;
+    return known ? std::bit_cast<SizedCharacter>(known) : sizeAnew(unit);
+}
+
+Font::SizedCharacter Font::sizeAnew(char16_t unit) const
+{
+    const Typeface::Character character = m_typeface.getCharacter(unit);
+    const SizedCharacter sized {character.glyph, toDeviceWidth(character.advance)};
+    if (unit < m_firstCharacters.size())
+        m_firstCharacters[unit].store(std::bit_cast<std::uint64_t>(sized), std::memory_order_release);
+    return sized;
+}
+
 // Calls visit(start, end, width) for each cluster in reading order until it returns false.
 template <typename Visitor>
 void Font::visitClusters(std::u16string_view text, Visitor visit) const
 {
     if (allStandAlone(text)) {
         for (std::size_t i = 0; i < text.size(); ++i) {
-            if (!visit(i, i + 1, toDeviceWidth(m_typeface.getCharacter(text[i]).advance)))
+            if (!visit(i, i + 1, getSized(text[i]).advance))
                 return;
         }
         return;
@@ -199,10 +223,12 @@ void Font::shapeLine(std::u16string_view text, GlyphLine& line) const
         line.advances.resize(text.size());
         line.offsets.clear();
         line.clusters.clear();
-        for (std::size_t i = 0; i < text.size(); ++i) {
-            Typeface::Character character = m_typeface.getCharacter(text[i]);
-            line.glyphs[i] = character.glyph;
-            line.advances[i] = toDeviceWidth(character.advance);
+        std::uint16_t* glyph = line.glyphs.data();
+        std::int32_t* advance = line.advances.data();
+        for (char16_t unit : text) {
+            const SizedCharacter sized = getSized(unit);
+            *glyph++ = static_cast<std::uint16_t>(sized.glyph);
+            *advance++ = sized.advance;
         }
         return;
     }

@@ -4,6 +4,7 @@
 #include "platform/drawing/Path.h"
 
 #include <array>
+#include <atomic>
 #include <cstddef>
 #include <cstdint>
 #include <memory>
@@ -119,6 +120,12 @@ public:
 
 private:
     static std::int32_t rounded(double value) { return static_cast<std::int32_t>(value + (value < 0 ? -0.5 : 0.5)); }
+    struct SizedCharacter {
+        std::uint32_t glyph;
+        std::int32_t advance; // device units
+    };
+    SizedCharacter getSized(char16_t) const; // of a character that stands alone
+    SizedCharacter sizeAnew(char16_t) const;
     template <typename Visitor>
     void visitClusters(std::u16string_view text, Visitor) const;
 
@@ -127,6 +134,8 @@ private:
     FontMetrics m_metrics;
     double m_horizontalScale = 1;
     double m_verticalScale = 1;
+    mutable std::array<std::atomic<std::uint64_t>, 256>
+        m_firstCharacters {}; // each a SizedCharacter, or 0 until needed
 };
 
 // Returns the same object for the same description while it is in use. It never fails: a missing face is replaced by a

@@ -39,8 +39,6 @@ UScriptCode scriptOf(UChar32 c)
     }
 }
 
-bool isLatinDigit(UChar32 c) { return c >= u'0' && c <= u'9'; }
-
 // Returns the level of each code unit. They are valid until the thread's next call.
 std::span<const UBiDiLevel> findLevels(std::u16string_view text, std::uint8_t baseLevel)
 {
@@ -94,7 +92,7 @@ void forEachBreak(UBreakIterator* breaks, std::u16string_view text, Mark mark)
 
 Justification justificationOf(char16_t c, const ScriptAnalysis& analysis, bool clusterStart)
 {
-    if (c == u' ' || c == 0x00A0)
+    if (c == u' ' || c == noBreakSpace)
         return analysis.script == USCRIPT_ARABIC ? Justification::arabicBlank : Justification::blank;
     if (c == kashida)
         return Justification::kashida;
@@ -168,7 +166,7 @@ void itemise(std::u16string_view paragraph, std::uint8_t baseLevel, const DigitS
         U16_NEXT(paragraph.data(), next, paragraph.size(), c);
         std::uint16_t script = static_cast<std::uint16_t>(scriptOf(c));
         bool control = c == u'\t' || u_iscntrl(c);
-        bool digit = isLatinDigit(c);
+        bool digit = isAsciiDigit(c);
         if (script != USCRIPT_COMMON)
             scriptBefore = script;
         char16_t zero = digit && usesDigitsOf(digits, scriptBefore, baseLevel) ? digits.zero : u'\0';
@@ -251,7 +249,7 @@ HResult shape(const Font& font, std::u16string_view text, const ScriptAnalysis& 
     if (hasDigits) {
         substituted = text;
         for (char16_t& unit : substituted) {
-            if (isLatinDigit(unit))
+            if (isAsciiDigit(unit))
                 unit = static_cast<char16_t>(analysis.zeroDigit + (unit - u'0'));
         }
         text = substituted;

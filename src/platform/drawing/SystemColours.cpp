@@ -52,11 +52,12 @@ constexpr std::array<Colour, 31> systemColours = {
 HResult translateColour(std::uint32_t given, Colour& out)
 {
     std::uint32_t value = given & 0x00FFFFFF;
+    enum : std::uint32_t { redGreenBlue = 0, systemColour = 0x80 }; // what the top byte says of the others
     switch (given >> 24) {
-    case 0:
+    case redGreenBlue:
         out = value;
         return S_OK;
-    case 0x80:
+    case systemColour:
         if (value >= systemColours.size())
             return E_INVALIDARG;
         out = systemColours[value];

@@ -43,7 +43,8 @@ std::size_t endOfCluster(std::u16string_view text, std::size_t position)
         std::size_t next = position;
         UChar32 previous = c;
         U16_NEXT(text.data(), next, text.size(), c);
-        bool belongs = (U_GET_GC_MASK(c) & U_GC_M_MASK) != 0 || previous == 0x200D
+        constexpr UChar32 zeroWidthJoiner = 0x200D;
+        bool belongs = (U_GET_GC_MASK(c) & U_GC_M_MASK) != 0 || previous == zeroWidthJoiner
             || u_hasBinaryProperty(c, UCHAR_DEFAULT_IGNORABLE_CODE_POINT);
         if (!belongs)
             break;
@@ -170,11 +171,12 @@ HanRegion regionOfUser()
 
 FontGenus genusOf(std::uint8_t pitchAndFamily, const InstalledFace* face)
 {
-    bool fixed = (pitchAndFamily & 3) == 1 || (pitchAndFamily & 0xF0) == 0x30 || (face && face->isFixedPitch());
+    enum : int { pitchMask = 0x03, fixedPitch = 0x01, familyMask = 0xF0, roman = 0x10, modern = 0x30 };
+    const int family = pitchAndFamily & familyMask;
+    bool fixed = (pitchAndFamily & pitchMask) == fixedPitch || family == modern || (face && face->isFixedPitch());
     if (fixed)
         return FontGenus::fixed;
-    bool serif =
-        (pitchAndFamily & 0xF0) == 0x10 || (face && face->getFamilies()[0].find(u"Serif") != std::u16string::npos);
+    bool serif = family == roman || (face && face->getFamilies()[0].find(u"Serif") != std::u16string::npos);
     return serif ? FontGenus::serif : FontGenus::sans;
 }
 

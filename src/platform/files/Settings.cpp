@@ -14,14 +14,9 @@
 
 namespace plat {
 
-static std::u16string_view trimmed(std::u16string_view text)
-{
-    constexpr std::u16string_view blanks = u" \t\r";
-    text.remove_prefix(std::min(text.find_first_not_of(blanks), text.size()));
-    return text.substr(0, text.find_last_not_of(blanks) + 1);
-}
+static std::u16string_view trimmed(std::u16string_view text) { return trim(text, u" \t\r"); }
 
-static bool needsEscape(char16_t unit) { return unit < 0x20 || (unit >= 0xD800 && unit < 0xE000); }
+static bool needsEscape(char16_t unit) { return unit < u' ' || isSurrogate(unit); }
 
 // A text that a line can't hold literally is written in quotes, in which \uXXXX is a unit. Names also may not hold
 // "=" or begin like another kind of line.

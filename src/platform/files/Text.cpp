@@ -2,6 +2,8 @@
 
 #include <unicode/uchar.h>
 
+#include <ranges>
+
 namespace plat {
 
 // A mapping that would leave the 16-bit units keeps the unit.
@@ -58,5 +60,29 @@ bool isControl(char16_t unit) { return u_iscntrl(unit); }
 bool isUpper(char16_t unit) { return u_isupper(unit); }
 
 bool isLower(char16_t unit) { return u_islower(unit); }
+
+std::u16string_view trim(std::u16string_view text, std::u16string_view blanks)
+{
+    text.remove_prefix(std::min(text.find_first_not_of(blanks), text.size()));
+    return text.substr(0, text.find_last_not_of(blanks) + 1);
+}
+
+std::vector<std::u16string> splitAt(std::u16string_view text, char16_t separator)
+{
+    std::vector<std::u16string> parts;
+    for (const auto& part : std::views::split(text, separator))
+        parts.emplace_back(part.begin(), part.end());
+    return parts;
+}
+
+std::vector<std::u16string> splitIntoWords(std::u16string_view text, std::u16string_view separators)
+{
+    std::vector<std::u16string> words;
+    for (std::size_t start = 0; (start = text.find_first_not_of(separators, start)) != text.npos;) {
+        words.emplace_back(text.substr(start, text.find_first_of(separators, start) - start));
+        start += words.back().size();
+    }
+    return words;
+}
 
 } // namespace plat

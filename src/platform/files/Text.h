@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <string>
 #include <string_view>
+#include <vector>
 
 // Locale-independent text operations: conversion, exact comparison and character classes. Texts for people are sorted
 // by the collation in ktlib/base/KTText.h; the two orders must not be mixed within one sorted list.
@@ -29,8 +30,26 @@ bool isDigit(char16_t unit);
 bool isControl(char16_t unit);
 bool isUpper(char16_t unit);
 bool isLower(char16_t unit);
+constexpr bool isAsciiDigit(char32_t character) { return character >= U'0' && character <= U'9'; }
+constexpr bool isBlank(char16_t unit) { return unit == u' ' || unit == u'\t'; }
+
+// The first and the second half of a character that takes two units.
+constexpr bool isHighSurrogate(char16_t unit) { return (unit & 0xFC00) == 0xD800; }
+constexpr bool isLowSurrogate(char16_t unit) { return (unit & 0xFC00) == 0xDC00; }
+constexpr bool isSurrogate(char16_t unit) { return isHighSurrogate(unit) || isLowSurrogate(unit); }
+
+inline constexpr char16_t noBreakSpace = 0x00A0;
+inline constexpr char16_t narrowNoBreakSpace = 0x202F;
+
+// Returns the text without the `blanks` at both ends.
+std::u16string_view trim(std::u16string_view text, std::u16string_view blanks = u" \t");
+// Returns the parts between the separators, including empty ones. An empty text has no parts.
+std::vector<std::u16string> splitAt(std::u16string_view text, char16_t separator);
+// Returns the parts between any of the separators, leaving out empty ones.
+std::vector<std::u16string> splitIntoWords(std::u16string_view text, std::u16string_view separators);
 
 int hexDigit(char16_t unit); // 0 to 15; -1: it is none
 void appendHex(std::u16string& text, std::uint64_t value, int digits); // with zeros in front and capital letters
+void appendPercentEncoded(std::string& url, unsigned char byte); // as in "%2F"
 
 } // namespace plat

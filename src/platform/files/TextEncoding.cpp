@@ -47,4 +47,10 @@ void appendHex(std::u16string& text, std::uint64_t value, int digits)
         text += u"0123456789ABCDEF"[value >> 4 * digits & 15];
 }
 
+void appendPercentEncoded(std::string& url, unsigned char byte)
+{
+    constexpr std::string_view digits = "0123456789ABCDEF";
+    url += {'%', digits[byte / 16], digits[byte % 16]};
+}
+
 } // namespace plat

@@ -138,7 +138,7 @@ bool ZoneParser::takeName()
 bool ZoneParser::takeNumber(int& number)
 {
     std::size_t length = 0;
-    for (number = 0; length < m_rest.size() && m_rest[length] >= u'0' && m_rest[length] <= u'9' && length < 4; ++length)
+    for (number = 0; length < m_rest.size() && isAsciiDigit(m_rest[length]) && length < 4; ++length)
         number = number * 10 + (m_rest[length] - u'0');
     m_rest.remove_prefix(length);
     return length > 0;

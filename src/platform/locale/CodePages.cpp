@@ -118,7 +118,8 @@ static void addBestFits(PageTable& table)
     }
 
     UErrorCode status = U_ZERO_ERROR;
-    const icu::Normalizer2* normalizer = icu::Normalizer2::getNFKDInstance(status);
+    // ICU's own guard for this singleton is invisible to the thread sanitizer.
+    static const icu::Normalizer2* const normalizer = icu::Normalizer2::getNFKDInstance(status);
     if (!normalizer)
         return;
     icu::UnicodeString parts;

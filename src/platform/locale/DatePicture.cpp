@@ -120,7 +120,8 @@ static bool fillFromIcu(LocaleId locale, Calendar calendar, std::chrono::sys_day
         const CalendarNames& names = getNames(locale, calendar);
         day.era = day.longEra = era < names.eras.size() ? std::u16string_view(names.eras[era]) : u"";
     } else if (calendar == Calendar::hebrew) {
-        // Place 5 is the month that only leap years have; their following one has a name of its own at the end.
+        // The name at index 5 is that of the month that only leap years have. In those years the month after it has
+        // another name, which is the last in the list.
         bool isLeapYear = (7 * day.year + 1) % 19 < 7;
         if (!isLeapYear && day.monthName > 5)
             --day.month;

@@ -12,10 +12,10 @@
 #include <unicode/dtfmtsym.h>
 #include <unicode/smpdtfmt.h>
 #include <unicode/ucurr.h>
+#include <unicode/uloc.h>
 #include <unicode/ulocdata.h>
 
 #include <cstdlib>
-#include <set>
 
 namespace plat {
 
@@ -43,35 +43,39 @@ static icu::Locale withCountry(icu::Locale locale)
     return icu::Locale((std::string(locale.getBaseName()) + '_' + likely.getCountry()).c_str());
 }
 
+// Returns whether ICU has names of days and months for a language such as "de" or "zh_Hans".
+static bool hasTexts(std::string_view language)
+{
+    for (std::int32_t i = 0, count = uloc_countAvailable(); i < count; ++i) {
+        std::string_view name = uloc_getAvailable(i);
+        if (name.starts_with(language) && (name.size() == language.size() || name[language.size()] == '_'))
+            return true;
+    }
+    return false;
+}
+
 std::optional<icu::Locale> findIcuLocale(LocaleId id)
 {
     const std::string tag = findName(resolveLocale(id));
     if (tag.empty())
         return std::nullopt;
 
-    // "de" and "zh_Hans": what there are names of days and months for.
-    static const std::set<std::string> languages = [] {
-        std::set<std::string> result;
-        std::int32_t count = 0;
-        const icu::Locale* locales = icu::Locale::getAvailableLocales(count);
-        for (const icu::Locale& locale : std::span(locales, static_cast<std::size_t>(count))) {
-            result.insert(locale.getLanguage());
-            result.insert(std::string(locale.getLanguage()) + '_' + locale.getScript());
-        }
-        return result;
-    }();
     UErrorCode status = U_ZERO_ERROR;
     icu::Locale locale = withCountry(icu::Locale::forLanguageTag(tag.substr(0, tag.find("-tradnl")), status));
-    if (!languages.contains(locale.getLanguage()))
+    if (!hasTexts(locale.getLanguage()))
         return icu::Locale("en", locale.getCountry());
-    if (*locale.getScript() && !languages.contains(std::string(locale.getLanguage()) + '_' + locale.getScript()))
+    if (*locale.getScript() && !hasTexts(std::string(locale.getLanguage()) + '_' + locale.getScript()))
         return withCountry(icu::Locale(locale.getLanguage()));
     return locale;
 }
 
 // --- Pictures
 
-static bool isMark(char16_t unit) { return unit == 0x200E || unit == 0x200F; }
+static bool isMark(char16_t unit)
+{
+    constexpr char16_t leftToRightMark = 0x200E, rightToLeftMark = 0x200F;
+    return unit == leftToRightMark || unit == rightToLeftMark;
+}
 
 // Blanks that don't break a line would change the width of columns, so only one kind of them is left.
 static std::u16string withOrdinaryBlanks(const icu::UnicodeString& text)
@@ -103,7 +107,7 @@ static std::u16string toPicture(const icu::UnicodeString& pattern)
         }
         if (!isLetter(unit)) {
             if (!isMark(unit))
-                picture += unit == 0xA0 || unit == 0x202F ? u' ' : unit;
+                picture += unit == noBreakSpace || unit == narrowNoBreakSpace ? u' ' : unit;
             continue;
         }
         while (i < pattern.length() && pattern[i] == unit)
@@ -144,9 +148,9 @@ static std::u16string formOf(const icu::UnicodeString& pattern)
         if (unit == u'#' || unit == u'0' || unit == u',' || unit == u'.') {
             if (!form.ends_with(u'1'))
                 form += u'1';
-        } else if (unit == 0xA4) {
+        } else if (unit == u'¤') {
             form += u'$';
-        } else if (u_isblank(unit) || unit == 0x202F) {
+        } else if (u_isblank(unit) || unit == narrowNoBreakSpace) {
             form += u' ';
         } else if (!isMark(unit)) {
             form += unit;

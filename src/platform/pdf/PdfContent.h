@@ -35,11 +35,13 @@ public:
     };
     // Starts a string at the origin of the transform, whose y axis points upwards as that of glyphs does.
     void startString(const TextStyle&, const Transform& toDevice);
-    void addCode(std::uint16_t code)
+    void addCodes(std::span<const std::uint16_t> codes)
     {
-        char* bytes = m_text.extend(2);
-        bytes[0] = static_cast<char>(code >> 8);
-        bytes[1] = static_cast<char>(code);
+        char* bytes = m_text.extend(codes.size_bytes());
+        for (std::uint16_t code : codes) {
+            *bytes++ = static_cast<char>(code >> 8);
+            *bytes++ = static_cast<char>(code);
+        }
     }
     void endString() { m_text << ")Tj\n"; }
 

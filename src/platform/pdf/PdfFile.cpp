@@ -4,6 +4,8 @@
 
 namespace plat {
 
+void PdfText::grow(std::size_t count) { m_characters.resize(2 * (m_size + count)); }
+
 PdfText& PdfText::operator<<(double number)
 {
     constexpr double largest = 1e9; // readers have their limits, and the scaled value must fit

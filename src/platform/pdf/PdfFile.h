@@ -41,13 +41,15 @@ public:
     char* extend(std::size_t count)
     {
         if (m_size + count > m_characters.size()) [[unlikely]]
-            m_characters.resize(2 * (m_size + count));
+            grow(count);
         return m_characters.data() + std::exchange(m_size, m_size + count);
     }
     std::string_view view() const { return {m_characters.data(), m_size}; }
     void clear() { m_size = 0; }
 
 private:
+    [[gnu::noinline]] void grow(std::size_t count); // kept apart, so that appending is small enough to be inlined
+
     std::vector<char> m_characters = std::vector<char>(256);
     std::size_t m_size = 0;
 };

@@ -38,6 +38,11 @@ struct PdfCode {
 // The fonts of a document.
 class PdfFonts {
 public:
+    struct Usual {
+        std::int32_t unit = -1;
+        PdfCode code;
+    };
+
     explicit PdfFonts(PdfFile& file)
         : m_file(file)
     {
@@ -51,15 +56,12 @@ public:
             return m_selected->usual[glyph].code;
         return findOther(glyph, text, width);
     }
+    std::span<const Usual> getUsual() const { return m_selected->usual; } // valid until the next find()
 
     // Embeds the fonts and writes the dictionary that names them.
     void finish(PdfObject dictionary);
 
 private:
-    struct Usual {
-        std::int32_t unit = -1;
-        PdfCode code;
-    };
     struct Known {
         std::shared_ptr<Font> font;
         std::vector<Usual> usual; // by glyph number: the first single character that each glyph was shown for

@@ -49,6 +49,7 @@ public:
 
 private:
     void writeOneForOne();
+    std::size_t continueString(std::size_t first);
     void writeWithoutText();
     void writeClusters();
     void writeLeftToRight(std::size_t first, std::size_t end, std::u16string_view text);
@@ -70,7 +71,7 @@ private:
             return fillOutline(glyph, x, y);
         if (code.font != m_stringFont || x != m_stringEnd || y != m_stringY || code.isTurned)
             startString(code, glyph, x, y);
-        m_content.addCode(code.code);
+        m_content.addCodes({&code.code, 1});
         m_stringEnd += code.width;
         if (code.isTurned) [[unlikely]]
             endString();
@@ -99,8 +100,30 @@ private:
 void GlyphWriter::writeOneForOne()
 {
     assert(m_run.text.size() == m_run.glyphs.size());
-    for (std::size_t i = 0; i < m_run.glyphs.size(); ++i)
+    for (std::size_t i = 0; i < m_run.glyphs.size(); i = continueString(i + 1))
         showNext(i, {&m_run.text[i], 1}, m_run.advances[i]);
+}
+
+// Adds the glyphs that simply follow each other in the open string, as nearly all do. Returns the first other one.
+std::size_t GlyphWriter::continueString(std::size_t first)
+{
+    if (!m_stringFont || m_x != m_stringEnd || !m_run.offsets.empty())
+        return first;
+    std::array<std::uint16_t, 64> codes;
+    const std::size_t most = std::min(codes.size(), m_run.glyphs.size() - first);
+    const std::span<const PdfFonts::Usual> usual = m_fonts.getUsual();
+    std::size_t count = 0;
+    std::int64_t x = m_x;
+    for (std::size_t i = first; count < most && m_run.glyphs[i] < usual.size(); ++count, ++i) {
+        const auto& [unit, code] = usual[m_run.glyphs[i]];
+        if (unit != m_run.text[i] || code.font != m_stringFont || code.isTurned || code.width != m_run.advances[i])
+            break;
+        codes[count] = code.code;
+        x += code.width;
+    }
+    m_content.addCodes({codes.data(), count});
+    m_x = m_stringEnd = x;
+    return first + count;
 }
 
 void GlyphWriter::writeWithoutText()

@@ -207,7 +207,7 @@ void EnhancedPlayer::playRecord(EnhancedRecord type)
         state.mix = word();
         return;
     case EnhancedRecord::setStretchMode:
-        state.smooth = word() == 4 ? Smooth::yes : Smooth::no;
+        state.smooth = word() == halftoneStretching ? Smooth::yes : Smooth::no;
         return;
 
     case EnhancedRecord::selectObject:

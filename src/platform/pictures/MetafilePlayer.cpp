@@ -1,6 +1,7 @@
 #include "platform/pictures/MetafilePlayer.h"
 
 #include "platform/drawing/ScriptText.h"
+#include "platform/files/Text.h"
 
 #include <numbers>
 #include <numeric>
@@ -676,8 +677,7 @@ bool needsShaping(std::u16string_view text)
     if (std::ranges::none_of(text, [](char16_t unit) { return unit >= firstComplex; }))
         return false;
     auto isComplex = [](const ScriptItem& item) { return getScriptProperties(item.analysis.script).complex; };
-    return std::ranges::any_of(text, [](char16_t unit) { return (unit & 0xF800) == 0xD800; })
-        || std::ranges::any_of(itemise(text, 0, {}), isComplex);
+    return std::ranges::any_of(text, isSurrogate) || std::ranges::any_of(itemise(text, 0, {}), isComplex);
 }
 
 void addGlyph(Path& path, const Font& font, std::uint16_t glyph, PathPoint baseline, const Transform& turn)

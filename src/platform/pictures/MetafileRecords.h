@@ -176,4 +176,7 @@ struct PlainMetafileInfo {
 std::optional<PlainMetafileInfo> readPlainHeader(std::span<const std::byte>);
 void playPlain(Surface&, std::span<const std::byte> metafile, const MetafileRect& window, const Rect& target);
 
+// The mode of `setStretchMode` in which pixels are averaged.
+inline constexpr int halftoneStretching = 4;
+
 } // namespace plat

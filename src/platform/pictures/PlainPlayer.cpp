@@ -141,7 +141,7 @@ void PlainPlayer::play(const PlainRecordBytes& record)
         state.winding = word() == 2;
         return;
     case PlainRecord::setStretchMode:
-        state.smooth = word() == 4 ? Smooth::yes : Smooth::no;
+        state.smooth = word() == halftoneStretching ? Smooth::yes : Smooth::no;
         return;
 
     case PlainRecord::selectObject:

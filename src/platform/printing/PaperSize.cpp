@@ -9,16 +9,19 @@ namespace plat {
 static constexpr double twipsPerInch = 1440;
 static constexpr double twipsPerMillimetre = twipsPerInch / 25.4;
 
+static constexpr std::int32_t rounded(double length)
+{
+    return static_cast<std::int32_t>(length + 0.5); // NOLINT(bugprone-incorrect-roundings): lengths are positive
+}
+
 static constexpr Size inches(double width, double height)
 {
-    return {
-        static_cast<std::int32_t>(width * twipsPerInch + 0.5), static_cast<std::int32_t>(height * twipsPerInch + 0.5)};
+    return {rounded(width * twipsPerInch), rounded(height * twipsPerInch)};
 }
 
 static constexpr Size millimetres(double width, double height)
 {
-    return {static_cast<std::int32_t>(width * twipsPerMillimetre + 0.5),
-        static_cast<std::int32_t>(height * twipsPerMillimetre + 0.5)};
+    return {rounded(width * twipsPerMillimetre), rounded(height * twipsPerMillimetre)};
 }
 
 // From number 1 on.

@@ -20,6 +20,8 @@ inline constexpr std::uint32_t endOfChain = 0xFFFFFFFE;
 inline constexpr std::uint32_t freeSector = 0xFFFFFFFF;
 
 inline constexpr std::uint32_t noEntry = 0xFFFFFFFF;
+inline constexpr std::uint16_t byteOrderMark = 0xFFFE; // also at the start of a property set
+inline constexpr std::uint16_t smallSectorShift = 9, largeSectorShift = 12, miniSectorShift = 6; // powers of 2
 inline constexpr std::uint32_t miniSectorSize = 64;
 inline constexpr std::uint32_t miniStreamCutoff = 4096; // shorter streams use the small sectors
 inline constexpr std::array<std::uint8_t, 8> signature {0xD0, 0xCF, 0x11, 0xE0, 0xA1, 0xB1, 0x1A, 0xE1};

@@ -251,9 +251,9 @@ HResult CompoundReader::read(Folder& root)
     HResult result = resultOf(m_file->readAt(0, &m_header, sizeof m_header, done));
     if (failed(result))
         return result;
-    if (done < sizeof m_header || m_header.signature != signature || m_header.byteOrder != 0xFFFE
-        || (m_header.sectorShift != 9 && m_header.sectorShift != 12) || m_header.miniSectorShift != 6
-        || m_header.miniStreamCutoff != miniStreamCutoff)
+    if (done < sizeof m_header || m_header.signature != signature || m_header.byteOrder != byteOrderMark
+        || (m_header.sectorShift != smallSectorShift && m_header.sectorShift != largeSectorShift)
+        || m_header.miniSectorShift != miniSectorShift || m_header.miniStreamCutoff != miniStreamCutoff)
         return STG_E_DOCFILECORRUPT;
 
     m_sectorSize = 1u << m_header.sectorShift;

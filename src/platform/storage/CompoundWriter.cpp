@@ -247,7 +247,7 @@ void CompoundWriter::Plan::writeHeader(Output& output) const
     header.signature = signature;
     header.minorVersion = 0x3E;
     header.majorVersion = sectorSize == 512 ? 3 : 4;
-    header.byteOrder = 0xFFFE;
+    header.byteOrder = byteOrderMark;
     header.sectorShift = static_cast<std::uint16_t>(std::countr_zero(sectorSize));
     header.miniSectorShift = std::countr_zero(miniSectorSize);
     header.directorySectorCount = sectorSize == 512 ? 0 : directorySectors;

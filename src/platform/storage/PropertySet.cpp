@@ -2,6 +2,7 @@
 
 #include "platform/files/Bytes.h"
 #include "platform/locale/CodePages.h"
+#include "platform/storage/CompoundFormat.h"
 
 namespace plat {
 
@@ -136,7 +137,7 @@ bool PropertySet::read(std::span<const std::byte> bytes)
     if (bytes.empty())
         return true;
     ByteReader header(bytes);
-    if (header.read<std::uint16_t>() != 0xFFFE)
+    if (header.read<std::uint16_t>() != compound::byteOrderMark)
         return false;
     if (bytes.size() == emptyHeaderSize)
         return true;
@@ -217,7 +218,7 @@ HResult PropertySet::store(IStorage& storage, std::u16string_view name) const
 
     auto format = summaryFormat.toBytes();
     ByteWriter whole;
-    whole.write(std::uint16_t {0xFFFE});
+    whole.write(compound::byteOrderMark);
     whole.writeZeros(22); // version, system and class
     whole.write(std::uint32_t {1});
     whole.writeBytes(std::as_bytes(std::span(format)));

@@ -4,9 +4,9 @@
 #include "messages/ktlib.h"
 #include "print/analysis/DSAnalysisRecordType.h"
 #include "print/datasource/DSDataSource.h"
-#include "print/datasource/DataSourceManager.h"
+#include "print/datasource/manager/DataSourceManager.h"
 #include "reportdef/report/RDReport.h"
-#include "reportdef/reportobj/RDAnalysisObject.h"
+#include "reportdef/reportobj/analysis/RDAnalysisObject.h"
 
 std::unique_ptr<DSObjectInstances> DSAnalysisData::create(RDReportDocument& document)
 {

@@ -4,7 +4,7 @@
 #include "ktlib/documents/KTOleStreamFile.h"
 #include "messages/ktlib.h"
 #include "platform/files/Access.h"
-#include "reportdef/containers/RDReportDocument.h"
+#include "reportdef/containers/document/RDReportDocument.h"
 
 static constexpr std::uint16_t analysisStreamVersion = 0x0700;
 

@@ -2,12 +2,12 @@
 
 #include "messages/chartdefinition.h"
 #include "print/analysis/DSAnalysisStream.h"
-#include "print/datasource/DSDataContext.h"
 #include "print/datasource/DSDataSource.h"
 #include "print/datasource/DSErrors.h"
+#include "print/datasource/context/DSDataContext.h"
 #include "print/valuegrid/filling/DSValueGridFilling.h"
-#include "reportdef/containers/RDReportDocument.h"
-#include "reportdef/reportobj/RDAnalysisObject.h"
+#include "reportdef/containers/document/RDReportDocument.h"
+#include "reportdef/reportobj/analysis/RDAnalysisObject.h"
 
 #include <unordered_set>
 
@@ -39,17 +39,24 @@ KTResult<DSGridManager::Grid> DSGridManager::getGrid(DSDataContext& context, RDA
     return m_grids[&reader][key] = std::move(grid); // reading may have changed the lists
 }
 
+// Values from a cube are kept, since the saved records can't give them again.
+static bool canBeDropped(const DSGridKey& key)
+{
+    return key.index > 0 && !castTo<RDOlapValueGridDefinition>(key.reportObject->getValueGridDefinition());
+}
+
 void DSGridManager::makeRoomFor(const DSGridValueBase& grid)
 {
     constexpr std::size_t overhead = 50; // even an empty grid takes as much memory as that many cells
-    if (grid.key.index == 0)
+    if (!canBeDropped(grid.key))
         return;
     m_newCells += overhead + static_cast<std::size_t>(grid.getNRows()) * static_cast<std::size_t>(grid.getNColumns());
     if (m_newCells <= cellLimit)
         return;
     m_newCells = 0;
     for (auto& [reader, grids] : m_grids)
-        std::erase_if(grids, [](const auto& entry) { return entry.first.index > 0 && entry.second.use_count() == 1; });
+        std::erase_if(
+            grids, [](const auto& entry) { return canBeDropped(entry.first) && entry.second.use_count() == 1; });
 }
 
 void DSGridManager::removeGridsOfObject(const RDAnalysisObject& object)

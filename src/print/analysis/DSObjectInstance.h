@@ -31,8 +31,8 @@ public:
     void dependeeChanged(KTObject& sender, const KTChange&) override;
 
 protected:
-    // The key follows the records of a kind's own. Loading it also takes the definition and makes the instance
-    // storable.
+    // A subclass stores the key after its own records. Loading the key also finds the definition and makes the
+    // instance storable.
     KTCode storeKey(KTRecordArchive& archive) const { return m_key.store(archive); }
     KTCode loadKey(KTRecordArchive&);
     // The report as a whole has one instance, which therefore uses the definition's style.

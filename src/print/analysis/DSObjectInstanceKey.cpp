@@ -3,17 +3,17 @@
 #include "ktlib/base/KTError.h"
 #include "messages/ktlib.h"
 #include "print/analysis/DSAnalysisRecordType.h"
-#include "print/datasource/DSDataContext.h"
 #include "print/datasource/DSDataSourceBase.h"
-#include "print/datasource/DataSourceManager.h"
+#include "print/datasource/context/DSDataContext.h"
+#include "print/datasource/manager/DataSourceManager.h"
 #include "print/olap/DSOlapPlace.h"
 #include "print/records/DSDataValue.h"
-#include "reportdef/containers/RDReportDocument.h"
-#include "reportdef/fieldmgr/RDTypedValue.h"
+#include "reportdef/containers/document/RDReportDocument.h"
+#include "reportdef/fieldmgr/values/RDTypedValue.h"
 #include "reportdef/olapgrid/RDOlapGridObject.h"
 #include "reportdef/report/RDObjectPath.h"
 #include "reportdef/report/RDRecordFields.h"
-#include "reportdef/reportobj/RDAnalysisObject.h"
+#include "reportdef/reportobj/analysis/RDAnalysisObject.h"
 #include "values/PFFormattedValue.h"
 
 #include <charconv>
@@ -125,35 +125,23 @@ std::size_t DSObjectInstanceKey::Hash::operator()(const DSObjectInstanceKey& key
 
 // --- Storage
 
-namespace {
-
-struct StoredInstanceKey {
-    std::uint16_t section = RDObjectPath::none;
-    std::uint16_t object = RDObjectPath::none;
-    std::vector<std::uint32_t> groupPath;
-    std::vector<KTString> memberNames;
-    std::int16_t dataSource = -1;
-
-    static const KTRecordLayout& layout()
-    {
-        constexpr auto notNested = reserved<RDObjectPath::none>(); // only grids hold other objects, but never charts
-        static constexpr KTRecordField fields[] = {
-            stored<&StoredInstanceKey::section>("section"),
-            stored<&StoredInstanceKey::object>("object"),
-            stored<&StoredInstanceKey::groupPath>("groupPath"),
-            stored<&StoredInstanceKey::memberNames>("memberNames"),
-            stored<&StoredInstanceKey::dataSource>("dataSource"),
-            notNested,
-            notNested,
-            notNested,
-            notNested,
-        };
-        static constexpr KTRecordLayout layout {DSAnalysisRecordType::instanceKey, analysisRecordVersion, 4, fields};
-        return layout;
-    }
-};
-
-} // namespace
+const KTRecordLayout& DSStoredInstanceKey::layout()
+{
+    constexpr auto notNested = reserved<RDObjectPath::none>(); // only grids hold other objects, but never charts
+    static constexpr KTRecordField fields[] = {
+        stored<&DSStoredInstanceKey::section>("section"),
+        stored<&DSStoredInstanceKey::object>("object"),
+        stored<&DSStoredInstanceKey::groupPath>("groupPath"),
+        stored<&DSStoredInstanceKey::memberNames>("memberNames"),
+        stored<&DSStoredInstanceKey::dataSource>("dataSource"),
+        notNested,
+        notNested,
+        notNested,
+        notNested,
+    };
+    static constexpr KTRecordLayout layout {DSAnalysisRecordType::instanceKey, analysisRecordVersion, 4, fields};
+    return layout;
+}
 
 static std::vector<DSDataSourceBase*> getStoredSourcesOf(const KTRecordArchive& archive)
 {
@@ -166,7 +154,7 @@ KTCode DSObjectInstanceKey::store(KTRecordArchive& archive) const
     if (!report || !reportObject || reportObject->getReport() != report)
         return KTRStoreError(codes::notSupported);
     const RDObjectPath path = getObjectLocation(*report, *reportObject);
-    StoredInstanceKey record {path.section, path.object, groupPath, memberNames};
+    DSStoredInstanceKey record {path.section, path.object, groupPath, memberNames};
     const std::vector<DSDataSourceBase*> sources = getStoredSourcesOf(archive);
     if (const auto found = std::ranges::find(sources, dataSource); found != sources.end())
         record.dataSource = static_cast<std::int16_t>(found - sources.begin());
@@ -175,7 +163,7 @@ KTCode DSObjectInstanceKey::store(KTRecordArchive& archive) const
 
 KTResult<DSObjectInstanceKey> DSObjectInstanceKey::loadNew(KTRecordArchive& archive)
 {
-    StoredInstanceKey record;
+    DSStoredInstanceKey record;
     TRY(loadRecord(archive, record));
     RDReport* report = RDReport::of(archive);
     const RDObjectPath path {.section = record.section, .object = record.object};

@@ -5,6 +5,8 @@
 
 #include <vector>
 
+struct KTRecordLayout;
+
 // Names one place at which a chart or map is printed. Unlike the number of a record, the values of the groups around it
 // name the same place after the data was read again.
 struct DSObjectInstanceKey {
@@ -24,4 +26,15 @@ struct DSObjectInstanceKey {
     // These take the report and its data sources from the archive's document.
     KTCode store(KTRecordArchive&) const;
     static KTResult<DSObjectInstanceKey> loadNew(KTRecordArchive&);
+};
+
+// The record of a key. The instances of OLAP grids have one too.
+struct DSStoredInstanceKey {
+    std::uint16_t section = UINT16_MAX; // these two are the object's location
+    std::uint16_t object = UINT16_MAX;
+    std::vector<std::uint32_t> groupPath = {};
+    std::vector<KTString> memberNames = {};
+    std::int16_t dataSource = -1; // its index in stored order
+
+    static const KTRecordLayout& layout();
 };

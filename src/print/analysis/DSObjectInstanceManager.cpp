@@ -2,8 +2,12 @@
 
 #include "messages/chartdefinition.h"
 #include "print/analysis/DSAnalysisStream.h"
+#include "print/analysis/DSOlapGridInstanceRecords.h"
 #include "print/datasource/DSErrors.h"
-#include "reportdef/reportobj/RDAnalysisObject.h"
+#include "print/datasource/manager/DataSourceManager.h"
+#include "print/olap/DSOlapGridManager.h"
+#include "reportdef/containers/document/RDReportDocument.h"
+#include "reportdef/reportobj/analysis/RDAnalysisObject.h"
 
 KTResult<DSObjectInstanceManager::Instance> DSObjectInstanceManager::findInstance(
     DSDataContext& context, RDAnalysisObject& object)
@@ -116,6 +120,11 @@ struct InstancesRecord {
     }
 };
 
+DSOlapGridManager& getOlapGridManagerOf(const KTRecordArchive& archive)
+{
+    return DataSourceManager::of(RDReportDocument::of(*archive.getDocument())).getOlapGridManager();
+}
+
 } // namespace
 
 KTCode DSObjectInstanceManager::store(KTRecordArchive& archive, DSGridKey::DataSources sources) const
@@ -130,25 +139,17 @@ KTCode DSObjectInstanceManager::store(KTRecordArchive& archive, DSGridKey::DataS
                 marked.push_back(instance.get());
         }
     }
-    if (!marked.empty()) {
+    const std::span<const DSOlapGridInstance> ofGrids = getOlapGridManagerOf(archive).getInstances();
+    const std::size_t count = marked.size() + ofGrids.size();
+    auto storeOne = [&](KTRecordArchive& stream, std::size_t index) {
+        return index < marked.size() ? marked[index]->store(stream)
+                                     : storeOlapGridInstance(stream, ofGrids[index - marked.size()]);
+    };
+    if (count > 0) {
         TRY_AS(codes::storeInstancesFailed,
-            instanceStream.write(*archive.getDocument(), instanceStreamNumber, marked.size(),
-                [&](KTRecordArchive& stream, std::size_t index) { return marked[index]->store(stream); }));
+            instanceStream.write(*archive.getDocument(), instanceStreamNumber, count, storeOne));
     }
-    return storeRecord(archive, InstancesRecord {!marked.empty()});
-}
-
-// Such an instance holds the grid's view for one place. We derive that view from the grid's own whenever it is needed.
-static KTCode skipOlapGridInstance(KTRecordArchive& stream)
-{
-    using enum DSAnalysisRecordType;
-    for (DSAnalysisRecordType type : {olapGridInstance, instanceKey, endOfOlapGridInstance}) {
-        std::uint16_t version = KTRecordArchive::anyVersion;
-        std::uint32_t length = 0;
-        TRY(stream.loadNextRecordHeader(type, version, endOfInstances, length));
-        TRY(stream.skipRestOfRecord());
-    }
-    return success;
+    return storeRecord(archive, InstancesRecord {count > 0});
 }
 
 KTCode DSObjectInstanceManager::load(KTRecordArchive& archive)
@@ -159,8 +160,9 @@ KTCode DSObjectInstanceManager::load(KTRecordArchive& archive)
         return success;
     auto loadOne = [&](KTRecordArchive& stream) {
         if (stream.isTSLVRecordOfType(DSAnalysisRecordType::olapGridInstance))
-            return skipOlapGridInstance(stream);
-        addInstance(TRY(DSObjectInstance::loadInstance(stream)));
+            getOlapGridManagerOf(stream).addInstance(TRY(loadOlapGridInstance(stream)));
+        else
+            addInstance(TRY(DSObjectInstance::loadInstance(stream)));
         return success;
     };
     TRY_AS(codes::loadInstancesFailed, instanceStream.read(archive, instanceStreamNumber, loadOne));

@@ -4,7 +4,7 @@
 #include "messages/grids.h"
 #include "print/crosstab/DSCrossTabGrid.h"
 #include "print/records/SRRecord.h"
-#include "reportdef/fieldmgr/RDGroupOptions.h"
+#include "reportdef/fieldmgr/totals/RDGroupOptions.h"
 
 KTResult<const void*> DSCrossTabRecord::getValue(const DSBoundField& field) const
 {

@@ -2,7 +2,7 @@
 
 #include "print/crosstab/DSCrossTabGrid.h"
 #include "print/status/DSStatusSink.h"
-#include "reportdef/fieldmgr/RDSummaryFieldDefinition.h"
+#include "reportdef/fieldmgr/totals/RDSummaryFieldDefinition.h"
 #include "reportdef/grid/RDCrossTabObject.h"
 
 #include <map>

@@ -5,8 +5,8 @@
 #include "print/crosstab/DSCrossTabGrid.h"
 #include "print/totaller/DSPackedValues.h"
 #include "reportdef/fieldmgr/RDFieldReferences.h"
-#include "reportdef/fieldmgr/RDSummaryFieldDefinition.h"
-#include "reportdef/fieldmgr/RDValueTypes.h"
+#include "reportdef/fieldmgr/totals/RDSummaryFieldDefinition.h"
+#include "reportdef/fieldmgr/values/RDValueTypes.h"
 #include "reportdef/grid/RDCrossTabObject.h"
 #include "reportdef/report/RDReport.h"
 

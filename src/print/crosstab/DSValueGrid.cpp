@@ -48,7 +48,7 @@ DSGridCell DSValueGrid::getCell(const DSGridHeaderNode& row, const DSGridHeaderN
     std::span<const std::uint16_t> columns = getFilledColumns(row);
     if (auto found = std::ranges::lower_bound(columns, column.index);
         found != columns.end() && *found == column.index) {
-        std::size_t number = m_firstCells[row.index] + static_cast<std::size_t>(found - columns.begin());
+        std::size_t number = m_rowCells[row.index].first + static_cast<std::size_t>(found - columns.begin());
         cell.m_offsets = m_offsets.data() + number * m_valueTypes.size();
     }
     return cell;
@@ -56,7 +56,8 @@ DSGridCell DSValueGrid::getCell(const DSGridHeaderNode& row, const DSGridHeaderN
 
 std::span<const std::uint16_t> DSValueGrid::getFilledColumns(const DSGridHeaderNode& row) const
 {
-    return {m_cellColumns.data() + m_firstCells[row.index], m_cellColumns.data() + m_firstCells[row.index + 1]};
+    const auto [first, end] = m_rowCells[row.index];
+    return {m_cellColumns.data() + first, m_cellColumns.data() + end};
 }
 
 // --- Rows and columns
@@ -98,9 +99,18 @@ void DSValueGrid::appendNode(DSGridHeaderNode node)
 {
     assert(m_nodes[node.axis].size() < maxNodes);
     node.index = static_cast<std::uint16_t>(m_nodes[node.axis].size());
-    if (node.axis == RDGridAxis::rows)
-        m_firstCells.push_back(m_cellColumns.size());
+    if (node.axis == RDGridAxis::rows) {
+        m_rowCells.emplace_back();
+        startCellsOf(node.index);
+    }
     m_nodes[node.axis].push_back(std::move(node));
+}
+
+// The cells of a row lie together, but the rows may follow each other in any order.
+void DSValueGrid::startCellsOf(std::size_t row)
+{
+    m_filledRow = row;
+    m_rowCells[row] = {m_cellColumns.size(), m_cellColumns.size()};
 }
 
 void DSValueGrid::setFormulaName(const DSGridHeaderNode& node, RDValueBytes name)
@@ -111,7 +121,7 @@ void DSValueGrid::setFormulaName(const DSGridHeaderNode& node, RDValueBytes name
 void DSValueGrid::appendCell(std::uint16_t column)
 {
     m_cellColumns.push_back(column);
-    ++m_firstCells.back();
+    ++m_rowCells[m_filledRow].end;
 }
 
 void DSValueGrid::appendValue(const void* value)
@@ -125,8 +135,8 @@ void DSValueGrid::appendValue(const void* value)
     std::memcpy(&m_values[offset], value, length);
 }
 
-// A group closes all deeper ones that are still open: they are its children. With totals first, it stands where its
-// first descendant stands in build order.
+// A group closes all deeper ones that are still open: they are its children. With totals first, it is placed where its
+// first descendant is in build order.
 void DSValueGrid::buildTrees()
 {
     for (RDGridAxis axis : bothAxes) {

@@ -96,14 +96,21 @@ public:
 
 private:
     friend class DSGridCell;
-    friend class DSOLAPGrid; // whose groups precede their subgroups
+    friend class DSOLAPGrid; // whose groups precede their subgroups, and whose rows get their cells in any order
     static constexpr std::uint32_t noValue = UINT32_MAX;
+
+    void startCellsOf(std::size_t row);
 
     const RDGridObject& m_object;
     std::vector<RDValueType> m_valueTypes;
     RDPerAxis<std::vector<DSGridHeaderNode>> m_nodes;
     RDPerAxis<std::vector<std::uint16_t>> m_totalsFirst;
-    std::vector<std::size_t> m_firstCells {0}; // by row, and one more for the end
+    struct CellRange {
+        std::size_t first = 0;
+        std::size_t end = 0;
+    };
+    std::vector<CellRange> m_rowCells; // by row
+    std::size_t m_filledRow = 0; // which takes the next cell
     std::vector<std::uint16_t> m_cellColumns;
     std::vector<std::uint32_t> m_offsets; // by cell and field: the place in m_values, or noValue
     std::vector<double> m_values; // raw storage, aligned for all types

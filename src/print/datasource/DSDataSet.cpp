@@ -3,10 +3,10 @@
 #include "ktlib/base/KTError.h"
 #include "ktlib/module/DiagnosticLogger.h"
 #include "messages/ktlib.h"
-#include "print/datasource/DataSourceManager.h"
+#include "print/datasource/manager/DataSourceManager.h"
 #include "print/state/DSReportState.h"
-#include "reportdef/containers/DSReportDefinitionInterface.h"
-#include "reportdef/containers/RDReportDocument.h"
+#include "reportdef/containers/definition/DSReportDefinitionInterface.h"
+#include "reportdef/containers/document/RDReportDocument.h"
 
 DSDataSet::DSDataSet(DataSourceManager& manager, DSLevelRange range, bool hasEarlierSets)
     : m_manager(manager)

@@ -106,7 +106,12 @@ private:
     };
     // What is done for each record that is read, looked up once for each pass.
     struct RecordSteps {
-        std::vector<std::pair<RDFormulaFieldDefinition*, const DSFieldPlace*>> formulas;
+        struct Formula {
+            RDFormulaFieldDefinition* field;
+            const DSFieldPlace* place;
+            const void* constant; // its result, if it needn't be evaluated
+        };
+        std::vector<Formula> formulas;
         std::vector<RDFormulaFieldDefinition*> conditions; // all must be true
         std::vector<const DSFieldPlace*> discardingOrders; // of specified orders that drop their other values
         std::vector<RDReportAlert*> alerts;

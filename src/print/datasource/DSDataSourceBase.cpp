@@ -8,14 +8,14 @@
 #include "platform/threads/TaskQueue.h"
 #include "print/datasource/DSDataSource.h"
 #include "print/datasource/DSErrors.h"
-#include "print/datasource/DataSourceManager.h"
+#include "print/datasource/manager/DataSourceManager.h"
 #include "print/parameters/DSDataSourceParameters.h"
 #include "print/saveddata/SRSavedRecords.h"
 #include "print/state/DSReportState.h"
 #include "print/status/DSStatusSink.h"
-#include "reportdef/containers/DSReportDefinitionInterface.h"
-#include "reportdef/containers/RDReportAlert.h"
-#include "reportdef/containers/RDReportDocument.h"
+#include "reportdef/containers/definition/DSReportDefinitionInterface.h"
+#include "reportdef/containers/definition/RDReportAlert.h"
+#include "reportdef/containers/document/RDReportDocument.h"
 
 using namespace std::chrono_literals;
 

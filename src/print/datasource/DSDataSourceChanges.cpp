@@ -3,25 +3,30 @@
 #include "ktlib/module/DiagnosticLogger.h"
 #include "messages/datasource.h"
 #include "print/crosstab/DSCrossTabGridManager.h"
-#include "print/datasource/DSDataContext.h"
 #include "print/datasource/DSDataSource.h"
 #include "print/datasource/DSErrors.h"
 #include "print/datasource/DSRowSource.h"
-#include "print/datasource/DataSourceManager.h"
+#include "print/datasource/context/DSDataContext.h"
+#include "print/datasource/manager/DataSourceManager.h"
 #include "print/parameters/DSDataSourceParameters.h"
 #include "print/saveddata/SRSavedRecords.h"
 #include "print/state/DSReportState.h"
-#include "reportdef/containers/DSReportDefinitionInterface.h"
-#include "reportdef/containers/RDReportDocument.h"
+#include "reportdef/containers/definition/DSReportDefinitionInterface.h"
+#include "reportdef/containers/document/RDReportDocument.h"
 #include "reportdef/fieldmgr/RDFieldManager.h"
-#include "reportdef/fieldmgr/RDReportFormulaInterface.h"
 #include "reportdef/fieldmgr/RDSpecialVarFieldDefinition.h"
+#include "reportdef/fieldmgr/formulas/RDReportFormulaInterface.h"
 
 static KTRef<FLFormulaVariableValueSet> makeVariables(RDReportDocument& document)
 {
     KTRef<FLFormulaVariableValueSet> variables(new FLFormulaVariableValueSet(FLFormulaVariableValueSet::Kind::any));
     variables->setOwner(&document.getFormulaInterface());
     return variables;
+}
+
+static void logDecision(std::u16string_view decision, std::u16string_view reason)
+{
+    DiagnosticLogger(decision).addInformation(reason);
 }
 
 DSDataSource::DSDataSource(
@@ -110,10 +115,14 @@ KTCode DSDataSource::followParent()
 bool DSDataSource::needsOtherRows(const DSReportChanges& changes) const
 {
     using enum DSChange;
-    if (changes.hasAny(databaseFields, constantDatabaseFields, linking))
+    if (changes.hasAny(databaseFields, constantDatabaseFields, linking)) {
+        DiagnosticLogger log(u"Invalidating saved records (something in fields/linking changed)");
         return true;
-    if (changes[grouping] && changes[groupingRequiresRefresh])
+    }
+    if (changes[grouping] && changes[groupingRequiresRefresh]) {
+        logDecision(u"Invalidating saved records", u"Group change requires refresh");
         return true;
+    }
     // A wider selection wants rows that the former one has dropped. Data from the report file is only filtered, since
     // its database may no longer exist.
     return changes.hasAny(recordSelection, viewTimeSelection) && m_lacksRejectedRows && !m_isFromFile;
@@ -143,16 +152,29 @@ void DSDataSource::invalidateLevels(const DSReportChanges& changes)
     using enum DSChange;
     if (!m_valid.records)
         return;
-    if (changes.hasAny(recordSelection, viewTimeSelection) || (changes[grouping] && changes[groupingRequiresRefilter]))
+    if (changes.hasAny(recordSelection, viewTimeSelection)) {
+        logDecision(u"Need to refilter the records", u"Causes us to re-evaluate record selection");
         invalidateFilter();
-    if (changes.hasAny(recurringFormulas, recurringFormulaSize))
+    } else if (changes[grouping] && changes[groupingRequiresRefilter]) {
+        logDecision(u"Invalidating the filter", u"Grouping has changed");
+        invalidateFilter();
+    }
+    if (changes.hasAny(recurringFormulas, recurringFormulaSize)) {
+        logDecision(u"Invalidating Formulas", u"Recurring formula field changed");
         invalidateFormulas();
-    if (changes[sorting])
+    }
+    if (changes[sorting]) {
+        logDecision(u"Invalidating the sort", u"Sort order was changed");
         invalidateSort();
-    if (changes.totalsAffected())
+    }
+    if (changes.totalsAffected()) {
+        logDecision(u"Invalidating totaller", u"User change requires it");
         invalidateTotaller();
-    if (changes.hasAny(sorting, groupSelection, runningTotalFields))
+    }
+    if (changes.hasAny(sorting, groupSelection, runningTotalFields)) {
+        logDecision(u"Deleting second pass grids", u"Sort order or group selection changed");
         m_manager.getCrossTabGridManager().removeDataSourceGrids(*this);
+    }
     DSObjectInstances* instances = m_manager.getObjectInstances();
     if (instances && changes.hasAny(sorting, groupSelection, constantFormulas, runningTotalFields))
         instances->removeValuesOf(*this);
@@ -287,8 +309,10 @@ void DSDataSource::invalidateTotaller()
 void DSDataSource::abandonPass()
 {
     if (!m_valid.records) {
-        if (m_savedRecords || m_totaller || m_rows)
+        if (m_savedRecords || m_totaller || m_rows) {
+            logDecision(u"Invalidating saved records", u"Current saved records are incomplete");
             invalidateSavedRecords();
+        }
         return;
     }
     if (!m_valid.formulas)

@@ -5,17 +5,17 @@
 #include "ktlib/locale/KTLocale.h"
 #include "main/OptionGroups.h"
 #include "messages/datasource.h"
-#include "print/datasource/DSDataContext.h"
 #include "print/datasource/DSDataSource.h"
 #include "print/datasource/DSErrors.h"
+#include "print/datasource/context/DSDataContext.h"
 #include "print/parameters/DSDataSourceParameters.h"
 #include "print/records/DSDataValue.h"
 #include "print/state/DSReportState.h"
-#include "reportdef/containers/DSReportDefinitionInterface.h"
-#include "reportdef/containers/RDReportDocument.h"
-#include "reportdef/fieldmgr/RDFormulaFieldDefinition.h"
-#include "reportdef/fieldmgr/RDPromptingVarFieldDefinition.h"
+#include "reportdef/containers/definition/DSReportDefinitionInterface.h"
+#include "reportdef/containers/document/RDReportDocument.h"
 #include "reportdef/fieldmgr/RDSpecialVarFieldDefinition.h"
+#include "reportdef/fieldmgr/formulas/RDFormulaFieldDefinition.h"
+#include "reportdef/fieldmgr/parameters/RDPromptingVarFieldDefinition.h"
 
 namespace {
 

@@ -4,13 +4,13 @@
 #include "print/crosstab/DSCrossTabGrid.h"
 #include "print/crosstab/DSCrossTabGridManager.h"
 #include "print/crosstab/DSCrossTabTotaller.h"
-#include "print/datasource/DSDataContext.h"
 #include "print/datasource/DSDataSource.h"
 #include "print/datasource/DSErrors.h"
-#include "print/datasource/DataSourceManager.h"
+#include "print/datasource/context/DSDataContext.h"
+#include "print/datasource/manager/DataSourceManager.h"
 #include "print/state/DSReportState.h"
 #include "print/state/DSUsedFields.h"
-#include "reportdef/containers/DSReportDefinitionInterface.h"
+#include "reportdef/containers/definition/DSReportDefinitionInterface.h"
 #include "reportdef/grid/RDCrossTabObject.h"
 
 using CrossTabResult = KTResult<std::shared_ptr<const DSCrossTabGrid>>;

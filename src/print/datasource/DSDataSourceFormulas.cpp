@@ -2,19 +2,19 @@
 
 #include "formulas/base/FLUserFunctionManager.h"
 #include "messages/datasource.h"
-#include "print/datasource/DSDataContext.h"
 #include "print/datasource/DSDataSource.h"
 #include "print/datasource/DSErrors.h"
-#include "print/datasource/DataSourceManager.h"
+#include "print/datasource/context/DSDataContext.h"
+#include "print/datasource/manager/DataSourceManager.h"
 #include "print/parameters/DSDataSourceParameters.h"
 #include "print/state/DSReportState.h"
-#include "reportdef/containers/DSReportDefinitionInterface.h"
-#include "reportdef/containers/RDAreaPairs.h"
-#include "reportdef/containers/RDReportAlert.h"
-#include "reportdef/containers/RDReportDocument.h"
-#include "reportdef/fieldmgr/RDEvaluation.h"
-#include "reportdef/fieldmgr/RDGroupOptions.h"
-#include "reportdef/fieldmgr/RDReportFormulaInterface.h"
+#include "reportdef/containers/definition/DSReportDefinitionInterface.h"
+#include "reportdef/containers/definition/RDAreaPairs.h"
+#include "reportdef/containers/definition/RDReportAlert.h"
+#include "reportdef/containers/document/RDReportDocument.h"
+#include "reportdef/fieldmgr/formulas/RDEvaluation.h"
+#include "reportdef/fieldmgr/formulas/RDReportFormulaInterface.h"
+#include "reportdef/fieldmgr/totals/RDGroupOptions.h"
 
 namespace {
 
@@ -82,14 +82,25 @@ KTResult<bool> DSDataSource::evaluateWithNeighbours(
 
 // --- While records are read
 
+// Every group has an order formula, but only that of a specified order depends on the record.
+static const void* findConstantResult(const RDFormulaFieldDefinition& formula, const RDReportDefinition& definition)
+{
+    static constexpr double ownGroup = 100.0 * std::int32_t {RDGroupOptions::groupOfOwnValue};
+    for (std::size_t group = 0; const RDGroupOptions* options = definition.getGroupOptions(group); ++group) {
+        if (options->getSpecifiedOrderFormula() == &formula && options->hasConstantOrderFormula())
+            return &ownGroup;
+    }
+    return nullptr;
+}
+
 void DSDataSource::prepareRecordSteps(Selection selection)
 {
     m_steps = {};
+    const RDReportDefinition& definition = m_definition->getDefinition();
     for (RDFormulaFieldDefinition* formula : m_state->getRecurringFormulas()) {
         if (const DSFieldPlace* place = m_layout->find(*formula))
-            m_steps.formulas.emplace_back(formula, place);
+            m_steps.formulas.push_back({formula, place, findConstantResult(*formula, definition)});
     }
-    const RDReportDefinition& definition = m_definition->getDefinition();
     if (!m_parameters->hasAlerts() && m_definition->readsRecords()) {
         m_steps.alerts = getActiveAlerts(definition);
         std::erase_if(m_steps.alerts, std::not_fn(&RDReportAlert::isRecordLevel));
@@ -121,8 +132,10 @@ void DSDataSource::prepareRecordSteps(Selection selection)
 
 KTCode DSDataSource::evaluateRecordFormulas()
 {
-    for (auto [formula, place] : m_steps.formulas) {
-        if (const void* value = TRY_AS(codes::readingFormulasFailed, evaluateIn(*m_readingContext, *formula)))
+    for (auto [formula, place, constant] : m_steps.formulas) {
+        const void* value =
+            constant ? constant : TRY_AS(codes::readingFormulasFailed, evaluateIn(*m_readingContext, *formula));
+        if (value)
             m_record->setValue(*place, value);
     }
     return success;

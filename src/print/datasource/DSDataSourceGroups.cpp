@@ -5,11 +5,11 @@
 #include "print/datasource/DSDataSource.h"
 #include "print/datasource/DSDrillDownDataSource.h"
 #include "print/datasource/DSErrors.h"
-#include "print/datasource/DataSourceManager.h"
+#include "print/datasource/manager/DataSourceManager.h"
 #include "print/parameters/DSReportParameters.h"
 #include "print/totaller/DSGroupTree.h"
-#include "reportdef/containers/DSReportDefinitionInterface.h"
-#include "reportdef/containers/RDAreaPairs.h"
+#include "reportdef/containers/definition/DSReportDefinitionInterface.h"
+#include "reportdef/containers/definition/RDAreaPairs.h"
 
 using GroupNode = DSDataSourceBase::GroupNode;
 

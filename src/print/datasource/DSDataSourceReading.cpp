@@ -1,21 +1,21 @@
 // The first pass, and the supply of records to data contexts.
 
 #include "data/DBDatabaseDefinition.h"
-#include "data/DBDatabaseQuery.h"
+#include "data/reading/DBDatabaseQuery.h"
 #include "ktlib/module/DiagnosticLogger.h"
 #include "messages/datasource.h"
 #include "messages/ktlib.h"
-#include "print/datasource/DSDataContext.h"
 #include "print/datasource/DSDataSource.h"
 #include "print/datasource/DSErrors.h"
 #include "print/datasource/DSRowSource.h"
-#include "print/datasource/DataSourceManager.h"
+#include "print/datasource/context/DSDataContext.h"
+#include "print/datasource/manager/DataSourceManager.h"
 #include "print/parameters/DSDataSourceParameters.h"
 #include "print/saveddata/SRSavedRecords.h"
 #include "print/state/DSReportState.h"
 #include "print/status/DSStatusSink.h"
-#include "reportdef/containers/DSPerformanceStatistics.h"
-#include "reportdef/containers/DSReportDefinitionInterface.h"
+#include "reportdef/containers/definition/DSReportDefinitionInterface.h"
+#include "reportdef/containers/document/DSPerformanceStatistics.h"
 
 using namespace std::chrono_literals;
 
@@ -133,6 +133,8 @@ KTCode DSDataSource::doFirstPass(DSStatusSink* sink, std::uint32_t stopRecord)
 
     DiagnosticLogger log(u"Do First Pass");
     log.addInformation(u"stopRecord", static_cast<std::int32_t>(stopRecord));
+    if (!m_valid.all())
+        log.addInformation(u"Marking first pass as NOT finished");
     KTCode code;
     m_isBusy = true;
     try {
@@ -168,8 +170,10 @@ KTCode DSDataSource::runPasses(DSStatusSink* sink, std::uint32_t stopRecord)
         if (!isAlertView() && !isStopped())
             TRY_AS(codes::beginReadingFailed, beginReading(sink));
     }
-    if (m_needsTwoPasses)
+    if (m_needsTwoPasses && !m_valid.all()) {
+        DiagnosticLogger log(u"Two passes needed, first not finished");
         stopRecord = allRecords;
+    }
     if (m_rows)
         TRY_AS(codes::readLoopFailed, regenerateSavedRecords(sink, stopRecord));
     if (!m_valid.records)
@@ -301,6 +305,8 @@ KTCode DSDataSource::finishReading(DSStatusSink* sink)
     closeRows();
     m_savedRecords->finishReading();
     m_valid.records = m_valid.filter = true;
+    DiagnosticLogger log(u"Finished running the first pass");
+    log.addInformation(u"Have valid saved records", u"Don't eval record selection");
     if (sink) {
         sink->showReadingRecords(m_recordsTotalled, m_recordsRead, DSRecordOrigin::database);
         sink->setTotal(m_recordsTotalled);

@@ -2,17 +2,17 @@
 
 #include "ktlib/module/DiagnosticLogger.h"
 #include "messages/datasource.h"
-#include "print/datasource/DSDataContext.h"
 #include "print/datasource/DSDataSource.h"
 #include "print/datasource/DSErrors.h"
-#include "print/datasource/DataSourceManager.h"
+#include "print/datasource/context/DSDataContext.h"
+#include "print/datasource/manager/DataSourceManager.h"
 #include "print/saveddata/SRSavedRecords.h"
 #include "print/selection/PFSelectionBuilder.h"
 #include "print/selection/PFSelectionTree.h"
 #include "print/state/DSReportState.h"
 #include "print/state/SRBurstTree.h"
 #include "print/status/DSStatusSink.h"
-#include "reportdef/containers/DSReportDefinitionInterface.h"
+#include "reportdef/containers/definition/DSReportDefinitionInterface.h"
 
 KTCode DSDataSource::readParent(DSStatusSink* sink)
 {
@@ -44,6 +44,8 @@ KTCode DSDataSource::recycleRows(DSStatusSink* sink)
     DiagnosticLogger log(u"DSDataSource::recycle");
     log.addInformation(u"doingFilter", !before.filter);
     log.addInformation(u"doingFormulas", !before.formulas);
+    log.addInformation(u"doingTotaller", !before.formulas);
+    log.addInformation(u"readFromDataView", false);
 
     std::uint32_t rowCount = m_savedRecords->getRecordCount();
     prepareRecordSteps(Selection::needed);
@@ -77,6 +79,7 @@ KTResult<std::vector<bool>> DSDataSource::applyBurstingFilter()
     const RDReportDefinition& definition = m_definition->getDefinition();
     if (definition.getBurstingFields().empty() || !m_state->selectionFieldsAvailable())
         return std::vector<bool>();
+    DiagnosticLogger log(u"Update filter from bursting index.");
     PFSelectionOptions options {.parameters = m_parameters.get(),
         .constants = m_readingContext.get(),
         .convertsNulls = convertsNullFieldsToDefault(),
@@ -132,6 +135,9 @@ KTCode DSDataSource::sortSavedRecords(DSStatusSink* sink)
 KTCode DSDataSource::totalInViewOrder(DSStatusSink* sink, std::uint32_t stopRecord)
 {
     if (!m_totaller) {
+        DiagnosticLogger log(u"DSDataSource::recycle");
+        log.addInformation(u"doingTotaller", true);
+        log.addInformation(u"readFromDataView", true);
         prepareRecordSteps(Selection::doneByDatabase);
         TRY(createTotaller(DSTotaller::Input::sorted));
     }

@@ -8,20 +8,20 @@
 #include "print/datasource/DSDrillDownDataSource.h"
 #include "print/datasource/DSErrors.h"
 #include "print/datasource/DSRecordType.h"
-#include "print/datasource/DataSourceManager.h"
+#include "print/datasource/manager/DataSourceManager.h"
 #include "print/parameters/DSDataSourceParameters.h"
 #include "print/records/SRRecordType.h"
 #include "print/saveddata/SRRowConverter.h"
 #include "print/saveddata/SRSavedRecords.h"
 #include "print/state/DSReportState.h"
-#include "reportdef/containers/RDBurstingField.h"
-#include "reportdef/containers/RDReportAlert.h"
-#include "reportdef/containers/RDReportDefinition.h"
-#include "reportdef/containers/RDReportDocument.h"
-#include "reportdef/fieldmgr/RDFormulaFieldDefinition.h"
-#include "reportdef/fieldmgr/RDReportFormulaInterface.h"
+#include "reportdef/containers/definition/RDBurstingField.h"
+#include "reportdef/containers/definition/RDReportAlert.h"
+#include "reportdef/containers/definition/RDReportDefinition.h"
+#include "reportdef/containers/document/RDReportDocument.h"
+#include "reportdef/fieldmgr/formulas/RDFormulaFieldDefinition.h"
+#include "reportdef/fieldmgr/formulas/RDReportFormulaInterface.h"
 #include "reportdef/report/RDRecordFields.h"
-#include "reportdef/reportobj/RDSubreportObject.h"
+#include "reportdef/reportobj/subreports/RDSubreportObject.h"
 
 namespace {
 
@@ -124,13 +124,6 @@ struct DrillDownRecord {
 
 // The parent is found by the data source's own parameters, so its stored ones are only passed over.
 KTCode skipParameters(KTRecordArchive& archive) { return DSDataSourceParameters().load(archive); }
-
-KTResult<std::uint32_t> narrow(std::uint64_t position)
-{
-    if (position > UINT32_MAX)
-        return KTRStoreError(codes::notSupported);
-    return static_cast<std::uint32_t>(position);
-}
 
 } // namespace
 
@@ -364,9 +357,12 @@ KTCode DSDataSource::updateBurstingIndexes()
 
 KTCode DSDataSource::storeTotallerStream(StoredRecord& record)
 {
+    DiagnosticLogger log(m_storedTotaller ? u"Copying totaller stream" : u"Compressing totaller stream");
     DSReportStreamPool& pool = m_manager.getStreamPool();
     SRStreamInfo totaller =
         TRY(m_storedTotaller ? pool.copyRange(m_storedTotaller) : m_totaller->storeTotaller(pool, getStatusSink()));
+    log.addInformation(u"TotallerStream ID", static_cast<std::int32_t>(totaller.number));
+    log.addInformation(u"TotallerStream type", totaller.version);
     // Totals that the record can't describe are computed again on opening.
     record.hasTotals = totaller.number != 0 && totaller.start + totaller.length <= UINT32_MAX;
     if (record.hasTotals) {
@@ -399,6 +395,8 @@ KTCode DSDataSource::storeConstants(StoredRecord& record)
     record.specialFieldsSize = layout.specialFields.length;
     record.hasFormulaOffsets = record.constantFormulaCount > 0; // the table itself is never stored
 
+    DiagnosticLogger log(u"Storing the constant record");
+    log.addInformation(u"Number of constant formula fields", record.constantFormulaCount);
     RDValueBytes images = m_constants.makeImage(layout.constantFormulas);
     if (record.constantColumnCount > 0)
         std::ranges::copy(m_constants.makeColumnImage(layout), std::back_inserter(images));
@@ -406,8 +404,8 @@ KTCode DSDataSource::storeConstants(StoredRecord& record)
         return success;
     SRStreamInfo written = TRY(m_manager.getStreamPool().writeUncompressed(constantStreamName, images));
     record.constantStream = written.number;
-    record.constantsStart = TRY(narrow(written.start));
-    record.constantsLength = TRY(narrow(written.length));
+    record.constantsStart = TRY(toStoredPosition(written.start));
+    record.constantsLength = TRY(toStoredPosition(written.length));
     return success;
 }
 

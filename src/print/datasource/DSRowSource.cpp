@@ -1,7 +1,7 @@
 #include "print/datasource/DSRowSource.h"
 
-#include "data/DBDatabaseQuery.h"
-#include "data/DBRowset.h"
+#include "data/reading/DBDatabaseQuery.h"
+#include "data/reading/DBRowset.h"
 #include "ktlib/calendar/KTCalendar.h"
 #include "messages/datasource.h"
 #include "print/records/DSDataValue.h"

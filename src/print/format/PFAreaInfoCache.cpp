@@ -2,17 +2,17 @@
 
 #include "ktlib/base/KTError.h"
 #include "messages/pages.h"
-#include "print/datasource/DSDataContext.h"
+#include "print/datasource/context/DSDataContext.h"
 #include "print/records/DSDataValue.h"
-#include "reportdef/fieldmgr/RDPromptingVarFieldDefinition.h"
 #include "reportdef/fieldmgr/RDSpecialVarFieldDefinition.h"
-#include "reportdef/fieldmgr/RDSummaryFieldDefinition.h"
+#include "reportdef/fieldmgr/parameters/RDPromptingVarFieldDefinition.h"
+#include "reportdef/fieldmgr/totals/RDSummaryFieldDefinition.h"
 #include "reportdef/format/RDFieldFormat.h"
 #include "reportdef/report/RDReport.h"
 #include "reportdef/reportobj/RDDrawingObject.h"
-#include "reportdef/reportobj/RDSection.h"
-#include "reportdef/reportobj/RDSubreportObject.h"
 #include "reportdef/reportobj/RDTextObject.h"
+#include "reportdef/reportobj/sections/RDSection.h"
+#include "reportdef/reportobj/subreports/RDSubreportObject.h"
 
 using Kind = PFReportObjectInfo::Kind;
 using ValueRule = PFReportObjectInfo::ValueRule;
@@ -140,7 +140,8 @@ static bool fitsOnePlainLine(const PFObjectLook& look, Twips height)
     return !look.format->canGrow && look.format->textRotation == 0 && height <= lineHeight + lineHeight / 2
         && text.lineSpacing == RDStringFieldFormatInstance::singleSpacing && text.lineSpacingType == vxMultipleSpacing
         && text.characterSpacing == 0 && text.textInterpretation == vxStandardText
-        && text.readingOrder == RDReadingOrder::leftToRight;
+        && text.readingOrder == RDReadingOrder::leftToRight && text.leftIndent == 0 && text.rightIndent == 0
+        && text.firstLineIndent == 0;
 }
 
 void PFReportObjectInfo::completeLook(PFObjectLook& look) const

@@ -6,9 +6,9 @@
 #include "main/OptionGroups.h"
 #include "platform/pictures/PackedBitmap.h"
 #include "platform/pictures/Thumbnail.h"
-#include "reportdef/containers/RDReportDefinition.h"
-#include "reportdef/containers/RDReportDocument.h"
-#include "reportdef/reportobj/RDSection.h"
+#include "reportdef/containers/definition/RDReportDefinition.h"
+#include "reportdef/containers/document/RDReportDocument.h"
+#include "reportdef/reportobj/sections/RDSection.h"
 
 PFFormattedPage::PFFormattedPage(std::uint32_t number, TwipSize size)
     : pageNumber(number)

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "print/format/PFFormattedDrawingSpan.h"
 #include "print/format/PFFormattedSection.h"
+#include "print/format/spans/PFFormattedDrawingSpan.h"
 
 #include <optional>
 

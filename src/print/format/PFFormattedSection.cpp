@@ -3,8 +3,8 @@
 #include "ktlib/base/KTError.h"
 #include "ktlib/drawing/KTPort.h"
 #include "messages/pages.h"
-#include "print/datasource/DSDataContext.h"
-#include "print/format/PFFormattedFieldObject.h"
+#include "print/datasource/context/DSDataContext.h"
+#include "print/format/objects/PFFormattedFieldObject.h"
 
 #include <ranges>
 

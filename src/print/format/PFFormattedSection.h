@@ -1,8 +1,8 @@
 #pragma once
 
 #include "ktlib/objects/KTRef.h"
-#include "print/datasource/DSRecordPosition.h"
-#include "print/format/PFFormattedReportObject.h"
+#include "print/datasource/context/DSRecordPosition.h"
+#include "print/format/objects/PFFormattedReportObject.h"
 #include "reportdef/format/RDSectionOptions.h"
 
 #include <memory_resource>

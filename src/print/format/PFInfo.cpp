@@ -8,9 +8,9 @@
 #include "print/format/PFPageFormatter.h"
 #include "print/graphics/PFObjectInstanceManager.h"
 #include "print/parameters/DSReportParameters.h"
-#include "reportdef/containers/DSReportDefinitionInterface.h"
-#include "reportdef/containers/RDAreaPairs.h"
-#include "reportdef/containers/RDReportDocument.h"
+#include "reportdef/containers/definition/DSReportDefinitionInterface.h"
+#include "reportdef/containers/definition/RDAreaPairs.h"
+#include "reportdef/containers/document/RDReportDocument.h"
 
 // --- The page cache
 

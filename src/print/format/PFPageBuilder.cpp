@@ -5,15 +5,15 @@
 #include "main/OptionGroups.h"
 #include "messages/ktlib.h"
 #include "messages/pages.h"
-#include "print/datasource/DSDataContext.h"
 #include "print/datasource/DSDataSourceBase.h"
+#include "print/datasource/context/DSDataContext.h"
 #include "print/format/PFPageBuilderRuns.h"
 #include "print/state/DSReportState.h"
-#include "reportdef/containers/DSReportDefinitionInterface.h"
-#include "reportdef/containers/RDAreaPairs.h"
-#include "reportdef/containers/RDReportDocument.h"
+#include "reportdef/containers/definition/DSReportDefinitionInterface.h"
+#include "reportdef/containers/definition/RDAreaPairs.h"
+#include "reportdef/containers/document/RDReportDocument.h"
 #include "reportdef/fieldmgr/RDFieldManager.h"
-#include "reportdef/fieldmgr/RDReportFormulaInterface.h"
+#include "reportdef/fieldmgr/formulas/RDReportFormulaInterface.h"
 
 bool isHiddenForDrillDown(const DSDataSourceBase& source)
 {
@@ -103,9 +103,11 @@ void PFPageBuilder::setPageNumberFields()
 
 bool PFPageBuilder::isStoppedByNoData() const
 {
+    if (m_start.resumeSection || !m_context->isEndOfData())
+        return false;
     RDDocumentProxy* host = m_document.getProxy();
-    return !m_start.resumeSection && m_context->isEndOfData() && host && host->fireNoData()
-        && m_definition.getOlapGrids().empty();
+    const bool isUnwanted = (host && host->fireNoData()) || m_definition.getDefinition().getSuppressIfNoRecords();
+    return isUnwanted && m_definition.getOlapGrids().empty();
 }
 
 // --- Records

@@ -10,7 +10,7 @@ struct PFBuiltPage {
     std::shared_ptr<PFPageStartInfo> next; // null after the last page, and after a page that holds deferred objects
     bool resetsNumberingAfter = false;
     std::uint32_t generationValue = 0;
-    bool isStoppedByHost = false; // the report has no records, and the host cancelled it in the NoData event
+    bool isStoppedByHost = false; // it has no records, and the NoData event or the report's own setting stopped it
 };
 
 // Formats one page of a report, or of a subreport, from its start: group headers, details and group footers record by

@@ -1,12 +1,13 @@
 // The areas and sections of one page.
 #include "messages/pages.h"
-#include "print/datasource/DSDataContext.h"
 #include "print/datasource/DSDataSourceBase.h"
+#include "print/datasource/context/DSDataContext.h"
 #include "print/format/PFPageBuilderRuns.h"
 #include "print/format/PFSectionFormatter.h"
-#include "reportdef/containers/DSReportDefinitionInterface.h"
-#include "reportdef/containers/RDAreaPairs.h"
-#include "reportdef/containers/RDReportDocument.h"
+#include "print/format/objects/PFFormattedFieldObject.h"
+#include "reportdef/containers/definition/DSReportDefinitionInterface.h"
+#include "reportdef/containers/definition/RDAreaPairs.h"
+#include "reportdef/containers/document/RDReportDocument.h"
 
 #include <ranges>
 
@@ -259,7 +260,7 @@ KTResult<bool> PFPageBuilder::formatAndAddSection(AreaRun& area, SectionRun& run
     request.sectionLeft = section->xOffset;
     request.isAtTop = isPageAtTop(*section);
     request.isFirstOnPage = std::ranges::find(m_seenSections, &run.section) == m_seenSections.end();
-    request.showsDuplicates = request.isFirstOnPage || (section->isDetailSection() && m_context->isGroupStart());
+    request.showsDuplicates = request.isFirstOnPage || showsDuplicates(run.section, *m_context);
     request.isCountOnly = m_setup.isCountOnly;
     request.isTotalPageCountKnown = m_setup.isTotalPageCountKnown;
     request.mayDefer = m_setup.options.allowPlaceholders && !m_setup.isCountOnly && !run.options->suppressIfBlank;

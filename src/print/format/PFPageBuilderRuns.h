@@ -4,7 +4,7 @@
 
 #include "print/datasource/DSErrors.h"
 #include "print/format/PFPageBuilder.h"
-#include "reportdef/reportobj/RDSection.h"
+#include "reportdef/reportobj/sections/RDSection.h"
 
 // One instance of an area while it is formatted.
 struct PFPageBuilder::AreaRun {

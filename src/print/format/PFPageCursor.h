@@ -1,7 +1,7 @@
 #pragma once
 
 #include "print/format/Forward.h"
-#include "reportdef/containers/RDReportDefinition.h"
+#include "reportdef/containers/definition/RDReportDefinition.h"
 
 #include <vector>
 

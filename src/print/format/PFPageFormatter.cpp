@@ -1,14 +1,15 @@
 #include "print/format/PFPageFormatter.h"
 
 #include "ktlib/base/KTError.h"
+#include "ktlib/module/DiagnosticLogger.h"
 #include "messages/ktlib.h"
 #include "messages/pages.h"
 #include "print/datasource/DSDataSourceBase.h"
 #include "print/format/PFPageBuilder.h"
 #include "print/status/DSStatusSink.h"
-#include "reportdef/containers/DSPerformanceStatistics.h"
-#include "reportdef/containers/DSReportDefinitionInterface.h"
-#include "reportdef/reportobj/RDArea.h"
+#include "reportdef/containers/definition/DSReportDefinitionInterface.h"
+#include "reportdef/containers/document/DSPerformanceStatistics.h"
+#include "reportdef/reportobj/sections/RDArea.h"
 
 using Start = PFPageStartInfoList::Start;
 
@@ -156,6 +157,7 @@ KTResult<bool> PFPageFormatter::countPages(const CountLimits& limits)
 {
     if (m_dataSource.hasFailed() || m_info.isLastPageKnown())
         return false;
+    const DiagnosticLogger log(u"Determining total page count");
     bool isAnnounced = false;
     for (std::uint32_t counted = 0; !m_info.isLastPageKnown(); ++counted) {
         const Start start = m_info.getLastPageStart();

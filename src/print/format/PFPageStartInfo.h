@@ -3,7 +3,7 @@
 #include "formulas/base/FLFormulaVariable.h"
 #include "ktlib/base/Geometry.h"
 #include "ktlib/objects/KTRef.h"
-#include "print/datasource/DSRecordPosition.h"
+#include "print/datasource/context/DSRecordPosition.h"
 #include "print/format/Forward.h"
 
 #include <memory>

@@ -8,7 +8,7 @@
 #include "messages/pages.h"
 #include "platform/files/Access.h"
 #include "platform/pictures/Picture.h"
-#include "reportdef/containers/RDReportDocument.h"
+#include "reportdef/containers/document/RDReportDocument.h"
 
 namespace {
 

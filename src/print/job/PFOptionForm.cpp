@@ -1,5 +1,7 @@
 #include "print/job/PFOptionForm.h"
 
+#include "platform/files/Text.h"
+
 #include <ranges>
 
 using FormField = plat::OptionForm::Field;
@@ -52,8 +54,7 @@ FormField PFOptionForm::read(const QPFormField& field)
 
     if (shown.kind == FormField::Kind::character && shown.number != 0)
         shown.text = static_cast<char16_t>(shown.number);
-    for (const auto& choice : std::views::split(std::u16string_view(field.choices ? field.choices : u""), u';'))
-        shown.choices.emplace_back(choice.begin(), choice.end());
+    shown.choices = plat::splitAt(field.choices ? field.choices : u"", u';');
     return shown;
 }
 

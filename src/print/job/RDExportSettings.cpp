@@ -8,15 +8,16 @@
 #include "messages/ktlib.h"
 #include "messages/output.h"
 #include "print/datasource/DSDataSource.h"
-#include "print/datasource/DataSourceManager.h"
+#include "print/datasource/manager/DataSourceManager.h"
 #include "print/format/PFFormattedPage.h"
 #include "print/job/RunningJobs.h"
 #include "print/parameters/DSReportParameters.h"
 #include "print/route/PFPrinterRoute.h"
 #include "print/status/DSStatusSink.h"
-#include "reportdef/containers/RDReportDefinition.h"
-#include "reportdef/containers/RDReportDocument.h"
-#include "reportdef/containers/RDViewerSelection.h"
+#include "reportdef/containers/RDChangeInProgress.h"
+#include "reportdef/containers/definition/RDReportDefinition.h"
+#include "reportdef/containers/definition/RDViewerSelection.h"
+#include "reportdef/containers/document/RDReportDocument.h"
 
 using Subreports = DSDataSourceBase::Subreports;
 
@@ -57,7 +58,7 @@ void RDExportSettings::dependeeChanged(KTObject& sender, const KTChange& change)
 
 KTCode RDExportSettings::refuseWhileRunning() const
 {
-    bool isBusy = isRunning() || m_document.isRunning();
+    bool isBusy = isRunning() || m_document.isRunning() || RDChangeInProgress::existsIn(m_document);
     return isBusy ? KTCode(static_cast<std::uint32_t>(plat::E_ACCESSDENIED)) : success;
 }
 
@@ -231,6 +232,9 @@ KTCode RDExportSettings::readRecords(Discard discard)
 
 KTResult<KTString> RDExportSettings::getSQLQueryString()
 {
+    // A handler of the job's events gets the query of that job, which has already checked for changes.
+    if (DSDataSourceBase* source = m_route && m_binding ? m_binding->getDataSource() : nullptr)
+        return source->getReader().getSQLQueryText();
     TRY(refuseWhileRunning());
     RDViewerSelection::of(m_document).restoreDesign();
     return TRY(obtainDataSource(FirstPass::asNeeded)).source->getReader().getSQLQueryText();

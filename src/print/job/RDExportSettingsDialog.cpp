@@ -4,8 +4,8 @@
 #include "print/job/PFExportChoice.h"
 #include "print/job/PFOptionForm.h"
 #include "print/job/RDExportSettings.h"
-#include "reportdef/containers/RDReportDocument.h"
 #include "reportdef/containers/RDUpperLayers.h"
+#include "reportdef/containers/document/RDReportDocument.h"
 
 #include <map>
 

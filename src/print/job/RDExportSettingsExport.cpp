@@ -1,10 +1,10 @@
 #include "ktlib/base/KTError.h"
 #include "main/TempFile.h"
 #include "messages/ktlib.h"
-#include "print/datasource/DSDataSourceRef.h"
+#include "print/datasource/manager/DSDataSourceRef.h"
 #include "print/job/PFExportChoice.h"
 #include "print/job/RDExportSettings.h"
-#include "reportdef/containers/RDViewerSelection.h"
+#include "reportdef/containers/definition/RDViewerSelection.h"
 
 KTCode RDExportSettings::promptForExportOptions()
 {

@@ -2,13 +2,13 @@
 #include "ktlib/base/KTError.h"
 #include "messages/ktlib.h"
 #include "platform/com/SafeArray.h"
-#include "print/datasource/DSDataContext.h"
+#include "print/datasource/context/DSDataContext.h"
 #include "print/job/RDExportSettings.h"
-#include "reportdef/containers/RDReportDefinition.h"
-#include "reportdef/containers/RDReportDocument.h"
+#include "reportdef/containers/definition/RDReportDefinition.h"
+#include "reportdef/containers/document/RDReportDocument.h"
 #include "reportdef/fieldmgr/RDFieldManager.h"
-#include "reportdef/fieldmgr/RDFieldVariant.h"
-#include "reportdef/fieldmgr/RDFormulaFieldDefinition.h"
+#include "reportdef/fieldmgr/formulas/RDFormulaFieldDefinition.h"
+#include "reportdef/fieldmgr/values/RDFieldVariant.h"
 
 static std::vector<RDFieldDefinition*> getColumns(
     RDReportDefinition& definition, std::span<RDFieldDefinition* const> fields)

@@ -3,12 +3,12 @@
 #include "ktlib/files/KTMemFile.h"
 #include "messages/ktlib.h"
 #include "messages/output.h"
-#include "print/datasource/DataSourceManager.h"
+#include "print/datasource/manager/DataSourceManager.h"
 #include "print/job/RDExportSettings.h"
 #include "print/route/PFViewerRoute.h"
 #include "print/totaller/DSGroupTree.h"
-#include "reportdef/containers/RDReportDefinition.h"
-#include "reportdef/containers/RDViewerSelection.h"
+#include "reportdef/containers/definition/RDReportDefinition.h"
+#include "reportdef/containers/definition/RDViewerSelection.h"
 
 using Bytes = RDExportSettings::Bytes;
 

@@ -1,5 +1,6 @@
 #include "print/olap/DSOLAPGrid.h"
 
+#include "cube/OlapResult.h"
 #include "ktlib/base/KTError.h"
 #include "messages/grids.h"
 #include "reportdef/fieldmgr/RDFieldReferences.h"
@@ -50,6 +51,61 @@ void DSOLAPGrid::linkMembers()
             m_totalsFirst[axis].push_back(node.index);
         }
     }
+}
+
+// --- Reading cells
+
+void DSOLAPGrid::takeCellsFrom(std::shared_ptr<OlapResult> result)
+{
+    CellSource source {std::move(result)};
+    for (const DSGridHeaderNode& row : m_nodes.rows) {
+        source.unreadPositions.emplace_back();
+        if (!row.isSuppressed)
+            source.unreadPositions.back() = static_cast<std::uint32_t>(source.unreadCount++);
+    }
+    for (const DSGridHeaderNode& column : m_nodes.columns) {
+        if (!column.isSuppressed)
+            source.columnNodes.push_back(column.index);
+    }
+    source.cells.resize(source.columnNodes.size());
+    if (source.unreadCount > 0 && !source.cells.empty())
+        m_cellSource = std::move(source);
+}
+
+// A row counts as read only when all its cells are there.
+KTCode DSOLAPGrid::readRow(std::size_t row)
+{
+    if (!m_cellSource || !m_cellSource->unreadPositions[row])
+        return success;
+    CellSource& source = *m_cellSource;
+    const std::uint64_t firstCell = std::uint64_t {*source.unreadPositions[row]} * source.cells.size();
+    const KTCode code = source.result->readCells(firstCell, source.cells);
+    source.hasFailed = code.failed();
+    TRY(code);
+
+    startCellsOf(row);
+    for (std::size_t i = 0; i < source.cells.size(); ++i) {
+        if (source.cells[i])
+            appendNumber(source.columnNodes[i], *source.cells[i] * 100);
+    }
+    source.unreadPositions[row].reset();
+    if (--source.unreadCount == 0)
+        m_cellSource.reset();
+    return success;
+}
+
+KTCode DSOLAPGrid::readCells(std::span<const DSGridHeaderNode* const> rows)
+{
+    for (const DSGridHeaderNode* row : rows)
+        TRY(readRow(row->index));
+    return success;
+}
+
+KTCode DSOLAPGrid::readAllCells()
+{
+    for (std::size_t row = 0; m_cellSource && row < getNRows(); ++row)
+        TRY(readRow(row));
+    return success;
 }
 
 // --- Storage. It follows that of a cross-tab's grid, with three more texts for each node and plain numbers in the

@@ -1,4 +1,4 @@
-// Turns the result of a view into the nodes and cells of a grid.
+// Turns the result of a view into the nodes of a grid.
 
 #include "cube/OlapResult.h"
 #include "ktlib/base/KTError.h"
@@ -131,46 +131,51 @@ KTCode OlapHeaderReader::addPositionHeaders(const OlapPosition& position)
     return success;
 }
 
-enum class Figures : bool { omitted, read };
-
-KTCode readOlapGrid(DSOLAPGrid& grid, OlapResult& result, Figures figures)
+KTCode readGridHeaders(DSOLAPGrid& grid, const OlapResult& result)
 {
-    OlapHeaderReader columns(grid, RDGridAxis::columns);
-    OlapHeaderReader rows(grid, RDGridAxis::rows);
-    TRY(rows.prepare(result.getAxis(OlapAxisNumber::rows)));
-    TRY(columns.prepare(result.getAxis(OlapAxisNumber::columns)));
-
-    std::vector<std::uint16_t> columnNodes; // by position
-    for (const OlapPosition& position : result.getAxis(OlapAxisNumber::columns).getPositions()) {
-        TRY(columns.addPositionHeaders(position));
-        columnNodes.push_back(static_cast<std::uint16_t>(grid.getNColumns() - 1));
-    }
-    std::vector<OlapResult::Cell> cells(figures == Figures::read ? columnNodes.size() : 0);
-    std::uint64_t firstCell = 0;
-    for (const OlapPosition& position : result.getAxis(OlapAxisNumber::rows).getPositions()) {
-        TRY(rows.addPositionHeaders(position));
-        TRY(result.readCells(std::exchange(firstCell, firstCell + cells.size()), cells));
-        for (std::size_t i = 0; i < cells.size(); ++i) {
-            if (cells[i])
-                grid.appendNumber(columnNodes[i], *cells[i] * 100);
-        }
+    for (RDGridAxis axis : bothAxes) {
+        const OlapResultAxis& positions = result.getAxis(toAxisNumber(axis));
+        OlapHeaderReader reader(grid, axis);
+        TRY(reader.prepare(positions));
+        for (const OlapPosition& position : positions.getPositions())
+            TRY(reader.addPositionHeaders(position));
     }
     grid.linkMembers();
     return success;
 }
 
+KTResult<OlapView> copyViewToRead(RDOlapGridObject& object, const OlapView* ownView)
+{
+    const std::shared_ptr<OlapView> ofObject = TRY(object.getBoundView());
+    if (!ownView)
+        return *ofObject;
+    OlapView view = *ownView;
+    if (ofObject->isDerived())
+        TRY(view.linkToView(ofObject->getSource()));
+    else
+        view.linkToSession(ofObject->getSession());
+    return view;
+}
+
 } // namespace
 
-KTResult<std::unique_ptr<DSOLAPGrid>> computeOlapGrid(RDOlapGridObject& object, const DSOlapPlace& place)
+KTResult<std::unique_ptr<DSOLAPGrid>> computeOlapGrid(
+    RDOlapGridObject& object, const DSOlapPlace& place, const OlapView* ownView)
 {
+    constexpr std::size_t mostCellsReadAtOnce = 2000; // about a page; such a grid needn't keep its result
     const RDOlapGridDefinition& definition = object.getDefinition();
-    OlapView view = *TRY(object.getBoundView());
+    OlapView view = TRY(copyViewToRead(object, ownView));
     auto grid = std::make_unique<DSOLAPGrid>(object);
     grid->pageTexts = TRY(place.applyPageMembers(view));
     TRY(place.applyDimensionStates(view, [&](const RDOlapGridFieldLink& link) {
         return definition.findLevelRange(link.isOnRows() ? RDGridAxis::rows : RDGridAxis::columns, link.dimensionName);
     }));
     ensureHeadingProperties(view);
-    TRY(readOlapGrid(*grid, *TRY(view.run()), place.isComplete() ? Figures::read : Figures::omitted));
+    std::shared_ptr<OlapResult> result = TRY(view.run());
+    TRY(readGridHeaders(*grid, *result));
+    if (place.isComplete())
+        grid->takeCellsFrom(std::move(result));
+    if (grid->getNRows() * grid->getNColumns() <= mostCellsReadAtOnce)
+        TRY(grid->readAllCells());
     return grid;
 }

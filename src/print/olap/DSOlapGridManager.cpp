@@ -7,8 +7,9 @@
 #include "print/crosstab/DSGridSpill.h"
 #include "print/olap/DSOLAPGrid.h"
 #include "print/olap/DSOlapPlace.h"
+#include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/olapgrid/RDOlapGridObject.h"
-#include "reportdef/report/RDReport.h"
+#include "reportdef/reportobj/sections/RDSection.h"
 
 static constexpr char16_t olapStreamName[] = u"OlapGridStream";
 
@@ -37,56 +38,111 @@ static DSOlapPlace::PageTexts guessPageTexts(const RDOlapGridObject& object, con
     return texts;
 }
 
-KTResult<std::shared_ptr<const DSOLAPGrid>> DSOlapGridManager::getGrid(
+KTResult<std::shared_ptr<DSOLAPGrid>> DSOlapGridManager::getGrid(
     FLRecordContext& context, const RDOlapGridObject& object)
 {
     const DSOlapPlace place = TRY(DSOlapPlace::find(object, context));
     const std::u16string key(place.getKeyText().view());
     std::shared_ptr<DSOLAPGrid> grid;
-    if (const Grids& kept = getGridsOf(object); kept.contains(key)) {
+    Grids& kept = getGridsOf(object);
+    if (const auto found = kept.find(key); found != kept.end() && found->second->hasFailed())
+        kept.erase(found);
+    if (kept.contains(key)) {
         grid = kept.at(key);
         if (grid->pageTexts.empty())
             grid->pageTexts = guessPageTexts(object, place, kept.size() == 1);
     } else {
-        grid = TRY(computeOlapGrid(const_cast<RDOlapGridObject&>(object), place)); // which binds it to its cube
+        auto& bound = const_cast<RDOlapGridObject&>(object);
+        TRY(bound.bindToCube()); // which may change the object, and so drop its instances
+        grid = TRY(computeOlapGrid(bound, place, findOwnView(object, place)));
         getGridsOf(object)[key] = grid;
     }
     for (const auto& [dimension, text] : grid->pageTexts)
         object.getLabelsObject().selectMember(KTString(dimension), text);
-    return std::shared_ptr<const DSOLAPGrid>(std::move(grid));
+    return grid;
+}
+
+void DSOlapGridManager::addInstance(DSOlapGridInstance instance)
+{
+    getGridsOf(*instance.object); // so that the object notifies us
+    m_instances.push_back(std::move(instance));
+}
+
+const OlapView* DSOlapGridManager::findOwnView(const RDOlapGridObject& object, const DSOlapPlace& place) const
+{
+    const auto found = std::ranges::find_if(m_instances, [&](const DSOlapGridInstance& instance) {
+        return instance.object == &object && instance.memberNames == place.getMemberNames();
+    });
+    return found == m_instances.end() ? nullptr : &found->view;
 }
 
 void DSOlapGridManager::discardGrids()
 {
     for (auto& [object, grids] : m_grids)
         grids.clear();
+    m_instances.clear();
 }
 
-// A closed cube stays closed for an object that has results, since those were loaded with the report.
-bool DSOlapGridManager::canCompleteGrids(const RDReport& report) const
+void DSOlapGridManager::discardGridsOf(const KTObject& object)
 {
-    return std::ranges::any_of(report.getOlapGrids(), [&](RDOlapGrid* object) {
-        const RDOlapGridDefinition& definition = static_cast<const RDOlapGridObject*>(object)->getDefinition();
-        if (!definition.cubeInfo || !definition.view->isUnderstood())
-            return false;
-        if (definition.cubeInfo->isConnected())
-            return true;
-        if (const auto kept = m_grids.find(&object->asObject()); kept != m_grids.end() && !kept->second.empty())
-            return false;
-        const bool isReachable = definition.cubeInfo->verifyConnection().succeeded();
-        if (!isReachable)
-            KTRIgnoreError();
-        return isReachable;
+    m_grids[&object].clear();
+    std::erase_if(m_instances, [&](const DSOlapGridInstance& instance) { return instance.object == &object; });
+}
+
+static bool hasChartOrMap(const RDReportDefinition& report)
+{
+    return std::ranges::any_of(report.getSections(), [](const RDSection* section) {
+        return std::ranges::any_of(
+            section->getObjects(), [](const auto& object) { return object->isChartObject() || object->isMapObject(); });
     });
+}
+
+// The grids that were saved with an object of the older form weren't made from a view. They are dropped once it has a
+// view, and at once if a chart or map would show the cube's present figures beside them.
+void DSOlapGridManager::checkOlapGrids(const RDReportDefinition& report)
+{
+    for (const RDOlapGrid* grid : report.getOlapGrids()) {
+        const auto& object = static_cast<const RDOlapGridObject&>(*grid);
+        if (!object.isInOlderForm()) {
+            if (m_inOlderForm.erase(&object) > 0)
+                discardGridsOf(object);
+            continue;
+        }
+        getGridsOf(object); // so that the object notifies us
+        m_inOlderForm.insert(&object);
+        if (hasChartOrMap(report))
+            discardGridsOf(object);
+    }
+}
+
+// A closed cube stays closed for an object that has results, since those were loaded with the report. One of the older
+// form is saved only after it was bound.
+bool DSOlapGridManager::canCompleteGrids(const RDOlapGridObject& object) const
+{
+    const RDOlapGridDefinition& definition = object.getDefinition();
+    if (!definition.cubeInfo || !definition.view->isUnderstood())
+        return false;
+    if (definition.cubeInfo->isConnected())
+        return true;
+    const auto kept = m_grids.find(&object);
+    if (kept != m_grids.end() && !kept->second.empty() && !object.isInOlderForm())
+        return false;
+    const bool isReachable = definition.cubeInfo->verifyConnection().succeeded();
+    if (!isReachable)
+        KTRIgnoreError();
+    return isReachable;
 }
 
 void DSOlapGridManager::dependeeChanged(KTObject& sender, const KTChange& change)
 {
     KTObject::dependeeChanged(sender, change);
-    if (change.code == KTChange::goingAway)
+    const bool isGone = change.code == KTChange::goingAway;
+    if (isGone || change.code == KTChange::dimensionsChanged || change.code == KTChange::axesExchanged)
+        discardGridsOf(sender);
+    if (isGone) {
         m_grids.erase(&sender);
-    else if (change.code == KTChange::dimensionsChanged || change.code == KTChange::axesExchanged)
-        m_grids[&sender].clear();
+        m_inOlderForm.erase(&sender);
+    }
 }
 
 // --- Storage
@@ -102,6 +158,10 @@ KTResult<std::vector<std::byte>> DSOlapGridManager::writeGrids(const RDReport& r
         for (const auto& [key, grid] : kept->second) {
             if (key.size() * sizeof(char16_t) > UINT16_MAX) // too long for the index, so it is computed again
                 continue;
+            if (grid->readAllCells().failed()) {
+                KTRIgnoreError();
+                continue;
+            }
             entries.push_back({object->getGridId(), KTString(key)});
             grids.push_back(grid.get());
         }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "cube/OlapView.h"
 #include "ktlib/base/KTResult.h"
 #include "ktlib/objects/KTObject.h"
 #include "print/Forward.h"
@@ -7,6 +8,7 @@
 
 #include <map>
 #include <memory>
+#include <set>
 #include <span>
 
 class DSGridValueBase;
@@ -16,18 +18,30 @@ class FLRecordContext;
 class KTRecordArchive;
 class RDOlapValueGridDefinition;
 
+// A view of its own that a report's saved data gives a grid for one choice of page members. Other places are computed
+// from the view of the object.
+struct DSOlapGridInstance {
+    const RDOlapGridObject* object = nullptr;
+    std::vector<KTString> memberNames;
+    OlapView view;
+};
+
 // Keeps the computed OLAP grids of one report document, so that each is asked of its cube only once, and saves them
 // with the report's data. The grids of an object are dropped when it is destroyed or its dimensions change.
 class DSOlapGridManager final : public KTObject {
 public:
     // Returns the grid for the context's record. Only one that isn't kept yet needs the cube.
-    KTResult<std::shared_ptr<const DSOLAPGrid>> getGrid(FLRecordContext&, const RDOlapGridObject&);
-    void discardGrids();
-    // Returns whether a grid of the report may lack results that its cube can give without asking the user.
-    bool canCompleteGrids(const RDReport&) const;
+    KTResult<std::shared_ptr<DSOLAPGrid>> getGrid(FLRecordContext&, const RDOlapGridObject&);
+    void discardGrids(); // and the instances
+    void checkOlapGrids(const RDReportDefinition&); // drops the grids that an object of the older form can't keep
+    // Returns whether the object may lack results that its cube can give without asking the user.
+    bool canCompleteGrids(const RDOlapGridObject&) const;
+
+    void addInstance(DSOlapGridInstance);
+    std::span<const DSOlapGridInstance> getInstances() const { return m_instances; }
 
     // These write and read the stream of the grids and the record about it, if the report has an OLAP grid. Grids that
-    // can't be loaded are computed again.
+    // can't be read to their end, or can't be loaded, are computed again.
     KTCode store(KTRecordArchive&, const RDReport&, DSReportStreamPool&) const;
     void load(KTRecordArchive&, const RDReport&, DSReportStreamPool&);
     using KTObject::store;
@@ -42,11 +56,15 @@ private:
     using Grids = std::map<std::u16string, std::shared_ptr<DSOLAPGrid>>; // by the key text of their place
 
     Grids& getGridsOf(const RDOlapGridObject&);
+    const OlapView* findOwnView(const RDOlapGridObject&, const DSOlapPlace&) const;
+    void discardGridsOf(const KTObject&);
 
     std::map<const KTObject*, Grids> m_grids; // by the objects that notify it
+    std::vector<DSOlapGridInstance> m_instances;
+    std::set<const KTObject*> m_inOlderForm; // as the last check found them
 };
 
-// Asks the cube for a whole grid (DSOlapGridComputing.cpp).
-KTResult<std::unique_ptr<DSOLAPGrid>> computeOlapGrid(RDOlapGridObject&, const DSOlapPlace&);
+// Asks the cube for the rows and columns of a grid, by the object's view unless one is given (DSOlapGridComputing.cpp).
+KTResult<std::unique_ptr<DSOLAPGrid>> computeOlapGrid(RDOlapGridObject&, const DSOlapPlace&, const OlapView* ownView);
 // Asks the cube for the values of a chart or map (DSOlapValueGrids.cpp).
 KTCode computeOlapValueGrid(DSGridValueBase&, const RDOlapValueGridDefinition&, FLRecordContext&);

@@ -2,7 +2,7 @@
 
 #include "formulas/base/FLFormulaInterface.h"
 #include "formulas/base/FLFormulaValue.h"
-#include "reportdef/fieldmgr/RDPromptingVarFieldDefinition.h"
+#include "reportdef/fieldmgr/parameters/RDPromptingVarFieldDefinition.h"
 #include "reportdef/olapgrid/RDOlapGridObject.h"
 #include "values/PFValueText.h"
 

@@ -9,22 +9,33 @@
 #include "print/olap/DSOlapPlace.h"
 #include "print/valuegrid/DSValueGrids.h"
 #include "reportdef/olapgrid/RDOlapGridObject.h"
-#include "reportdef/reportobj/RDValueGridDefinition.h"
+#include "reportdef/reportobj/analysis/RDValueGridDefinition.h"
 
 namespace {
 
 using ValueIndex = DSGridValueBase::Index;
 using ChartSelection = RDOlapValueGridDefinition::Selection;
 
+// A filter or sort of the grid's axis acts on the innermost dimension of the other axis. Returns the axis on which it
+// does the same in the chart, even if that doesn't show the dimension of its target; null when there is none.
+OlapAxis* findAxisForHeadings(OlapView& chart, const OlapView& grid, OlapAxisNumber ofGrid)
+{
+    const std::vector<OlapDimension>& chosen = grid.getAxis(otherAxis(ofGrid)).dimensions;
+    const std::optional<OlapView::Place> place = chosen.empty() ? std::nullopt : chart.locate(chosen.front().name);
+    const bool isInnermost = place && place->axis != OlapAxisNumber::pages && place->index == 0;
+    return isInnermost ? &chart.getAxis(otherAxis(place->axis)) : nullptr;
+}
+
 // Hidden positions are taken over only for an axis that the chart shows as a whole.
 void copyFiltersAndSorts(OlapView& chart, const OlapView& grid, const RDOlapValueGridDefinition& definition)
 {
     for (OlapAxisNumber number : {OlapAxisNumber::rows, OlapAxisNumber::columns}) {
         const OlapAxis& axis = grid.getAxis(number);
+        OlapAxis* target = findAxisForHeadings(chart, grid, number);
         for (const OlapFilter& filter : axis.filters)
-            chart.addFilter(filter);
+            target ? target->filters.push_back(filter) : chart.addFilter(filter);
         for (const OlapSortEntry& sort : axis.sorts)
-            chart.addSort(sort);
+            target ? target->sorts.push_back(sort) : chart.addSort(sort);
         const ChartSelection whole =
             number == OlapAxisNumber::rows ? ChartSelection::allRows : ChartSelection::allColumns;
         if (definition.hasSelection(whole)) {

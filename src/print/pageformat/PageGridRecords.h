@@ -9,8 +9,8 @@
 //   gridHeading        each with its object and an endOfGridHeading. An indented label follows that end
 //   the objects of the cells, row by row
 //   gridLine
-//   formattedOlapLabels  only in the first piece of an OLAP grid; the labels and an endOfFormattedOlapLabels follow
 //   endOfFormattedGrid
+//   formattedOlapLabels  only after the first piece of an OLAP grid; the labels and an endOfFormattedOlapLabels follow
 //
 // Positions are relative to the section.
 

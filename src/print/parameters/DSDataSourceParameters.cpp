@@ -4,11 +4,11 @@
 #include "messages/ktlib.h"
 #include "messages/state.h"
 #include "print/parameters/DSParameterRecords.h"
-#include "reportdef/containers/RDReportAlert.h"
-#include "reportdef/containers/RDReportDefinition.h"
-#include "reportdef/containers/RDReportDocument.h"
+#include "reportdef/containers/definition/RDReportAlert.h"
+#include "reportdef/containers/definition/RDReportDefinition.h"
+#include "reportdef/containers/document/RDReportDocument.h"
 #include "reportdef/fieldmgr/RDFieldManager.h"
-#include "reportdef/fieldmgr/RDPromptingVarFieldDefinition.h"
+#include "reportdef/fieldmgr/parameters/RDPromptingVarFieldDefinition.h"
 
 #include <ranges>
 

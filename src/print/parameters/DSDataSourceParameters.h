@@ -2,7 +2,7 @@
 
 #include "formulas/base/FLFormulaVariable.h"
 #include "print/parameters/DSDrillDownParameters.h"
-#include "reportdef/fieldmgr/DSPromptingVarValue.h"
+#include "reportdef/fieldmgr/parameters/DSPromptingVarValue.h"
 
 class DSReportParameters;
 class RDReportAlert;

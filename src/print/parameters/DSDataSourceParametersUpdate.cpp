@@ -4,11 +4,11 @@
 #include "ktlib/base/KTError.h"
 #include "messages/ktlib.h"
 #include "print/parameters/DSReportParameters.h"
-#include "reportdef/containers/RDReportDefinition.h"
-#include "reportdef/containers/RDReportDocument.h"
+#include "reportdef/containers/definition/RDReportDefinition.h"
+#include "reportdef/containers/document/RDReportDocument.h"
 #include "reportdef/fieldmgr/RDFieldManager.h"
-#include "reportdef/fieldmgr/RDPromptingVarFieldDefinition.h"
-#include "reportdef/reportobj/RDPromptingVarLinks.h"
+#include "reportdef/fieldmgr/parameters/RDPromptingVarFieldDefinition.h"
+#include "reportdef/reportobj/subreports/RDPromptingVarLinks.h"
 
 #include <set>
 
@@ -65,11 +65,6 @@ bool waitsForUse(const DSPromptingVarValue& value)
 
 Strictness strictnessOf(DSParameterRules rules) { return rules.isStrict ? Strictness::strict : Strictness::lenient; }
 
-bool isInBooleanGroup(const RDPromptingVarFieldDefinition& field)
-{
-    return field.getValueType() == RDValueType::boolean && field.isPlacedInGroup();
-}
-
 // Returns the value with which the parameter's table was added, if the database still has it.
 const DSPromptingVarValue* findDatabaseValue(
     const RDReportDefinition& report, const RDPromptingVarFieldDefinition& field)
@@ -118,7 +113,7 @@ std::vector<DSPromptingVarValue*> DSDataSourceParameters::collectPromptingValues
         if (value.hasValue() || (!isNew && value.isComplete(strictnessOf(rules))))
             continue;
         missing.insert(&value);
-        if (isInBooleanGroup(*field))
+        if (field->isInBooleanGroup())
             incompleteGroups.insert(field->getBooleanGroupNumber());
     }
 
@@ -126,7 +121,7 @@ std::vector<DSPromptingVarValue*> DSDataSourceParameters::collectPromptingValues
     for (RDPromptingVarFieldDefinition* field : fields) {
         DSPromptingVarValue* value = findPromptingVarValue(field->getParameterId());
         if (missing.contains(value)
-            || (isInBooleanGroup(*field) && incompleteGroups.contains(field->getBooleanGroupNumber())))
+            || (field->isInBooleanGroup() && incompleteGroups.contains(field->getBooleanGroupNumber())))
             toAskFor.push_back(value);
     }
     return toAskFor;

@@ -2,7 +2,7 @@
 
 #include "print/records/DSGroupPath.h"
 #include "reportdef/fieldmgr/RDFieldUse.h"
-#include "reportdef/fieldmgr/RDTypedValue.h"
+#include "reportdef/fieldmgr/values/RDTypedValue.h"
 
 // The group on which a drill-down view was opened.
 class DSDrillDownParameters final : public KTObject {

@@ -3,7 +3,7 @@
 #include "ktlib/base/KTError.h"
 #include "messages/ktlib.h"
 #include "print/records/DSGroupPath.h"
-#include "reportdef/containers/RDReportDocument.h"
+#include "reportdef/containers/document/RDReportDocument.h"
 
 KTCode openParameterRecord(KTRecordArchive& archive, DSParameterRecord type, std::uint16_t newestVersion)
 {

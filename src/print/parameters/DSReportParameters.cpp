@@ -7,10 +7,10 @@
 #include "platform/system/UserInterface.h"
 #include "print/parameters/DSParameterRecords.h"
 #include "print/prompting/CHTMLPromptingDlg.h"
-#include "reportdef/containers/RDReportDefinition.h"
-#include "reportdef/containers/RDReportDocument.h"
+#include "reportdef/containers/definition/RDReportDefinition.h"
+#include "reportdef/containers/document/RDReportDocument.h"
 #include "reportdef/fieldmgr/RDFieldManager.h"
-#include "reportdef/fieldmgr/RDPromptingVarFieldDefinition.h"
+#include "reportdef/fieldmgr/parameters/RDPromptingVarFieldDefinition.h"
 
 DSReportParameters::DSReportParameters(RDReportDocument* document)
     : m_document(document)

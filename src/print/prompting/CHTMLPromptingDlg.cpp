@@ -5,10 +5,10 @@
 #include "messages/database.h"
 #include "messages/ktlib.h"
 #include "prompting/CHTMLPromptingHost.h"
-#include "reportdef/containers/RDReportDocument.h"
-#include "reportdef/fieldmgr/DSPromptingVarValue.h"
-#include "reportdef/fieldmgr/RDPromptAnswers.h"
-#include "reportdef/fieldmgr/RDPromptingVarFieldDefinition.h"
+#include "reportdef/containers/document/RDReportDocument.h"
+#include "reportdef/fieldmgr/parameters/DSPromptingVarValue.h"
+#include "reportdef/fieldmgr/parameters/RDPromptAnswers.h"
+#include "reportdef/fieldmgr/parameters/RDPromptingVarFieldDefinition.h"
 
 using PromptOutcome = CHTMLPromptingHost::Outcome;
 
@@ -31,12 +31,26 @@ static KTCode logOnToDatabases(RDReportDocument& run)
     return success;
 }
 
-KTCode CHTMLPromptingDlg::runPrompting(RDReportDocument& document)
+static KTCode showIfFailed(KTCode code)
+{
+    if (code.failed()) {
+        const KTErrorChain errors = GetKTErrorChain(code);
+        CHTMLPromptingHost::showFailure(errors);
+        SetKTErrorChain(errors); // the host's own code may have run while the box was open
+    }
+    return code;
+}
+
+KTCode CHTMLPromptingDlg::runPrompting(RDReportDocument& document) { return showIfFailed(promptForReport(document)); }
+
+KTCode CHTMLPromptingDlg::runPrompting(Values listed) { return showIfFailed(promptForValues(listed)); }
+
+KTCode CHTMLPromptingDlg::promptForReport(RDReportDocument& document)
 {
     CPromptingModelBuilder builder(m_held);
     if (const auto missing = builder.selectPromptedValues(); builder.needsListOfValues(missing)) {
         TRY(logOnToDatabases(document));
-        TRY(runPrompting(builder.selectValuesNeededByLists(missing)));
+        TRY(promptForValues(builder.selectValuesNeededByLists(missing)));
     }
     TRY(builder.addParameterPrompts(builder.selectPromptedValues()));
     PromptOutcome outcome = TRY(showQuestions(builder));
@@ -46,7 +60,7 @@ KTCode CHTMLPromptingDlg::runPrompting(RDReportDocument& document)
     return builder.applyAnswers();
 }
 
-KTCode CHTMLPromptingDlg::runPrompting(Values listed)
+KTCode CHTMLPromptingDlg::promptForValues(Values listed)
 {
     CPromptingModelBuilder builder(m_held);
     TRY(builder.addParameterPrompts(listed));

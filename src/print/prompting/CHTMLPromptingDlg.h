@@ -15,6 +15,7 @@ public:
     }
 
     // Asks for the missing values of a run of this document. Those that the lists of others depend on get a page first.
+    // A failure outside a page, such as a refused logon, is shown to the user and also returned.
     KTCode runPrompting(RDReportDocument&);
     KTCode runPrompting(Values listed); // for exactly these
     KTCode showCurrentValues();
@@ -22,6 +23,9 @@ public:
     KTResult<std::vector<PromptGroup>> runPromptingForGroups(RDReportDocument&, std::span<const PromptGroup>);
 
 private:
+    KTCode promptForReport(RDReportDocument&);
+    KTCode promptForValues(Values listed);
+
     Values m_held;
 };
 

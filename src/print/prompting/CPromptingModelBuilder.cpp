@@ -1,16 +1,16 @@
 #include "print/prompting/CPromptingModelBuilder.h"
 
 #include "data/DBDatabaseDefinition.h"
-#include "data/DBListOfValues.h"
+#include "data/parameters/DBListOfValues.h"
 #include "ktlib/base/KTError.h"
 #include "ktlib/files/KTMemFile.h"
 #include "prompting/PromptManager.h"
-#include "reportdef/containers/RDReportDefinition.h"
-#include "reportdef/containers/RDReportDocument.h"
-#include "reportdef/fieldmgr/DSPromptingVarValue.h"
-#include "reportdef/fieldmgr/RDPromptAnswers.h"
-#include "reportdef/fieldmgr/RDPromptValues.h"
-#include "reportdef/fieldmgr/RDPromptingVarFieldDefinition.h"
+#include "reportdef/containers/definition/RDReportDefinition.h"
+#include "reportdef/containers/document/RDReportDocument.h"
+#include "reportdef/fieldmgr/parameters/DSPromptingVarValue.h"
+#include "reportdef/fieldmgr/parameters/RDPromptAnswers.h"
+#include "reportdef/fieldmgr/parameters/RDPromptValues.h"
+#include "reportdef/fieldmgr/parameters/RDPromptingVarFieldDefinition.h"
 
 static RDPromptingVarFieldDefinition& fieldOf(const DSPromptingVarValue* value)
 {
@@ -24,11 +24,6 @@ static bool isCurrent(const DSPromptingVarValue* value)
 {
     return value->getNValues() + value->getNRanges() > 0 || value->holdsNullValue();
 }
-static bool standsInBooleanGroup(const RDPromptingVarFieldDefinition& field)
-{
-    return field.getValueType() == RDValueType::boolean && field.isPlacedInGroup();
-}
-
 // Returns null unless the group has a source that still has its columns.
 static const PromptValueSource* findIntactSource(const RDReportDocument& document, const PromptGroup* group)
 {
@@ -65,9 +60,9 @@ CPromptingModelBuilder::CPromptingModelBuilder(Values held)
 
 static bool areAskedTogether(const RDPromptingVarFieldDefinition& a, const RDPromptingVarFieldDefinition& b)
 {
-    if (a.getDocument() != b.getDocument() || standsInBooleanGroup(a) != standsInBooleanGroup(b))
+    if (a.getDocument() != b.getDocument() || a.isInBooleanGroup() != b.isInBooleanGroup())
         return false;
-    if (standsInBooleanGroup(a))
+    if (a.isInBooleanGroup())
         return a.getBooleanGroupNumber() == b.getBooleanGroupNumber();
     return &a == &b || (a.getPromptGroupObject() && a.getPromptGroupObject() == b.getPromptGroupObject());
 }
@@ -143,7 +138,7 @@ std::size_t CPromptingModelBuilder::findPlaceFor(RDPromptingVarFieldDefinition& 
     const PromptGroup* group = field.getPromptGroupObject();
     if (!prompt)
         return addQuestion({.prompt = {.kind = valueTypeToPromptValueKind(field.getValueType())}}, {&document});
-    if (standsInBooleanGroup(field) || !findReadableSource(document, group))
+    if (field.isInBooleanGroup() || !findReadableSource(document, group))
         return addQuestion({.prompt = *prompt}, {&document});
 
     const auto level = static_cast<std::size_t>(prompt - group->prompts.data());
@@ -197,7 +192,7 @@ KTCode CPromptingModelBuilder::addParameterPrompts(Values asked)
         const std::size_t place = findPlaceFor(field);
         m_origins[place].value = value;
         m_questions[place].name = field.getName();
-        if (standsInBooleanGroup(field)) {
+        if (field.isInBooleanGroup()) {
             PromptQuestion::BooleanGroup group {m_booleanGroups.size(), field.isExclusiveGroup()};
             m_questions[place].booleanGroup =
                 m_booleanGroups.try_emplace({&documentOf(field), field.getBooleanGroupNumber()}, group).first->second;

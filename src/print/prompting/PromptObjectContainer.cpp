@@ -3,10 +3,10 @@
 #include "ktlib/base/KTError.h"
 #include "messages/ktlib.h"
 #include "prompting/PromptManager.h"
-#include "reportdef/containers/RDReportDefinition.h"
-#include "reportdef/containers/RDReportDocument.h"
+#include "reportdef/containers/definition/RDReportDefinition.h"
+#include "reportdef/containers/document/RDReportDocument.h"
 #include "reportdef/fieldmgr/RDFieldManager.h"
-#include "reportdef/fieldmgr/RDPromptingVarFieldDefinition.h"
+#include "reportdef/fieldmgr/parameters/RDPromptingVarFieldDefinition.h"
 
 KTResult<PromptObjectKind> promptTypeNameToKind(std::u16string_view name)
 {

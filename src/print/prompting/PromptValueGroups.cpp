@@ -1,16 +1,16 @@
 #include "print/prompting/PromptValueGroups.h"
 
 #include "data/DBDatabaseDefinition.h"
-#include "data/DBPromptingServices.h"
+#include "data/parameters/DBPromptingServices.h"
 #include "ktlib/base/KTError.h"
-#include "reportdef/containers/RDReportDefinition.h"
-#include "reportdef/containers/RDReportDocument.h"
-#include "reportdef/fieldmgr/DSPromptingVarValue.h"
+#include "reportdef/containers/definition/RDReportDefinition.h"
+#include "reportdef/containers/document/RDReportDocument.h"
 #include "reportdef/fieldmgr/RDFieldManager.h"
-#include "reportdef/fieldmgr/RDPromptAnswers.h"
-#include "reportdef/fieldmgr/RDPromptValues.h"
-#include "reportdef/fieldmgr/RDPromptingVarFieldDefinition.h"
-#include "reportdef/fieldmgr/RDValueTypes.h"
+#include "reportdef/fieldmgr/parameters/DSPromptingVarValue.h"
+#include "reportdef/fieldmgr/parameters/RDPromptAnswers.h"
+#include "reportdef/fieldmgr/parameters/RDPromptValues.h"
+#include "reportdef/fieldmgr/parameters/RDPromptingVarFieldDefinition.h"
+#include "reportdef/fieldmgr/values/RDValueTypes.h"
 
 static DBDatabaseDefinition& databaseOf(const RDReportDocument& document)
 {

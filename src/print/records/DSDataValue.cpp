@@ -2,7 +2,7 @@
 
 #include "ktlib/base/KTText.h"
 #include "ktlib/calendar/KTPeriods.h"
-#include "reportdef/fieldmgr/RDValueTypes.h"
+#include "reportdef/fieldmgr/values/RDValueTypes.h"
 
 #include <cmath>
 

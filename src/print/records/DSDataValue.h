@@ -2,7 +2,7 @@
 
 #include "ktlib/objects/KTRef.h"
 #include "reportdef/Forward.h"
-#include "reportdef/fieldmgr/RDTypedValue.h"
+#include "reportdef/fieldmgr/values/RDTypedValue.h"
 
 struct RDFieldFormatInstance;
 

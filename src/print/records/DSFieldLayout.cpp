@@ -3,7 +3,7 @@
 #include "ktlib/base/KTText.h"
 #include "ktlib/calendar/KTPeriods.h"
 #include "print/records/SRRecord.h"
-#include "reportdef/fieldmgr/RDGroupOptions.h"
+#include "reportdef/fieldmgr/totals/RDGroupOptions.h"
 
 #include <bit>
 

@@ -2,8 +2,8 @@
 
 #include "print/records/DSDataValue.h"
 #include "print/records/SRRecordType.h"
-#include "reportdef/fieldmgr/RDFormulaFieldDefinition.h"
-#include "reportdef/fieldmgr/RDValueTypes.h"
+#include "reportdef/fieldmgr/formulas/RDFormulaFieldDefinition.h"
+#include "reportdef/fieldmgr/values/RDValueTypes.h"
 
 bool SRDataSourceRecord::has(const RDFieldDefinition& field) const
 {

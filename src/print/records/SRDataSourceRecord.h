@@ -1,7 +1,7 @@
 #pragma once
 
 #include "print/records/SRStoredLayout.h"
-#include "reportdef/fieldmgr/RDTypedValue.h"
+#include "reportdef/fieldmgr/values/RDTypedValue.h"
 
 class RDFormulaFieldDefinition;
 

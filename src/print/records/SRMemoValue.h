@@ -1,6 +1,6 @@
 #pragma once
 
-#include "reportdef/fieldmgr/RDTypedValue.h"
+#include "reportdef/fieldmgr/values/RDTypedValue.h"
 
 #include <memory>
 

@@ -1,7 +1,7 @@
 #include "print/records/SRRecord.h"
 
 #include "print/records/DSGroupPath.h"
-#include "reportdef/fieldmgr/RDGroupOptions.h"
+#include "reportdef/fieldmgr/totals/RDGroupOptions.h"
 
 #include <bit>
 
@@ -307,8 +307,11 @@ void SRRecord::copyPrintTimeValues(const SRRecord& other, std::uint32_t firstPla
     std::copy(from.m_states.begin() + firstPlace, from.m_states.begin() + endPlace,
         m_printTime.m_states.begin() + firstPlace);
     for (std::size_t i = firstPlace; i < std::min<std::size_t>(endPlace, from.m_longTexts.size()); ++i) {
-        if (from.m_states[i] == State::presentAndLong)
-            setPrintTimeValue(places[i], from.m_longTexts[i].data());
+        if (from.m_states[i] != State::presentAndLong)
+            continue;
+        if (i >= m_printTime.m_longTexts.size())
+            m_printTime.m_longTexts.resize(i + 1);
+        m_printTime.m_longTexts[i] = from.m_longTexts[i];
     }
 }
 
@@ -320,14 +323,17 @@ void SRRecord::carryPrintTimeValues(const SRRecord& other, Carry carry)
     std::uint32_t first = m_layout->getFirstPrintTimePlace(
         carry == Carry::withFormulas ? Origin::formulaInSequence : Origin::specialVariable);
     forgetPrintTimeValues(0, first);
-    copyPrintTimeValues(other, first, levels.front().firstPrintTimePlace);
+    // The places of the levels follow each other, so records of the same groups need a single copy.
     for (std::size_t level = 0; level < levels.size(); ++level) {
         std::uint64_t& group = m_printTime.m_groups[level];
         if (group == 0)
             group = other.m_printTime.m_groups[level];
-        if (group == other.m_printTime.m_groups[level])
-            copyPrintTimeValues(other, levels[level].firstPrintTimePlace, levels[level].endPrintTimePlace);
+        if (group != other.m_printTime.m_groups[level]) {
+            copyPrintTimeValues(other, first, levels[level].firstPrintTimePlace);
+            first = levels[level].endPrintTimePlace;
+        }
     }
+    copyPrintTimeValues(other, first, levels.back().endPrintTimePlace);
 }
 
 void SRRecord::clearComputedValues()

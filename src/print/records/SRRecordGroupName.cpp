@@ -1,6 +1,6 @@
 #include "print/records/SRRecord.h"
 
-#include "reportdef/fieldmgr/RDGroupOptions.h"
+#include "reportdef/fieldmgr/totals/RDGroupOptions.h"
 #include "values/PFPeriodValue.h"
 #include "values/PFValueText.h"
 #include "values/RDDefaultFieldFormats.h"

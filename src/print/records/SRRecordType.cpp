@@ -40,3 +40,10 @@ KTCode refuseDamagedData(std::source_location location)
 {
     return KTRStoreError(codes::invalidTaggedRecord, {}, {}, location);
 }
+
+KTResult<std::uint32_t> toStoredPosition(std::uint64_t position)
+{
+    if (position > UINT32_MAX)
+        return KTRStoreError(codes::notSupported);
+    return static_cast<std::uint32_t>(position);
+}

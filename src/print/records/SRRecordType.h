@@ -59,3 +59,6 @@ KTCode storeNumbers(KTRecordArchive&, SRWidth, std::initializer_list<std::uint64
 KTResult<std::uint64_t> loadNumber(KTRecordArchive&, SRWidth);
 
 KTCode refuseDamagedData(std::source_location = std::source_location::current());
+
+// Positions and lengths in streams are stored in 32 bits. Fails for one that doesn't fit.
+KTResult<std::uint32_t> toStoredPosition(std::uint64_t);

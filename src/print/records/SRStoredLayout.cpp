@@ -2,7 +2,7 @@
 
 #include "print/records/SRRecordType.h"
 #include "reportdef/fieldmgr/RDFieldDefinition.h"
-#include "reportdef/fieldmgr/RDValueTypes.h"
+#include "reportdef/fieldmgr/values/RDValueTypes.h"
 
 std::uint32_t SRStoredPart::getSlotSize(const RDFieldDefinition& field)
 {

@@ -58,12 +58,28 @@ void SRTempStream::dropChunks(std::size_t keptCount)
 
 KTCode SRTempStream::addChunk(std::span<const std::byte> bytes)
 {
-    if (m_storage->m_memoryLeft < chunkSize) {
-        m_chunks.push_back({.filePosition = TRY(m_storage->writeChunk(bytes))});
-    } else {
-        m_chunks.push_back({.bytes {bytes.begin(), bytes.end()}});
-        m_storage->m_memoryLeft -= chunkSize;
+    constexpr std::size_t chunksKeptAtOnce = 8;
+    const bool hasMemory = m_storage->m_memoryLeft >= chunkSize;
+    if (!hasMemory || m_chunks.size() >= chunksKeptAtOnce) {
+        KTResult<std::uint64_t> position = m_storage->writeChunk(bytes);
+        if (position.succeeded())
+            m_chunks.push_back({.filePosition = *position});
+        if (position.succeeded() || !hasMemory)
+            return position.code();
+        KTRIgnoreError();
     }
+    m_chunks.push_back({.bytes {bytes.begin(), bytes.end()}});
+    m_storage->m_memoryLeft -= chunkSize;
+    return success;
+}
+
+KTCode SRTempStream::moveToMemory(Chunk& chunk)
+{
+    std::vector<std::byte> bytes(chunkSize);
+    TRY(m_storage->read(chunk.filePosition, bytes));
+    m_storage->freeChunk(chunk.filePosition);
+    m_storage->m_memoryLeft -= chunkSize;
+    chunk.bytes = std::move(bytes);
     return success;
 }
 
@@ -120,6 +136,10 @@ KTResult<std::span<const std::byte>> SRTempStream::view(std::uint64_t position, 
         // The window doubles with each request that lies at its end, and shrinks to the request after a jump.
         constexpr std::size_t nearDistance = 4096;
         bool isSequential = position >= m_windowStart && position <= windowEnd + nearDistance;
+        if (!isSequential && index < m_chunks.size() && bytes.empty() && m_storage->m_memoryLeft >= chunkSize) {
+            TRY(moveToMemory(m_chunks[index]));
+            return view(position, length);
+        }
         std::size_t wanted = std::max(length, isSequential ? std::min(2 * m_windowLength, chunkSize) : 0);
         wanted = static_cast<std::size_t>(std::min<std::uint64_t>(wanted, getLength() - position));
         if (m_window.size() < wanted)

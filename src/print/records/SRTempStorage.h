@@ -35,6 +35,9 @@ private:
 };
 
 // A scratch stream that grows at its end only. A write that fails leaves it as it was.
+//
+// Only its beginning takes memory at once. For a reader that goes from start to end the file is cheaper than new
+// memory, so later chunks come back from the file when a reader jumps to them.
 class SRTempStream final : public KTFileBase {
 public:
     explicit SRTempStream(std::shared_ptr<SRTempStorage> storage)
@@ -64,6 +67,7 @@ private:
     };
 
     KTCode addChunk(std::span<const std::byte>);
+    KTCode moveToMemory(Chunk&);
     void dropChunks(std::size_t keptCount);
     KTCode copy(std::uint64_t position, std::span<std::byte>) const;
 

@@ -7,8 +7,8 @@
 #include "print/format/PFFormattedPage.h"
 #include "print/format/PFPageFormatter.h"
 #include "print/format/encapsulation/PFPageWriter.h"
-#include "reportdef/containers/DSReportDefinitionInterface.h"
-#include "reportdef/containers/RDReportDocument.h"
+#include "reportdef/containers/definition/DSReportDefinitionInterface.h"
+#include "reportdef/containers/document/RDReportDocument.h"
 
 PFPageOptions toPageOptions(const PFEncapsulationProperties& properties)
 {

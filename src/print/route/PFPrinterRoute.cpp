@@ -7,8 +7,8 @@
 #include "messages/output.h"
 #include "print/format/PFFormattedPage.h"
 #include "print/status/DSStatusSink.h"
-#include "reportdef/containers/RDReportDefinition.h"
-#include "reportdef/containers/RDReportDocument.h"
+#include "reportdef/containers/definition/RDReportDefinition.h"
+#include "reportdef/containers/document/RDReportDocument.h"
 
 static KTCode checkPrinter(bool succeeded) { return succeeded ? success : KTRStoreError(codes::printJobFailed); }
 

@@ -1,7 +1,7 @@
 #include "print/route/PFReportRoute.h"
 
 #include "print/status/DSStatusSink.h"
-#include "reportdef/containers/RDReportDocument.h"
+#include "reportdef/containers/document/RDReportDocument.h"
 
 PFReportRoute::PFReportRoute(DSDataSourceBase& source, DSReportParameters& parameters)
     : m_source(&source)

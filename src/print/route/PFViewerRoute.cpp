@@ -3,11 +3,11 @@
 #include "ktlib/base/KTError.h"
 #include "messages/ktlib.h"
 #include "messages/output.h"
-#include "print/datasource/DSDataSourceRef.h"
 #include "print/datasource/DSErrors.h"
-#include "print/format/PFFormattedAnalysisObject.h"
-#include "print/format/PFFormattedSubReportObject.h"
+#include "print/datasource/manager/DSDataSourceRef.h"
 #include "print/format/encapsulation/PFPageWriter.h"
+#include "print/format/objects/PFFormattedAnalysisObject.h"
+#include "print/format/objects/PFFormattedSubReportObject.h"
 
 #include <ranges>
 

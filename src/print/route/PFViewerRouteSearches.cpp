@@ -1,9 +1,9 @@
 #include "messages/ktlib.h"
-#include "print/datasource/DSDataContext.h"
+#include "print/datasource/context/DSDataContext.h"
 #include "print/format/PFPageFormatter.h"
 #include "print/route/PFViewerRoute.h"
-#include "reportdef/fieldmgr/RDFormulaFieldDefinition.h"
-#include "reportdef/reportobj/RDSection.h"
+#include "reportdef/fieldmgr/formulas/RDFormulaFieldDefinition.h"
+#include "reportdef/reportobj/sections/RDSection.h"
 
 using Place = PFViewerRoute::Place;
 

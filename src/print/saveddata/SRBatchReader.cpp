@@ -1,5 +1,6 @@
 #include "print/saveddata/SRBatchReader.h"
 
+#include "ktlib/module/DiagnosticLogger.h"
 #include "print/records/SRRecordType.h"
 
 static KTResult<std::shared_ptr<SRStoredRange>> openIfThere(DSReportStreamPool& pool, const SRStreamInfo& info)
@@ -50,6 +51,7 @@ static SRCell readText(std::span<const std::byte> bytes, const SRFieldSlot& full
 KTCode SRBatchReader::readBatch(std::uint32_t number, const std::function<KTCode(std::span<const SRCell>)>& take) const
 {
     constexpr std::uint32_t equalKeyMark = 1u << 31; // in the record number
+    DiagnosticLogger log(u"Decompressing V80 batches to temp stream");
     const SRBatchDescriptor& descriptor = m_stored.batches[number];
     SRManagerID id = m_part == SRPart::database ? SRManagerID::databaseRecords : SRManagerID::formulaRecords;
     SRBatch batch = TRY(SRBatch::expand(*m_rows, descriptor, id, m_recordLength));
@@ -120,6 +122,7 @@ KTCode SRBatchReader::expandLongValues(std::uint32_t block, KTFileBase& output) 
 
 KTResult<SRStoredBatches> SRBatchReader::copy(DSReportStreamPool& pool) const
 {
+    DiagnosticLogger log(u"Copying permanent saved records stream");
     SRStoredBatches copied = m_stored;
     copied.rows = TRY(pool.copyRange(m_rows));
     if (m_longValues)

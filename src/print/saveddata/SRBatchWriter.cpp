@@ -1,20 +1,15 @@
 #include "print/saveddata/SRBatchWriter.h"
 
 #include "ktlib/base/KTError.h"
+#include "ktlib/module/DiagnosticLogger.h"
 #include "messages/ktlib.h"
+#include "print/records/SRRecordType.h"
 #include "print/status/DSStatusSink.h"
 
 template <typename T>
 static std::span<const std::byte> bytesOf(const T& value)
 {
     return std::as_bytes(std::span(&value, 1));
-}
-
-static KTResult<std::uint32_t> narrow(std::uint64_t offset)
-{
-    if (offset > UINT32_MAX)
-        return KTRStoreError(codes::notSupported);
-    return static_cast<std::uint32_t>(offset);
 }
 
 KTResult<SRStoredBlock> SRBatchWriter::Blocks::compress(SRStreamCompressor& compressor, std::size_t block)
@@ -43,11 +38,13 @@ KTResult<SRStoredBatches> SRBatchWriter::write(
 {
     if (division.getRowCount() == 0 || m_part.length == 0)
         return m_stored;
+    DiagnosticLogger log(u"Compressing saved records to V80");
     auto writeStream = [&](SRStreamInfo& info, const DSReportStreamPool::Writer& writer) {
         info = TRY(pool.writeRange(info.name, info.version, writer));
         return success;
     };
     TRY(writeStream(m_stored.rows, [&](SRStreamCompressor& compressor) {
+        log.addInformation(u"Compressing batches to V80 stream");
         for (std::uint32_t batch = 0; batch < division.getBatchCount(); ++batch)
             TRY(writeBatch(compressor, division.getStart(batch), division.getSize(batch)));
         return writeMemoBatches(compressor);
@@ -165,13 +162,14 @@ KTCode SRBatchWriter::writeLongText(std::byte* slot, const SRLongValueReference&
 {
     TRY(m_rows.readLongValue(value, m_value));
     SRSpilledValueReference reference {
-        .offset = TRY(narrow(m_longValues.getOpenLength())), .length = value.length & ~1u};
+        .offset = TRY(toStoredPosition(m_longValues.getOpenLength())), .length = value.length & ~1u};
     std::memcpy(slot, &reference, sizeof reference);
     return m_longValues.bytes.append(std::span(m_value).first(reference.length));
 }
 
 KTCode SRBatchWriter::writeLongValues(SRStreamCompressor& compressor)
 {
+    DiagnosticLogger log(u"Compressing spilled fields to V80 stream");
     for (std::size_t batch = 0; batch < m_stored.batches.size(); ++batch) {
         if (m_longValues.ends[batch] > m_longValues.getStart(batch))
             m_stored.batches[batch].longValues = TRY(m_longValues.compress(compressor, batch));
@@ -199,7 +197,8 @@ KTCode SRBatchWriter::writeMemo(const SRCell& cell, std::uint16_t memoIndex)
     LastMemo& last = m_lastMemos[memoIndex];
     if (!last.entry || m_value.empty() || m_value != last.bytes) {
         auto length = static_cast<std::uint32_t>(m_value.size());
-        last.entry = {.memoIndex = memoIndex, .offset = TRY(narrow(m_memoValues.getOpenLength())), .length = length};
+        last.entry = {
+            .memoIndex = memoIndex, .offset = TRY(toStoredPosition(m_memoValues.getOpenLength())), .length = length};
         TRY(m_memoValues.bytes.append(bytesOf(length)));
         TRY(m_memoValues.bytes.append(m_value));
         std::swap(last.bytes, m_value);
@@ -233,6 +232,7 @@ KTCode SRBatchWriter::writeMemoBatches(SRStreamCompressor& compressor)
 
 KTCode SRBatchWriter::writeMemoValues(SRStreamCompressor& compressor)
 {
+    DiagnosticLogger log(u"Compressing memos to V80 stream");
     std::uint32_t firstRecord = 0;
     for (std::size_t number = 0; number < m_stored.memoBatches.size(); ++number) {
         SRStoredBlock block = TRY(m_memoValues.compress(compressor, number));

@@ -5,7 +5,7 @@
 #include "print/saveddata/SRKeySorter.h"
 #include "print/saveddata/SRSavedRecords.h"
 #include "reportdef/fieldmgr/RDFieldDefinition.h"
-#include "reportdef/fieldmgr/RDValueTypes.h"
+#include "reportdef/fieldmgr/values/RDValueTypes.h"
 
 namespace {
 

@@ -55,7 +55,7 @@ private:
     std::vector<std::uint32_t> m_valueOffsets;
 };
 
-// The bursting indexes of the saved records. They are an aid only: whatever goes wrong with them, the rows do without.
+// The bursting indexes of the saved records. They only save time: if one fails, the rows are read without it.
 class SRBurstingIndexSet {
 public:
     // The division must outlive the set.

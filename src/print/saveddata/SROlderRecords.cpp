@@ -231,7 +231,7 @@ KTResult<std::unique_ptr<SRSavedRecords>> SRSavedRecords::loadFromArchive(
     if (stored.version != archiveVersion)
         return KTRStoreError(codes::versionMismatch);
     if (stored.isReadingComplete == 0) // its rows must not pass for all of them
-        return refuseDamagedData();
+        return std::unique_ptr<SRSavedRecords>();
 
     part.length = stored.databaseLength;
     part.memoCount = stored.memoCount;

@@ -3,7 +3,7 @@
 #include "ktlib/base/KTText.h"
 #include "print/records/SRDataSourceRecord.h"
 #include "print/records/SRRecordType.h"
-#include "reportdef/fieldmgr/RDValueTypes.h"
+#include "reportdef/fieldmgr/values/RDValueTypes.h"
 
 // The result ends with a terminator. A text without one ends with its bytes.
 static RDValueBytes widenText(std::span<const std::byte> bytes, std::size_t mostUnits = SIZE_MAX)

@@ -1,6 +1,6 @@
 #include "print/saveddata/SRRowPacker.h"
 
-#include "reportdef/fieldmgr/RDValueTypes.h"
+#include "reportdef/fieldmgr/values/RDValueTypes.h"
 
 namespace {
 

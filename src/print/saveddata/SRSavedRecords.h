@@ -85,7 +85,7 @@ public:
         std::shared_ptr<SRTempStorage>, SRTextForm = SRTextForm::wide);
 
     // --- Older reports (SROlderRecords.cpp). Their rows are converted at once.
-    // Reads the form of versions 5 and 6, without the formula values.
+    // Reads the form of versions 5 and 6, without the formula values. Returns null if the reading was incomplete.
     static KTResult<std::unique_ptr<SRSavedRecords>> loadFromArchive(
         KTArchive&, DSReportStreamPool&, SRStoredPart database, std::shared_ptr<SRTempStorage>);
     SRBatchManager& getDatabaseRows() { return *m_database; } // for an SRRowConverter

@@ -1,8 +1,8 @@
 #include "print/selection/PFFieldValueCondition.h"
 
 #include "ktlib/calendar/KTCalendar.h"
-#include "reportdef/fieldmgr/RDPromptingVarFieldDefinition.h"
-#include "reportdef/fieldmgr/RDValueTypes.h"
+#include "reportdef/fieldmgr/parameters/RDPromptingVarFieldDefinition.h"
+#include "reportdef/fieldmgr/values/RDValueTypes.h"
 
 FLFormulaValue toFormulaValue(RDValueType type, std::span<const std::byte> bytes)
 {

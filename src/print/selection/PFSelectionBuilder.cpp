@@ -3,8 +3,8 @@
 #include "print/parameters/DSDataSourceParameters.h"
 #include "print/selection/PFSelectionTerm.h"
 #include "print/selection/PFSimplifiedSelection.h"
-#include "reportdef/fieldmgr/RDFormulaFieldDefinition.h"
-#include "reportdef/fieldmgr/RDPromptingVarFieldDefinition.h"
+#include "reportdef/fieldmgr/formulas/RDFormulaFieldDefinition.h"
+#include "reportdef/fieldmgr/parameters/RDPromptingVarFieldDefinition.h"
 #include "reportdef/report/RDReport.h"
 
 #include <ranges>

@@ -2,7 +2,7 @@
 
 #include "formulas/base/FLFormulaCompiler.h"
 #include "ktlib/base/KTError.h"
-#include "reportdef/fieldmgr/RDFormulaFieldDefinition.h"
+#include "reportdef/fieldmgr/formulas/RDFormulaFieldDefinition.h"
 #include "reportdef/report/RDReport.h"
 
 FLField& PFSimplifiedSelection::asField() { return m_original; }

@@ -1,11 +1,11 @@
 #include "print/state/DSAnalysisObjectItem.h"
 
 #include "print/state/DSReportComparison.h"
-#include "reportdef/containers/RDReportDefinition.h"
+#include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/fieldmgr/RDFieldReferences.h"
 #include "reportdef/report/RDObjectPath.h"
-#include "reportdef/reportobj/RDAnalysisObject.h"
-#include "reportdef/reportobj/RDSection.h"
+#include "reportdef/reportobj/analysis/RDAnalysisObject.h"
+#include "reportdef/reportobj/sections/RDSection.h"
 
 std::vector<RDAnalysisObject*> collectAnalysisObjects(const DSReportDefinitionInterface& run)
 {

@@ -2,7 +2,7 @@
 
 #include "print/state/DSReportSnapshot.h"
 #include "reportdef/format/HighlightingItem.h"
-#include "reportdef/reportobj/RDValueGridDefinition.h"
+#include "reportdef/reportobj/analysis/RDValueGridDefinition.h"
 
 // A copy of everything that the values of a chart or map depend on. Summaries are described by their settings, since
 // holding one that the chart owns would keep it in the chart.

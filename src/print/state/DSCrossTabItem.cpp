@@ -1,8 +1,8 @@
 #include "print/state/DSReportSnapshot.h"
 
-#include "reportdef/containers/RDReportDefinition.h"
+#include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/grid/RDCrossTabObject.h"
-#include "reportdef/reportobj/RDSection.h"
+#include "reportdef/reportobj/sections/RDSection.h"
 
 namespace {
 

@@ -4,13 +4,13 @@
 #include "ktlib/calendar/KTPeriods.h"
 #include "ktlib/module/DiagnosticLogger.h"
 #include "print/selection/PFSelectionBuilder.h"
-#include "reportdef/containers/RDAreaPairs.h"
-#include "reportdef/containers/RDBurstingField.h"
-#include "reportdef/containers/RDReportAlert.h"
-#include "reportdef/containers/RDReportDefinition.h"
-#include "reportdef/fieldmgr/RDRunningTotalFieldDefinition.h"
-#include "reportdef/fieldmgr/RDSortField.h"
+#include "reportdef/containers/definition/RDAreaPairs.h"
+#include "reportdef/containers/definition/RDBurstingField.h"
+#include "reportdef/containers/definition/RDReportAlert.h"
+#include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/fieldmgr/RDSpecialVarFieldDefinition.h"
+#include "reportdef/fieldmgr/totals/RDRunningTotalFieldDefinition.h"
+#include "reportdef/fieldmgr/totals/RDSortField.h"
 
 DSGroupByAnalysis::DSGroupByAnalysis(RDReportDefinition& report, Purpose purpose)
     : m_report(report)

@@ -2,9 +2,9 @@
 
 #include "print/state/DSReportState.h"
 #include "print/state/DSUsedFields.h"
-#include "reportdef/containers/RDAreaPairs.h"
-#include "reportdef/fieldmgr/RDSummaryFieldDefinition.h"
-#include "reportdef/reportobj/RDSubreportObject.h"
+#include "reportdef/containers/definition/RDAreaPairs.h"
+#include "reportdef/fieldmgr/totals/RDSummaryFieldDefinition.h"
+#include "reportdef/reportobj/subreports/RDSubreportObject.h"
 
 using Summaries = std::vector<RDSummaryFieldDefinition*>;
 

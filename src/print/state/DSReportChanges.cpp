@@ -16,29 +16,29 @@ struct ChangeRow {
     const char16_t* logText;
 };
 
-using enum DSChange;
-using enum Effect;
-
 constexpr ChangeRow changeRows[] = {
-    {databaseFields, changes, u"Database fields changed"},
-    {constantDatabaseFields, changes, u"Constant DB fields changed"},
-    {summaryFields, changesTotals, u"Summary fields changed"},
-    {runningTotalFields, changes, u"Running total fields changed"}, {recordSelection, changes, u"Record Selection"},
-    {groupSelection, changes, u"Group Selection"}, {grouping, changesTotals, u"Grouping"},
-    {groupingRequiresRefilter, qualifies, u"Grouping requires refilter"},
-    {groupingRequiresRefresh, qualifies, u"Grouping requires refresh"},
-    {crossTabGrouping, changesTotals, u"CrossTabGrouping"},
-    {constantFormulas, changes, u"Constant Formula fields changed"},
-    {recurringFormulas, changes, u"Recurring Formula fields changed"},
-    {recurringFormulaSize, changes, u"Recurring Formula fields size changed"},
-    {printTimeFormulas, changes, u"Print Time Formula fields changed"},
-    {printTimeFormulaOrder, changes, u"Print Time Formula order"}, {linking, changes, u"Linking"},
-    {sorting, changes, u"Sorting"}, {groupSorting, changesTotals, u"GroupSorting"}, {topN, changesTotals, u"TopN"},
-    {dictViewRowRestriction, changes, u"Dict View Row Restriction Formula"},
-    {viewTimeSelection, changes, u"View Time Record Selection"},
-    {groupNameFormula, changesTotals, u"Group Name Formula"},
-    {firstPassAnalysisObject, changesTotals, u"First Pass Analysis Object"},
-    {alerts, changesTotals, u"Alerts"}, // they are evaluated while records are totalled
+    {DSChange::databaseFields, Effect::changes, u"Database fields changed"},
+    {DSChange::constantDatabaseFields, Effect::changes, u"Constant DB fields changed"},
+    {DSChange::summaryFields, Effect::changesTotals, u"Summary fields changed"},
+    {DSChange::runningTotalFields, Effect::changes, u"Running total fields changed"},
+    {DSChange::recordSelection, Effect::changes, u"Record Selection"},
+    {DSChange::groupSelection, Effect::changes, u"Group Selection"},
+    {DSChange::grouping, Effect::changesTotals, u"Grouping"},
+    {DSChange::groupingRequiresRefilter, Effect::qualifies, u"Grouping requires refilter"},
+    {DSChange::groupingRequiresRefresh, Effect::qualifies, u"Grouping requires refresh"},
+    {DSChange::crossTabGrouping, Effect::changesTotals, u"CrossTabGrouping"},
+    {DSChange::constantFormulas, Effect::changes, u"Constant Formula fields changed"},
+    {DSChange::recurringFormulas, Effect::changes, u"Recurring Formula fields changed"},
+    {DSChange::recurringFormulaSize, Effect::changes, u"Recurring Formula fields size changed"},
+    {DSChange::printTimeFormulas, Effect::changes, u"Print Time Formula fields changed"},
+    {DSChange::printTimeFormulaOrder, Effect::changes, u"Print Time Formula order"},
+    {DSChange::linking, Effect::changes, u"Linking"}, {DSChange::sorting, Effect::changes, u"Sorting"},
+    {DSChange::groupSorting, Effect::changesTotals, u"GroupSorting"}, {DSChange::topN, Effect::changesTotals, u"TopN"},
+    {DSChange::dictViewRowRestriction, Effect::changes, u"Dict View Row Restriction Formula"},
+    {DSChange::viewTimeSelection, Effect::changes, u"View Time Record Selection"},
+    {DSChange::groupNameFormula, Effect::changesTotals, u"Group Name Formula"},
+    {DSChange::firstPassAnalysisObject, Effect::changesTotals, u"First Pass Analysis Object"},
+    {DSChange::alerts, Effect::changesTotals, u"Alerts"}, // they are evaluated while records are totalled
 };
 static_assert(std::size(changeRows) == DSReportChanges::count);
 

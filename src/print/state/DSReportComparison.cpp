@@ -1,7 +1,7 @@
 #include "print/state/DSReportComparison.h"
 
-#include "reportdef/containers/RDAreaPairs.h"
-#include "reportdef/containers/RDReportAlert.h"
+#include "reportdef/containers/definition/RDAreaPairs.h"
+#include "reportdef/containers/definition/RDReportAlert.h"
 
 DSReportComparison::DSReportComparison(DSReportSnapshot& snapshot, const DSReportDefinitionInterface& run)
     : m_snapshot(snapshot)

@@ -1,10 +1,10 @@
 #include "print/state/DSReportSnapshot.h"
 
 #include "print/state/DSAnalysisObjectItem.h"
-#include "reportdef/containers/RDReportAlert.h"
-#include "reportdef/containers/RDReportDefinition.h"
-#include "reportdef/fieldmgr/RDSQLExpressionFieldDefinition.h"
-#include "reportdef/fieldmgr/RDSortField.h"
+#include "reportdef/containers/definition/RDReportAlert.h"
+#include "reportdef/containers/definition/RDReportDefinition.h"
+#include "reportdef/fieldmgr/formulas/RDSQLExpressionFieldDefinition.h"
+#include "reportdef/fieldmgr/totals/RDSortField.h"
 
 DSReportSnapshot::DSReportSnapshot() = default;
 DSReportSnapshot::~DSReportSnapshot() = default;

@@ -2,8 +2,8 @@
 
 #include "print/records/DSRecordLayout.h"
 #include "reportdef/containers/Forward.h"
-#include "reportdef/fieldmgr/RDGroupOptions.h"
-#include "reportdef/fieldmgr/RDRunningTotalFieldDefinition.h"
+#include "reportdef/fieldmgr/totals/RDGroupOptions.h"
+#include "reportdef/fieldmgr/totals/RDRunningTotalFieldDefinition.h"
 
 // Copies of everything in a report that its records and totals depend on. Items hold their fields, and an item whose
 // field was removed is equal to no item of the present report.

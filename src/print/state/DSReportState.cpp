@@ -10,11 +10,11 @@
 #include "print/state/DSReportComparison.h"
 #include "print/totaller/DSRunningTotalObserver.h"
 #include "print/totaller/DSTotallerInfo.h"
-#include "reportdef/containers/RDAreaPairs.h"
-#include "reportdef/fieldmgr/RDEvaluation.h"
+#include "reportdef/containers/definition/RDAreaPairs.h"
 #include "reportdef/fieldmgr/RDSpecialVarFieldDefinition.h"
+#include "reportdef/fieldmgr/formulas/RDEvaluation.h"
 #include "reportdef/format/RDFieldFormat.h"
-#include "reportdef/reportobj/RDReportObject.h"
+#include "reportdef/reportobj/RDTextObject.h"
 
 DSReportState::DSReportState(DSReportDefinitionInterface& definition)
     : m_definition(&definition)
@@ -273,15 +273,14 @@ static bool mustFinishBeforePrinting(const RDFormulaFieldDefinition& formula)
         || std::ranges::any_of(compiled->userFunctions, keepsState);
 }
 
-static bool suppressesDuplicates(const RDReportObject& object)
+static bool suppressesDuplicates(const RDFieldFormat* format)
 {
-    const RDFieldFormat* format = object.isFieldObject() ? object.getFieldFormat() : nullptr;
     return format
         && (format->get().common.suppressIfDuplicated
             || format->common.getConditionFormula(RDFormattingKind::suppressIfDuplicated));
 }
 
-// Returns the fields of the objects that suppress duplicates, each once.
+// Returns the fields that are shown with duplicates suppressed, each once.
 static std::vector<RDFieldDefinition*> collectComparedFields(const DSReportDefinitionInterface& run)
 {
     std::vector<RDFieldDefinition*> fields;
@@ -291,8 +290,15 @@ static std::vector<RDFieldDefinition*> collectComparedFields(const DSReportDefin
     };
     for (const RDSection* section : run.getSections()) {
         for (const auto& object : section->getObjects()) {
-            if (suppressesDuplicates(*object))
+            if (object->isFieldObject() && suppressesDuplicates(object->getFieldFormat()))
                 add(object->getFieldDefinition());
+            if (!object->isTextObject())
+                continue;
+            for (const auto* element : static_cast<const RDTextObject&>(*object).getContent().getElements()) {
+                const auto* embedded = dynamic_cast<const RDFieldElement*>(element);
+                if (embedded && suppressesDuplicates(&embedded->fieldFormat))
+                    add(embedded->getField());
+            }
         }
     }
     return fields;

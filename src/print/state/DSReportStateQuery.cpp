@@ -1,15 +1,15 @@
 #include "print/state/DSReportState.h"
 
 #include "data/DBDatabaseDefinition.h"
-#include "data/DBDatabaseQuery.h"
+#include "data/reading/DBDatabaseQuery.h"
 #include "print/parameters/DSDataSourceParameters.h"
 #include "print/selection/PFSelectionBuilder.h"
 #include "print/state/DSQuerySelection.h"
-#include "reportdef/containers/DSReportDefinitionInterface.h"
-#include "reportdef/containers/RDAreaPairs.h"
-#include "reportdef/fieldmgr/RDPromptingVarFieldDefinition.h"
-#include "reportdef/fieldmgr/RDSortField.h"
-#include "reportdef/fieldmgr/RDSummaryFieldDefinition.h"
+#include "reportdef/containers/definition/DSReportDefinitionInterface.h"
+#include "reportdef/containers/definition/RDAreaPairs.h"
+#include "reportdef/fieldmgr/parameters/RDPromptingVarFieldDefinition.h"
+#include "reportdef/fieldmgr/totals/RDSortField.h"
+#include "reportdef/fieldmgr/totals/RDSummaryFieldDefinition.h"
 
 namespace {
 

@@ -5,11 +5,11 @@
 #include "print/records/SRRecordType.h"
 #include "print/state/DSAnalysisObjectItem.h"
 #include "print/state/DSReportSnapshot.h"
-#include "reportdef/containers/DSReportDefinitionInterface.h"
-#include "reportdef/containers/RDAreaPairs.h"
+#include "reportdef/containers/definition/DSReportDefinitionInterface.h"
+#include "reportdef/containers/definition/RDAreaPairs.h"
 #include "reportdef/fieldmgr/RDFieldReferences.h"
 #include "reportdef/fieldmgr/RDSpecialVarFieldDefinition.h"
-#include "reportdef/fieldmgr/RDValueTypes.h"
+#include "reportdef/fieldmgr/values/RDValueTypes.h"
 
 // The items give the offsets that their values have in the report file; see SRStoredLayout. The layout of the records
 // in memory is made anew from the fields.
@@ -343,7 +343,7 @@ private:
     KTCode open(StateRecord);
     KTCode pass(StateRecord);
     KTCode loadList(StateRecord type, StateRecord end, const std::function<KTCode()>& loadItem);
-    KTResult<RDFieldDefinition*> openItem(StateRecord, RDFieldKind);
+    KTResult<DSBoundField> openItem(StateRecord, RDFieldKind);
     KTCode loadItems(const ItemList&);
     void addColumn(SRStoredPart&, RDFieldDefinition&) const; // where the last item has said
     KTCode loadSummary();
@@ -401,8 +401,9 @@ KTCode StateReader::loadHeader(DSQueryPlan& plan)
     return m_archive.skipRestOfRecord();
 }
 
-// Leaves the item's own record open. Returns null for an item without a field of the kind.
-KTResult<RDFieldDefinition*> StateReader::openItem(StateRecord type, RDFieldKind kind)
+// Leaves the item's own record open. The result is empty for an item without a field of the kind. Otherwise it may be
+// all that keeps the field alive, since the report needn't use it any more.
+KTResult<DSBoundField> StateReader::openItem(StateRecord type, RDFieldKind kind)
 {
     DSBoundField field;
     for (StateRecord record : {type, valueOffset, fieldOffset})
@@ -416,7 +417,7 @@ KTResult<RDFieldDefinition*> StateReader::openItem(StateRecord type, RDFieldKind
     m_isStoredSummary = false;
     TRY(loadIfThere(m_isStoredSummary));
     TRY(m_archive.skipRestOfRecord());
-    return field && field->getFieldKindCode() == kind ? field.get() : nullptr;
+    return field && field->getFieldKindCode() == kind ? field : DSBoundField();
 }
 
 void StateReader::addColumn(SRStoredPart& part, RDFieldDefinition& field) const
@@ -445,7 +446,8 @@ KTCode StateReader::loadItems(const ItemList& list)
     if (list.isOptional && !m_archive.isTSLVRecordOfType(list.type))
         return success;
     return loadList(list.type, list.end, [&] {
-        if (RDFieldDefinition* field = TRY(openItem(list.item, list.kind))) {
+        const DSBoundField held = TRY(openItem(list.item, list.kind));
+        if (RDFieldDefinition* field = held.get()) {
             FLFieldTime time =
                 list.holdsColumns() ? field->getEvaluationTime() : list.time.value_or(FLFieldTime::constant);
             DSFieldItem& item =

@@ -1,12 +1,12 @@
 #include "print/state/DSUsedFields.h"
 
 #include "data/DBDatabaseDefinition.h"
-#include "reportdef/containers/RDAreaPairs.h"
-#include "reportdef/containers/RDBurstingField.h"
-#include "reportdef/containers/RDReportAlert.h"
+#include "reportdef/containers/definition/RDAreaPairs.h"
+#include "reportdef/containers/definition/RDBurstingField.h"
+#include "reportdef/containers/definition/RDReportAlert.h"
 #include "reportdef/fieldmgr/RDDatabaseFieldDefinition.h"
-#include "reportdef/fieldmgr/RDSortField.h"
-#include "reportdef/fieldmgr/RDSummaryFieldDefinition.h"
+#include "reportdef/fieldmgr/totals/RDSortField.h"
+#include "reportdef/fieldmgr/totals/RDSummaryFieldDefinition.h"
 #include "reportdef/grid/RDCrossTabObject.h"
 
 #include <ranges>

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "formulas/base/FLField.h"
-#include "reportdef/containers/DSReportDefinitionInterface.h"
+#include "reportdef/containers/definition/DSReportDefinitionInterface.h"
 
 struct DSTimedField {
     RDFieldDefinition* field;

@@ -10,15 +10,6 @@ namespace {
 
 using Line = plat::ProgressWindow::Line;
 
-KTString makeMessage(KTCode id, std::initializer_list<KTMessageArgument> arguments = {})
-{
-    KTString text;
-    text.loadMessage(id, arguments);
-    return text;
-}
-
-KTString numberText(std::uint32_t number) { return KTString::fromUtf8(std::to_string(number)); }
-
 void setLine(const std::shared_ptr<plat::ProgressWindow>& window, Line line, const KTString& text)
 {
     if (window)
@@ -131,7 +122,7 @@ void DSSyncStatusSink::showFormattingPage(std::uint32_t page) { showMessage(code
 
 void DSSyncStatusSink::showReadingRecords(std::uint32_t current, std::uint32_t total, DSRecordOrigin origin)
 {
-    update([&](Status& status) { status = {makeMessage(getReadingMessage(origin)), current, total}; });
+    update([&](Status& status) { status = {KTString::fromMessage(getReadingMessage(origin)), current, total}; });
 }
 
 void DSSyncStatusSink::setTotal(std::uint32_t total)
@@ -151,13 +142,14 @@ void DSSyncStatusSink::setProgress(std::uint32_t current, std::uint32_t total)
 
 void DSSyncStatusSink::showNumberOfTotal(std::uint32_t current, std::uint32_t total)
 {
-    KTString text = numberText(current) + makeMessage(codes::statusOf) + numberText(total);
+    KTString text =
+        KTString::fromInteger(current) + KTString::fromMessage(codes::statusOf) + KTString::fromInteger(total);
     update([&](Status& status) { status = {text, current, total}; });
 }
 
 void DSSyncStatusSink::showSavingSubreportData(std::uint32_t index, std::uint32_t count)
 {
-    KTString text = makeMessage(codes::statusSavingSubreportData, {index, count});
+    KTString text = KTString::fromMessage(codes::statusSavingSubreportData, {index, count});
     std::uint32_t current = index > count ? std::max(count, 1U) - 1 : index;
     update([&](Status& status) { status = {text, current, count}; });
 }
@@ -166,7 +158,7 @@ void DSSyncStatusSink::showOlapCellProgress(std::uint32_t current, std::uint32_t
 {
     if (total == 0 || current > total)
         return;
-    KTString text = makeMessage(codes::statusReadingOlapCells, {std::int64_t {current} * 100 / total});
+    KTString text = KTString::fromMessage(codes::statusReadingOlapCells, {std::int64_t {current} * 100 / total});
     update([&](Status& status) { status = {text, current, total}; });
 }
 
@@ -174,22 +166,22 @@ void DSSyncStatusSink::showOlapCellProgress(std::uint32_t current, std::uint32_t
 
 void DSPrintProgressStatusSink::showGeneratingPage(std::uint32_t page)
 {
-    setLine(m_window, Line::page, makeMessage(codes::statusGeneratingPage, {page}));
+    setLine(m_window, Line::page, KTString::fromMessage(codes::statusGeneratingPage, {page}));
 }
 
 void DSPrintProgressStatusSink::showFormattingPage(std::uint32_t page)
 {
-    setLine(m_window, Line::page, makeMessage(codes::statusFormattingPage, {page}));
+    setLine(m_window, Line::page, KTString::fromMessage(codes::statusFormattingPage, {page}));
 }
 
 void DSPrintProgressStatusSink::showPrintingPage(std::uint32_t page)
 {
-    setLine(m_window, Line::page, makeMessage(codes::statusPrintingPage, {page}));
+    setLine(m_window, Line::page, KTString::fromMessage(codes::statusPrintingPage, {page}));
 }
 
 void DSPrintProgressStatusSink::showCopy(std::uint32_t copy)
 {
-    setLine(m_window, Line::copy, makeMessage(codes::statusCopy, {copy}));
+    setLine(m_window, Line::copy, KTString::fromMessage(codes::statusCopy, {copy}));
 }
 
 // --- Exporting
@@ -207,17 +199,17 @@ void DSExportProgressStatusSink::setProgress(std::uint32_t current, std::uint32_
 
 void DSExportProgressStatusSink::setTotalRecords(std::uint32_t count)
 {
-    setLine(m_window, Line::total, numberText(count));
+    setLine(m_window, Line::total, KTString::fromInteger(count));
 }
 
 void DSExportProgressStatusSink::setCurrentRecord(std::uint32_t number)
 {
-    setLine(m_window, Line::current, numberText(number));
+    setLine(m_window, Line::current, KTString::fromInteger(number));
 }
 
 void DSExportProgressStatusSink::setPercentComplete(std::uint32_t percent)
 {
-    setLine(m_window, Line::percent, numberText(percent));
+    setLine(m_window, Line::percent, KTString::fromInteger(percent));
 }
 
 // --- Without a window

@@ -2,7 +2,7 @@
 
 #include "print/totaller/DSSpilledTotaller.h"
 #include "print/totaller/DSSubtotaller.h"
-#include "reportdef/fieldmgr/RDGroupOptions.h"
+#include "reportdef/fieldmgr/totals/RDGroupOptions.h"
 
 namespace {
 

@@ -4,7 +4,7 @@
 #include "messages/totals.h"
 #include "print/totaller/DSSpilledTotaller.h"
 #include "print/totaller/DSTotaller.h"
-#include "reportdef/fieldmgr/RDGroupOptions.h"
+#include "reportdef/fieldmgr/totals/RDGroupOptions.h"
 #include "values/PFPeriodValue.h"
 
 using OptionalNode = std::optional<DSGroupNodeRef>;

@@ -2,8 +2,8 @@
 
 #include "ktlib/base/KTError.h"
 #include "print/records/SRRecord.h"
-#include "reportdef/fieldmgr/RDEvaluation.h"
-#include "reportdef/fieldmgr/RDRunningTotalFieldDefinition.h"
+#include "reportdef/fieldmgr/formulas/RDEvaluation.h"
+#include "reportdef/fieldmgr/totals/RDRunningTotalFieldDefinition.h"
 
 using Kind = RDRunningTotalCondition::Kind;
 

@@ -4,7 +4,7 @@
 #include "ktlib/base/KTError.h"
 #include "messages/ktlib.h"
 #include "print/totaller/DSSummaryOperations.h"
-#include "reportdef/fieldmgr/RDSummaryFieldDefinition.h"
+#include "reportdef/fieldmgr/totals/RDSummaryFieldDefinition.h"
 
 using Storage = DSSummaryInfo::Storage;
 

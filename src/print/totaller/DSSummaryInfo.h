@@ -2,7 +2,7 @@
 
 #include "ktlib/base/KTString.h"
 #include "print/records/DSRecordLayout.h"
-#include "reportdef/fieldmgr/RDSummarySettings.h"
+#include "reportdef/fieldmgr/totals/RDSummarySettings.h"
 
 // What one summary or running total computes, as it was defined when the run began.
 struct DSSummaryInfo {

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "reportdef/fieldmgr/RDSummarySettings.h"
+#include "reportdef/fieldmgr/totals/RDSummarySettings.h"
 
 #include <optional>
 

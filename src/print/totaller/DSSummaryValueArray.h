@@ -1,7 +1,7 @@
 #pragma once
 
 #include "print/totaller/DSSummaryInfo.h"
-#include "reportdef/fieldmgr/RDTypedValue.h"
+#include "reportdef/fieldmgr/values/RDTypedValue.h"
 
 class DSCountedValueList;
 class SRRecord;

@@ -7,7 +7,7 @@
 #include "print/status/DSStatusSink.h"
 #include "print/totaller/DSGroupCollector.h"
 #include "print/totaller/DSSpilledTotaller.h"
-#include "reportdef/fieldmgr/RDGroupOptions.h"
+#include "reportdef/fieldmgr/totals/RDGroupOptions.h"
 
 #include <atomic>
 

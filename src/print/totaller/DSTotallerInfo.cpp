@@ -3,9 +3,9 @@
 #include "ktlib/base/KTError.h"
 #include "messages/ktlib.h"
 #include "print/records/DSDataValue.h"
-#include "reportdef/fieldmgr/RDGroupOptions.h"
-#include "reportdef/fieldmgr/RDSortField.h"
-#include "reportdef/fieldmgr/RDSummaryFieldDefinition.h"
+#include "reportdef/fieldmgr/totals/RDGroupOptions.h"
+#include "reportdef/fieldmgr/totals/RDSortField.h"
+#include "reportdef/fieldmgr/totals/RDSummaryFieldDefinition.h"
 
 static void deriveGroupSettings(DSSubtotalInfo& info, const RDGroupOptions& options, KTCase letterCase)
 {

@@ -5,7 +5,7 @@
 #include "print/valuegrid/DSValueGridRecordType.h"
 #include "reportdef/report/RDObjectPath.h"
 #include "reportdef/report/RDRecordFields.h"
-#include "reportdef/reportobj/RDAnalysisObject.h"
+#include "reportdef/reportobj/analysis/RDAnalysisObject.h"
 
 namespace {
 

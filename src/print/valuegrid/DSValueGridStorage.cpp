@@ -8,7 +8,7 @@
 #include "print/valuegrid/DSValueGridRecordType.h"
 #include "print/valuegrid/DSValueGrids.h"
 #include "reportdef/fieldmgr/RDFieldReferences.h"
-#include "reportdef/reportobj/RDAnalysisObject.h"
+#include "reportdef/reportobj/analysis/RDAnalysisObject.h"
 
 using Index = DSGridValueBase::Index;
 using Type = DSValueGridRecordType;

@@ -4,7 +4,7 @@
 #include "platform/locale/Locale.h"
 #include "print/records/DSDataValue.h"
 #include "reportdef/report/RDReport.h"
-#include "reportdef/reportobj/RDAnalysisObject.h"
+#include "reportdef/reportobj/analysis/RDAnalysisObject.h"
 
 #include <atomic>
 #include <cmath>

@@ -4,7 +4,7 @@
 #include "print/valuegrid/DSGridKey.h"
 #include "reportdef/fieldmgr/RDFieldDefinition.h"
 #include "reportdef/fieldmgr/RDFollowed.h"
-#include "reportdef/fieldmgr/RDTypedValue.h"
+#include "reportdef/fieldmgr/values/RDTypedValue.h"
 
 #include <map>
 #include <memory>

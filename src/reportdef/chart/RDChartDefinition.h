@@ -1,7 +1,7 @@
 #pragma once
 
 #include "reportdef/chart/RDChartStyle.h"
-#include "reportdef/reportobj/RDAnalysisObject.h"
+#include "reportdef/reportobj/analysis/RDAnalysisObject.h"
 
 // Says which data a chart shows, and which style draws it.
 class RDChartDefinition : public RDAnalysisObjectDefinition {

@@ -5,11 +5,11 @@
 #include "messages/chartdefinition.h"
 #include "messages/ktlib.h"
 #include "print/valuegrid/DSValueGrids.h"
-#include "reportdef/containers/RDReportDefinition.h"
-#include "reportdef/containers/RDReportDocument.h"
-#include "reportdef/reportobj/RDArea.h"
+#include "reportdef/containers/definition/RDReportDefinition.h"
+#include "reportdef/containers/document/RDReportDocument.h"
 #include "reportdef/reportobj/RDReportObjectRecords.h"
-#include "reportdef/reportobj/RDSection.h"
+#include "reportdef/reportobj/sections/RDArea.h"
+#include "reportdef/reportobj/sections/RDSection.h"
 
 const KTRuntimeClass RDChartObject::runtimeClass {
     "RDChartObject", sizeof(RDChartObject), KTRuntimeClass::notArchived, &RDAnalysisObject::runtimeClass, nullptr};
@@ -32,17 +32,10 @@ RDChartObject::RDChartObject(RDSection& section, std::shared_ptr<RDChartDefiniti
 
 RDChartObject::~RDChartObject() = default;
 
-static KTString getText(KTCode message)
-{
-    KTString text;
-    text.loadString(message);
-    return text;
-}
-
 KTString RDChartObject::getToolTipText() const
 {
     const KTString text = RDAnalysisObject::getToolTipText();
-    return text.isEmpty() ? getText(codes::chartToolTip) : text;
+    return text.isEmpty() ? KTString::fromStringTable(codes::chartToolTip) : text;
 }
 
 void RDChartObject::definitionChanged()
@@ -76,9 +69,9 @@ void RDChartObject::rebuildSampleData()
     const bool hasSeries = (values->getConditionCount() > 1 || (details && details->getNValueFields() > 1))
         && !(details && details->optionWord1);
     for (std::int32_t row = 0; row < (hasSeries ? std::ssize(series) : 1); ++row) {
-        m_sampleGrid->setRowLabel(row, getText(series[row]));
+        m_sampleGrid->setRowLabel(row, KTString::fromStringTable(series[row]));
         for (std::int32_t column = 0; column < std::ssize(groups); ++column) {
-            m_sampleGrid->setColumnLabel(column, getText(groups[column]));
+            m_sampleGrid->setColumnLabel(column, KTString::fromStringTable(groups[column]));
             m_sampleGrid->addNumber(row, column, (row + column + 1) * 100.0);
         }
     }

@@ -2,9 +2,9 @@
 
 #include "ktlib/drawing/FontManager.h"
 #include "print/valuegrid/DSValueGrids.h"
-#include "reportdef/containers/RDReportDocument.h"
+#include "reportdef/containers/document/RDReportDocument.h"
 #include "reportdef/paragraphs/RDNewObjectFont.h"
-#include "reportdef/reportobj/RDValueGridDefinition.h"
+#include "reportdef/reportobj/analysis/RDValueGridDefinition.h"
 
 static void setDefaultFonts(RDChartOptions& options, const LogicalFont& base)
 {

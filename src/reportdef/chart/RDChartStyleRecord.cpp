@@ -10,7 +10,7 @@
 #include "platform/locale/Locale.h"
 #include "reportdef/chart/RDChartRecordFields.h"
 #include "reportdef/chart/RDChartStyle.h"
-#include "reportdef/containers/RDReportDocument.h"
+#include "reportdef/containers/document/RDReportDocument.h"
 
 using Font = plat::FontDescription;
 

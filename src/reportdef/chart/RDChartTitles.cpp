@@ -2,18 +2,11 @@
 
 #include "messages/chartdefinition.h"
 #include "reportdef/report/RDReport.h"
-#include "reportdef/reportobj/RDValueGridDefinition.h"
+#include "reportdef/reportobj/analysis/RDValueGridDefinition.h"
 
 namespace {
 
 using Kind = RDChartKind;
-
-KTString makeTitleText(KTCode message, std::initializer_list<KTMessageArgument> arguments = {})
-{
-    KTString text;
-    text.loadMessage(message, arguments);
-    return text;
-}
 
 KTString getName(const RDFieldDefinition* field) { return field ? field->getDescriptiveName() : KTString(); }
 
@@ -71,26 +64,28 @@ KTString TitleMaker::getPlainValueName() const
 KTString TitleMaker::getConditionNames() const
 {
     const auto [first, second] = m_conditions;
-    return second ? makeTitleText(codes::chartTitleAnd, {getName(first), getName(second)}) : getName(first);
+    return second ? KTString::fromMessage(codes::chartTitleAnd, {getName(first), getName(second)}) : getName(first);
 }
 
 KTString TitleMaker::makeTitle() const
 {
     if (isOlap())
-        return makeTitleText(codes::olapChartTitle);
+        return KTString::fromMessage(codes::olapChartTitle);
     if (showsTotals())
-        return makeTitleText(m_values.getGroupLevel() == 0 ? codes::grandTotalsChartTitle : codes::subtotalsChartTitle);
+        return KTString::fromMessage(
+            m_values.getGroupLevel() == 0 ? codes::grandTotalsChartTitle : codes::subtotalsChartTitle);
     static constexpr std::pair<Kind, KTCode> byKind[] = {{Kind::scatter, codes::scatterChartTitle},
         {Kind::bubble, codes::bubbleChartTitle}, {Kind::stock, codes::stockChartTitle}};
     for (const auto& [kind, title] : byKind) {
         if (m_details && m_options.kind == kind)
-            return makeTitleText(title);
+            return KTString::fromMessage(title);
     }
     if (!namesOneValue())
         return {};
     if (showsRecords())
-        return makeTitleText(codes::chartTitleBy, {getPlainValueName(), makeTitleText(codes::chartTitleRecords)});
-    return makeTitleText(codes::chartTitleBy, {getValueName(0), getConditionNames()});
+        return KTString::fromMessage(
+            codes::chartTitleBy, {getPlainValueName(), KTString::fromMessage(codes::chartTitleRecords)});
+    return KTString::fromMessage(codes::chartTitleBy, {getValueName(0), getConditionNames()});
 }
 
 KTString TitleMaker::makeFootnote() const
@@ -98,7 +93,7 @@ KTString TitleMaker::makeFootnote() const
     constexpr std::size_t size = 2; // the value after x and y
     if (!m_details || !showsGroups() || m_options.kind != Kind::bubble || m_details->getNValueFields() <= size)
         return {};
-    return makeTitleText(codes::bubbleSizeFootnote) + getValueName(size);
+    return KTString::fromMessage(codes::bubbleSizeFootnote) + getValueName(size);
 }
 
 KTString TitleMaker::makeGroupAxisTitle() const
@@ -106,7 +101,7 @@ KTString TitleMaker::makeGroupAxisTitle() const
     if (showsRecords()) {
         if (!namesOneValue())
             return {};
-        return plotsValuePairs() ? getValueName(0) : makeTitleText(codes::chartTitleRecords);
+        return plotsValuePairs() ? getValueName(0) : KTString::fromMessage(codes::chartTitleRecords);
     }
     if (showsTotals() || !m_conditions[0])
         return {};
@@ -144,7 +139,7 @@ KTString makeSubtitle(std::uint16_t level, const RDReport& report)
 
 } // namespace
 
-KTString makeSubtitleFor(const KTString& group) { return makeTitleText(codes::chartSubtitleFor) + group; }
+KTString makeSubtitleFor(const KTString& group) { return KTString::fromMessage(codes::chartSubtitleFor) + group; }
 
 KTString makeDefaultTitle(
     RDChartTitle which, const RDChartOptions& options, const RDValueGridDefinitionBase& values, const RDReport& report)

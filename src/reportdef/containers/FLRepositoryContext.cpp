@@ -4,9 +4,9 @@
 #include "ktlib/base/KTError.h"
 #include "messages/formulas.h"
 #include "messages/ktlib.h"
-#include "reportdef/containers/RDReportDefinition.h"
-#include "reportdef/fieldmgr/RDCustomFunctionFieldDefinition.h"
+#include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/fieldmgr/RDFieldManager.h"
+#include "reportdef/fieldmgr/formulas/RDCustomFunctionFieldDefinition.h"
 
 static constexpr char16_t folderKind[] = u"VortaneEnterprise.Folder";
 static constexpr char16_t functionKind[] = u"VortaneEnterprise.MetaData.MetaDataCustomFunction";

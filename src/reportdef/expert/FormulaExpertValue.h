@@ -1,7 +1,7 @@
 #pragma once
 
 #include "formulas/base/FLNode.h"
-#include "reportdef/fieldmgr/RDTypedValue.h"
+#include "reportdef/fieldmgr/values/RDTypedValue.h"
 
 // A constant as a formula expert edits it: a simple value, a range, or an array of either.
 class FormulaExpertValue {

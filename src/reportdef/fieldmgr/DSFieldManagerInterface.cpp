@@ -1,9 +1,9 @@
 #include "reportdef/fieldmgr/DSFieldManagerInterface.h"
 
 #include "reportdef/fieldmgr/RDDatabaseFieldDefinition.h"
-#include "reportdef/fieldmgr/RDFormulaFieldDefinition.h"
-#include "reportdef/fieldmgr/RDGroupOptions.h"
-#include "reportdef/fieldmgr/RDSummaryFieldDefinition.h"
+#include "reportdef/fieldmgr/formulas/RDFormulaFieldDefinition.h"
+#include "reportdef/fieldmgr/totals/RDGroupOptions.h"
+#include "reportdef/fieldmgr/totals/RDSummaryFieldDefinition.h"
 #include "reportdef/report/RDAreaPair.h"
 #include "reportdef/report/RDGrid.h"
 
@@ -183,14 +183,3 @@ RDSummaryFieldDefinition* DSFieldManagerInterface::getSummaryField(std::size_t i
 }
 
 // --- Long values
-
-std::vector<RDDatabaseFieldDefinition*> DSFieldManagerInterface::getMemoAndBlobFields() const
-{
-    std::vector<RDDatabaseFieldDefinition*> result;
-    for (auto* field : m_manager.getFields<RDDatabaseFieldDefinition>()) {
-        RDValueType type = field->getValueType();
-        if (field->isNeeded() && (isMemoType(type) || type == RDValueType::blob))
-            result.push_back(field);
-    }
-    return result;
-}

@@ -30,8 +30,6 @@ public:
     std::size_t getNSummaryFields(bool ownOnly) const;
     RDSummaryFieldDefinition* getSummaryField(std::size_t index, bool ownOnly) const; // the held ones come last
 
-    std::vector<RDDatabaseFieldDefinition*> getMemoAndBlobFields() const; // that the report needs
-
     void dependeeChanged(KTObject& sender, const KTChange&) override;
 
 private:

@@ -4,7 +4,7 @@
 #include "ktlib/base/KTError.h"
 #include "messages/ktlib.h"
 #include "reportdef/fieldmgr/RDFieldManager.h"
-#include "reportdef/fieldmgr/RDValueTypes.h"
+#include "reportdef/fieldmgr/values/RDValueTypes.h"
 #include "reportdef/report/RDMakers.h"
 #include "reportdef/report/RDRecordFields.h"
 

@@ -153,8 +153,6 @@ public:
 
     static const KTRecordLayout& layout(); // of the record that all kinds have inside theirs
 
-    // Other parts of the engine mark fields on their walks.
-    bool isMarked = false;
     std::uint32_t displayWidth = 0; // in characters, where known
 
 protected:

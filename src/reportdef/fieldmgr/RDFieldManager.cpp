@@ -4,10 +4,10 @@
 #include "ktlib/module/KTAlert.h"
 #include "messages/ktlib.h"
 #include "reportdef/fieldmgr/RDDatabaseFieldDefinition.h"
-#include "reportdef/fieldmgr/RDFormulaFieldDefinition.h"
-#include "reportdef/fieldmgr/RDPromptingVarFieldDefinition.h"
-#include "reportdef/fieldmgr/RDSQLExpressionFieldDefinition.h"
-#include "reportdef/fieldmgr/RDSummaryFieldDefinition.h"
+#include "reportdef/fieldmgr/formulas/RDFormulaFieldDefinition.h"
+#include "reportdef/fieldmgr/formulas/RDSQLExpressionFieldDefinition.h"
+#include "reportdef/fieldmgr/parameters/RDPromptingVarFieldDefinition.h"
+#include "reportdef/fieldmgr/totals/RDSummaryFieldDefinition.h"
 
 const KTRuntimeClass RDFieldManager::runtimeClass {"RDFieldManager", sizeof(RDFieldManager),
     KTRuntimeClass::notArchived, &RDFieldManagerInterface::runtimeClass, nullptr};
@@ -183,7 +183,7 @@ bool RDFieldManager::removeUnusedRecordSelectionFormulas()
 
 // --- Compiling
 
-// Those that come to be used meanwhile are checked by that.
+// A formula that gets its first use during the check is compiled by that use.
 void RDFieldManager::checkUsedFormulas()
 {
     auto check = [](RDFormulaFieldDefinitionBase& formula) {

@@ -3,8 +3,8 @@
 #include "ktlib/base/KTResult.h"
 #include "reportdef/fieldmgr/RDFieldManagerInterface.h"
 #include "reportdef/fieldmgr/RDFieldUse.h"
-#include "reportdef/fieldmgr/RDFormulaPurpose.h"
-#include "reportdef/fieldmgr/RDSummarySettings.h"
+#include "reportdef/fieldmgr/formulas/RDFormulaPurpose.h"
+#include "reportdef/fieldmgr/totals/RDSummarySettings.h"
 #include "reportdef/report/RDColumnSource.h"
 #include "reportdef/report/RDReport.h"
 

@@ -4,8 +4,8 @@
 #include "messages/ktlib.h"
 #include "reportdef/fieldmgr/RDDatabaseFieldDefinition.h"
 #include "reportdef/fieldmgr/RDFieldManager.h"
-#include "reportdef/fieldmgr/RDFieldNames.h"
-#include "reportdef/fieldmgr/RDPromptingVarFieldDefinition.h"
+#include "reportdef/fieldmgr/formulas/RDFieldNames.h"
+#include "reportdef/fieldmgr/parameters/RDPromptingVarFieldDefinition.h"
 
 // A column's own name alone doesn't do: another table may have one like it.
 RDDatabaseFieldDefinition* RDFieldManager::findFieldOfColumn(const KTString& formulaName) const

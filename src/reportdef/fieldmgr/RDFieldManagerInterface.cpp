@@ -2,13 +2,13 @@
 
 #include "formulas/base/FLFormulaVariable.h"
 #include "formulas/base/FLFunctionNames.h"
-#include "reportdef/fieldmgr/RDCustomFunctionFieldDefinition.h"
 #include "reportdef/fieldmgr/RDDatabaseFieldDefinition.h"
-#include "reportdef/fieldmgr/RDGroupNameFieldDefinition.h"
-#include "reportdef/fieldmgr/RDPromptingVarFieldDefinition.h"
-#include "reportdef/fieldmgr/RDRunningTotalFieldDefinition.h"
-#include "reportdef/fieldmgr/RDSQLExpressionFieldDefinition.h"
 #include "reportdef/fieldmgr/RDSpecialVarFieldDefinition.h"
+#include "reportdef/fieldmgr/formulas/RDCustomFunctionFieldDefinition.h"
+#include "reportdef/fieldmgr/formulas/RDSQLExpressionFieldDefinition.h"
+#include "reportdef/fieldmgr/parameters/RDPromptingVarFieldDefinition.h"
+#include "reportdef/fieldmgr/totals/RDGroupNameFieldDefinition.h"
+#include "reportdef/fieldmgr/totals/RDRunningTotalFieldDefinition.h"
 
 const KTRuntimeClass RDFieldManagerInterface::runtimeClass {"RDFieldManagerInterface", sizeof(RDFieldManagerInterface),
     KTRuntimeClass::notArchived, &KTObject::runtimeClass, nullptr};
@@ -53,15 +53,6 @@ std::vector<RDPromptingVarFieldDefinition*> RDFieldManagerInterface::getParamete
             result.push_back(parameter);
     }
     return result;
-}
-
-std::size_t RDFieldManagerInterface::countVendorParameters(bool onlyUsed) const
-{
-    constexpr std::int32_t vendorParameter = 1;
-    return static_cast<std::size_t>(
-        std::ranges::count_if(getFields<RDPromptingVarFieldDefinition>(), [=](auto* parameter) {
-            return parameter->secondKind == vendorParameter && (parameter->isUsed() || !onlyUsed);
-        }));
 }
 
 std::vector<RDSummaryFieldDefinition*> RDFieldManagerInterface::getGroupSummaryFields() const

@@ -51,7 +51,6 @@ public:
 
     std::vector<RDFormulaFieldDefinition*> getFormulaFields(bool withReadingFormulas) const; // that users see
     std::vector<RDPromptingVarFieldDefinition*> getParametersInUse(bool withDatabaseParameters) const;
-    std::size_t countVendorParameters(bool onlyUsed) const; // of database vendors that need care
     std::vector<RDSummaryFieldDefinition*> getGroupSummaryFields() const; // those that are in no cross-tab
 
     // --- By name, without the character that marks the kind. Null when there is none.

@@ -3,7 +3,7 @@
 #include "messages/definition.h"
 #include "messages/ktlib.h"
 #include "reportdef/fieldmgr/RDFieldManager.h"
-#include "reportdef/fieldmgr/RDPromptingVarFieldDefinition.h"
+#include "reportdef/fieldmgr/parameters/RDPromptingVarFieldDefinition.h"
 
 KTResult<RDPromptingVarFieldDefinition*> RDFieldManager::addMadeParameter(
     KTResult<std::unique_ptr<RDPromptingVarFieldDefinition>> made)

@@ -4,8 +4,8 @@
 #include "messages/definition.h"
 #include "reportdef/fieldmgr/RDFieldManager.h"
 #include "reportdef/fieldmgr/RDFieldRecords.h"
-#include "reportdef/fieldmgr/RDRunningTotalFieldDefinition.h"
-#include "reportdef/fieldmgr/RDSummaryFieldDefinition.h"
+#include "reportdef/fieldmgr/totals/RDRunningTotalFieldDefinition.h"
+#include "reportdef/fieldmgr/totals/RDSummaryFieldDefinition.h"
 
 namespace {
 
@@ -128,6 +128,8 @@ KTCode RDFieldManager::loadFields(KTRecordArchive& archive)
     StoredFieldSet set;
     TRY(loadRecord(archive, set));
     m_fieldSetOption = set.option;
+    std::uint16_t& hasOlapSummary = set.countOf(RDFieldKind::olapGridSummary); // a flag, which may be any number
+    hasOlapSummary = hasOlapSummary != 0;
     for (const RDFieldRecordRow& row : getFieldRecordRows()) {
         for (std::uint16_t count = set.countOf(row.kind); count > 0; --count)
             addField(TRY(loadField(archive, row, *this)));

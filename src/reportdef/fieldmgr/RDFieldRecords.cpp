@@ -1,15 +1,15 @@
 #include "reportdef/fieldmgr/RDFieldRecords.h"
 
-#include "reportdef/fieldmgr/RDCustomFunctionFieldDefinition.h"
 #include "reportdef/fieldmgr/RDDatabaseFieldDefinition.h"
-#include "reportdef/fieldmgr/RDFormulaFieldDefinition.h"
-#include "reportdef/fieldmgr/RDGroupNameFieldDefinition.h"
 #include "reportdef/fieldmgr/RDOlapFieldDefinitions.h"
-#include "reportdef/fieldmgr/RDPromptingVarFieldDefinition.h"
-#include "reportdef/fieldmgr/RDRunningTotalFieldDefinition.h"
-#include "reportdef/fieldmgr/RDSQLExpressionFieldDefinition.h"
 #include "reportdef/fieldmgr/RDSpecialVarFieldDefinition.h"
-#include "reportdef/fieldmgr/RDSummaryFieldDefinition.h"
+#include "reportdef/fieldmgr/formulas/RDCustomFunctionFieldDefinition.h"
+#include "reportdef/fieldmgr/formulas/RDFormulaFieldDefinition.h"
+#include "reportdef/fieldmgr/formulas/RDSQLExpressionFieldDefinition.h"
+#include "reportdef/fieldmgr/parameters/RDPromptingVarFieldDefinition.h"
+#include "reportdef/fieldmgr/totals/RDGroupNameFieldDefinition.h"
+#include "reportdef/fieldmgr/totals/RDRunningTotalFieldDefinition.h"
+#include "reportdef/fieldmgr/totals/RDSummaryFieldDefinition.h"
 
 template <typename T, typename... Nothing>
 static RDFieldRecordRow row(std::uint16_t newestVersion, const Nothing&...)

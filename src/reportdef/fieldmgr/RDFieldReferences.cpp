@@ -6,9 +6,9 @@
 #include "messages/definition.h"
 #include "messages/ktlib.h"
 #include "reportdef/fieldmgr/RDFieldManager.h"
-#include "reportdef/fieldmgr/RDFormulaFieldDefinition.h"
 #include "reportdef/fieldmgr/RDOlapFieldDefinitions.h"
 #include "reportdef/fieldmgr/RDSpecialVarFieldDefinition.h"
+#include "reportdef/fieldmgr/formulas/RDFormulaFieldDefinition.h"
 
 // The report's own formulas are in no list. Their index is their kind with this bit.
 static constexpr std::uint16_t ownFormula = 0x8000;

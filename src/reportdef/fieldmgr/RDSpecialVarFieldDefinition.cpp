@@ -4,7 +4,7 @@
 #include "ktlib/archive/RecordType.h"
 #include "messages/definition.h"
 #include "reportdef/fieldmgr/RDFieldManager.h"
-#include "reportdef/fieldmgr/RDValueTypes.h"
+#include "reportdef/fieldmgr/values/RDValueTypes.h"
 #include "reportdef/report/RDRecordFields.h"
 
 const KTRuntimeClass RDSpecialVarFieldDefinition::runtimeClass {"RDSpecialVarFieldDefinition",
@@ -116,9 +116,10 @@ void RDSpecialVarFieldDefinition::followPageNumbers(std::vector<Handle>& handles
         auto released = std::exchange(handles, {}); // a listener may use this field again
         return;
     }
-    if (m_kind != pageNofM || !getFieldManager())
+    // In a template, gcc 12 crashes on the names that "using enum" has brought into the class.
+    if (m_kind != FLSpecialField::pageNofM || !getFieldManager())
         return;
-    for (std::int32_t kind : {pageNumber, totalPageCount})
+    for (std::int32_t kind : {FLSpecialField::pageNumber, FLSpecialField::totalPageCount})
         handles.emplace_back(*this, &getFieldManager()->getOrCreateSpecialVarField(kind));
 }
 

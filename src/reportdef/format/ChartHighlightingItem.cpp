@@ -1,6 +1,6 @@
 #include "ktlib/archive/RecordType.h"
 #include "reportdef/fieldmgr/RDFieldReferences.h"
-#include "reportdef/fieldmgr/RDSummaryFieldDefinition.h"
+#include "reportdef/fieldmgr/totals/RDSummaryFieldDefinition.h"
 #include "reportdef/format/HighlightingItem.h"
 #include "reportdef/report/RDRecordFields.h"
 #include "reportdef/report/RDReport.h"

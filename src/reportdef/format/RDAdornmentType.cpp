@@ -6,18 +6,19 @@
 using Kind = RDFormattingKind;
 
 // The reference for tightVertical is always empty.
-static constexpr RDFormattingKind references[] = {Kind::leftLineStyle, Kind::rightLineStyle, Kind::topLineStyle,
+static constexpr RDFormattingKind borderReferences[] = {Kind::leftLineStyle, Kind::rightLineStyle, Kind::topLineStyle,
     Kind::bottomLineStyle, Kind::tightHorizontal, Kind::tightVertical, Kind::dropShadow, Kind::borderColour,
     Kind::backgroundColour, Kind::lineWidth, Kind::fillStyle};
-static constexpr RDFormatRecord record {RecordType::adornment, 2, &RDAdornmentTypeInstance::layout, references};
+static constexpr RDFormatRecord borderRecord {
+    RecordType::adornment, 2, &RDAdornmentTypeInstance::layout, borderReferences};
 
 RDAdornmentType::RDAdornmentType()
-    : RDHighlightedFormat(RDAdornmentTypeInstance::getProperties(), RDFormatFamily::border, record)
+    : RDHighlightedFormat(RDAdornmentTypeInstance::getProperties(), RDFormatFamily::border, borderRecord)
 {
 }
 
 RDAdornmentType::RDAdornmentType(const RDAdornmentType& other)
-    : RDHighlightedFormat(RDAdornmentTypeInstance::getProperties(), other, record)
+    : RDHighlightedFormat(RDAdornmentTypeInstance::getProperties(), other, borderRecord)
 {
     dropShadowOfRoundedBorder();
 }

@@ -41,7 +41,7 @@ static constexpr RDFormatProperty backgroundProperty()
 }
 
 // In the order in which the formulas are evaluated.
-static constexpr RDFormatProperty properties[] = {
+static constexpr RDFormatProperty borderProperties[] = {
     property<&Border::leftLineStyle>("leftLineStyle", 0x1, lineStyleFormula(Kind::leftLineStyle, 0x1)),
     property<&Border::rightLineStyle>("rightLineStyle", 0x2, lineStyleFormula(Kind::rightLineStyle, 0x2)),
     property<&Border::topLineStyle>("topLineStyle", 0x8, lineStyleFormula(Kind::topLineStyle, 0x8)),
@@ -59,7 +59,7 @@ static constexpr RDFormatProperty properties[] = {
     property<&Border::reservedValue>("reservedValue", 0),
 };
 
-std::span<const RDFormatProperty> Border::getProperties() { return properties; }
+std::span<const RDFormatProperty> Border::getProperties() { return borderProperties; }
 
 void Border::formulasApplied(const Border& plain)
 {
@@ -88,7 +88,7 @@ void Border::setStoredBackground(std::uint32_t colour)
 
 const KTRecordLayout& Border::layout()
 {
-    static constexpr auto fields = inRecordOrder(properties,
+    static constexpr auto fields = inRecordOrder(borderProperties,
         {"leftLineStyle", "rightLineStyle", "topLineStyle", "bottomLineStyle", "tightHorizontal", "tightVertical",
             "hasDropShadow", "borderColour", "backgroundColour", "lineWidth", "fillStyle", "gapEnabled", "placement",
             "cornerSize", "reservedValue"});

@@ -2,7 +2,7 @@
 
 #include "interfaces/Enumerations.h"
 #include "reportdef/fieldmgr/RDFieldManager.h"
-#include "reportdef/fieldmgr/RDFormulaFieldDefinition.h"
+#include "reportdef/fieldmgr/formulas/RDFormulaFieldDefinition.h"
 #include "reportdef/format/RDFormatOptionsBase.h"
 #include "reportdef/report/RDReport.h"
 

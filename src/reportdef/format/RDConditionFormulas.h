@@ -1,8 +1,8 @@
 #pragma once
 
-#include "reportdef/fieldmgr/RDEvaluation.h"
 #include "reportdef/fieldmgr/RDFieldUse.h"
-#include "reportdef/fieldmgr/RDFormulaFieldDefinition.h"
+#include "reportdef/fieldmgr/formulas/RDEvaluation.h"
+#include "reportdef/fieldmgr/formulas/RDFormulaFieldDefinition.h"
 #include "values/RDFormatProperty.h"
 
 #include <array>

@@ -3,7 +3,7 @@
 #include "ktlib/archive/RecordType.h"
 #include "ktlib/base/KTError.h"
 #include "messages/ktlib.h"
-#include "reportdef/fieldmgr/RDEvaluation.h"
+#include "reportdef/fieldmgr/formulas/RDEvaluation.h"
 #include "values/RDDefaultFieldFormats.h"
 
 using Kind = RDFormattingKind;

@@ -5,7 +5,7 @@
 #include "ktlib/base/KTError.h"
 #include "ktlib/drawing/FontManager.h"
 #include "messages/ktlib.h"
-#include "reportdef/fieldmgr/RDEvaluation.h"
+#include "reportdef/fieldmgr/formulas/RDEvaluation.h"
 #include "reportdef/format/RDHighlightingFormulas.h"
 #include "reportdef/report/RDRecordFields.h"
 #include "reportdef/report/RDReport.h"
@@ -65,7 +65,7 @@ const KTRecordLayout& RDFontColourInstance::pageLayout()
 // --- What formulas may change
 
 // In the order in which the formulas are evaluated.
-static constexpr RDFormatProperty properties[] = {
+static constexpr RDFormatProperty fontProperties[] = {
     property<&Attributes::colour>("colour", 0, {Kind::fontColour, 0x200000, 0, UINT32_MAX}),
     property<&Attributes::size>("size", 0, {Kind::fontSize, 0x10000}),
     property<&Attributes::strikeOut>("strikeOut", 0, flagCondition(Kind::fontStrikeOut, 0x20000)),
@@ -74,7 +74,7 @@ static constexpr RDFormatProperty properties[] = {
     property<&Attributes::name>("name", 0, textCondition(Kind::fontName, 0x100000)),
 };
 
-std::span<const RDFormatProperty> Attributes::getProperties() { return properties; }
+std::span<const RDFormatProperty> Attributes::getProperties() { return fontProperties; }
 
 const KTRecordLayout& Attributes::layout()
 {
@@ -84,15 +84,15 @@ const KTRecordLayout& Attributes::layout()
     return layout;
 }
 
-static constexpr RDFormattingKind references[] = {
+static constexpr RDFormattingKind fontReferences[] = {
     Kind::fontColour, Kind::fontSize, Kind::fontStrikeOut, Kind::fontUnderline, Kind::fontStyle, Kind::fontName};
-static constexpr RDFormatRecord record {RecordType::fontColour, 1, &Attributes::layout, references};
+static constexpr RDFormatRecord fontRecord {RecordType::fontColour, 1, &Attributes::layout, fontReferences};
 static constexpr KTRecordLayout closingRecord {.type = RecordType::endOfFontColour, .version = 0x0700, .level = 0};
 
 // --- The format
 
 RDFontColour::RDFontColour(LogicalFont* font, std::uint32_t colour)
-    : RDHighlightedFormat(properties, RDFormatFamily::fontColour, properties, record)
+    : RDHighlightedFormat(fontProperties, RDFormatFamily::fontColour, fontProperties, fontRecord)
     , m_values(std::make_shared<RDFontColourInstance>())
 {
     setFont(font);
@@ -100,7 +100,7 @@ RDFontColour::RDFontColour(LogicalFont* font, std::uint32_t colour)
 }
 
 RDFontColour::RDFontColour(const RDFontColour& other)
-    : RDHighlightedFormat(properties, RDFormatFamily::fontColour, properties, record)
+    : RDHighlightedFormat(fontProperties, RDFormatFamily::fontColour, fontProperties, fontRecord)
     , m_values(other.m_values)
     , m_attributes(other.m_attributes)
 {

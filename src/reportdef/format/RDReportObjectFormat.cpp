@@ -26,7 +26,7 @@ static constexpr RDFormatProperty rotationProperty()
 }
 
 // In the order in which the formulas are evaluated.
-static constexpr RDFormatProperty properties[] = {
+static constexpr RDFormatProperty objectProperties[] = {
     property<&Format::visible>("visible", 0x1, flagCondition(Kind::suppressObject, 0x10000, &negateFlag)),
     property<&Format::horizontalAlignment>("horizontalAlignment", 0x2, {Kind::horizontalAlignment, 0x20000, 0, 8}),
     property<&Format::keepTogether>("keepTogether", 0x8, flagCondition(Kind::keepObjectTogether, 0x80000)),
@@ -48,7 +48,7 @@ static constexpr RDFormatProperty properties[] = {
     property<&Format::auxFlag3>("auxFlag3", 0x1000),
 };
 
-std::span<const RDFormatProperty> Format::getProperties() { return properties; }
+std::span<const RDFormatProperty> Format::getProperties() { return objectProperties; }
 
 void Format::formulasApplied(const Format& plain)
 {
@@ -115,21 +115,21 @@ const KTRecordLayout& Format::pageLayout()
 }
 
 // The reference for verticalAlignment is always empty.
-static constexpr RDFormattingKind references[] = {Kind::suppressObject, Kind::horizontalAlignment,
+static constexpr RDFormattingKind objectReferences[] = {Kind::suppressObject, Kind::horizontalAlignment,
     Kind::verticalAlignment, Kind::keepObjectTogether, Kind::closeAtPageBreak, Kind::canGrow, Kind::toolTipText,
     Kind::hyperlinkText, Kind::rotation, Kind::cssClass, Kind::displayString, Kind::deltaX, Kind::deltaWidth,
     Kind::graphicLocation};
-static constexpr RDFormatRecord record {RecordType::objectFormat, 4, &Format::layout, references};
+static constexpr RDFormatRecord objectRecord {RecordType::objectFormat, 4, &Format::layout, objectReferences};
 
 // --- The format
 
 RDReportObjectFormat::RDReportObjectFormat()
-    : RDConditionalFormat(RDFormatFamily::objectFormat, record)
+    : RDConditionalFormat(RDFormatFamily::objectFormat, objectRecord)
 {
 }
 
 RDReportObjectFormat::RDReportObjectFormat(const RDReportObjectFormat& other)
-    : RDConditionalFormat(other, record)
+    : RDConditionalFormat(other, objectRecord)
 {
 }
 
@@ -155,7 +155,7 @@ void RDReportObjectFormat::setFormula(RDFormulaFieldDefinition* formula, RDForma
 
 bool RDReportObjectFormat::hasValueDependentConditions() const
 {
-    return std::ranges::any_of(properties, [&](const RDFormatProperty& property) {
+    return std::ranges::any_of(objectProperties, [&](const RDFormatProperty& property) {
         RDFormattingKind kind = property.formula.kind;
         return m_formulas.hasCode(kind) && m_formulas.get(kind)->has(FLDependency::currentFieldValue);
     });

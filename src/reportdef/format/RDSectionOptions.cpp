@@ -20,7 +20,7 @@ static constexpr RDConditionFormula flagFormula(RDFormattingKind kind, std::int6
 
 // In the order in which the formulas are evaluated. Options are never compared property by property, so values have no
 // bits; a formula has one when hosts may set it.
-static constexpr RDFormatProperty properties[] = {
+static constexpr RDFormatProperty sectionProperties[] = {
     property<&Options::visible>("visible", 0, flagFormula(Kind::suppressSection, &negateFlag)),
     property<&Options::showArea>("showArea", 0, flagFormula(Kind::hideForDrillDown, &negateFlag)),
     property<&Options::newPageBefore>("newPageBefore", 0, flagFormula(Kind::newPageBefore)),
@@ -35,7 +35,7 @@ static constexpr RDFormatProperty properties[] = {
     property<&Options::cssClass>("cssClass", 0, textCondition(Kind::cssClass, 0)),
 };
 
-std::span<const RDFormatProperty> Options::getProperties() { return properties; }
+std::span<const RDFormatProperty> Options::getProperties() { return sectionProperties; }
 
 void Options::formulasApplied(const Options& plain)
 {
@@ -104,15 +104,16 @@ const KTRecordLayout& Options::pageLayout()
     return layout;
 }
 
-static constexpr RDFormattingKind references[] = {Kind::suppressSection, Kind::hideForDrillDown, Kind::newPageBefore,
-    Kind::newPageAfter, Kind::keepSectionTogether, Kind::suppressIfBlank, Kind::resetPageNumberAfter,
-    Kind::printAtBottomOfPage, Kind::underlaySection, Kind::sectionColour, Kind::areaNumber, Kind::cssClass};
-static constexpr RDFormatRecord record {RecordType::sectionOptions, 2, &Options::layout, references};
+static constexpr RDFormattingKind sectionReferences[] = {Kind::suppressSection, Kind::hideForDrillDown,
+    Kind::newPageBefore, Kind::newPageAfter, Kind::keepSectionTogether, Kind::suppressIfBlank,
+    Kind::resetPageNumberAfter, Kind::printAtBottomOfPage, Kind::underlaySection, Kind::sectionColour, Kind::areaNumber,
+    Kind::cssClass};
+static constexpr RDFormatRecord sectionRecord {RecordType::sectionOptions, 2, &Options::layout, sectionReferences};
 
 // --- The options
 
 RDSectionOptions::RDSectionOptions(RDAreaPairKind kind, bool isHeader, bool isSection, bool inheritedRestriction)
-    : RDConditionalFormat(RDFormatFamily::sectionOptions, record)
+    : RDConditionalFormat(RDFormatFamily::sectionOptions, sectionRecord)
 {
     bool isFooterArea = !isHeader && !isSection;
     Options& values = change();
@@ -127,7 +128,7 @@ RDSectionOptions::RDSectionOptions(RDAreaPairKind kind, bool isHeader, bool isSe
 }
 
 RDSectionOptions::RDSectionOptions(const RDSectionOptions& other)
-    : RDConditionalFormat(other, record)
+    : RDConditionalFormat(other, sectionRecord)
 {
     // A copy gets the formula of the area number, but not the number. Assignment keeps both.
     if (get().areaNumber != 0)

@@ -4,7 +4,7 @@
 #include "ktlib/base/KTError.h"
 #include "messages/ktlib.h"
 #include "reportdef/fieldmgr/RDFieldManager.h"
-#include "reportdef/fieldmgr/RDSummaryFieldDefinition.h"
+#include "reportdef/fieldmgr/totals/RDSummaryFieldDefinition.h"
 #include "reportdef/grid/RDCrossTabObject.h"
 #include "reportdef/report/RDReport.h"
 

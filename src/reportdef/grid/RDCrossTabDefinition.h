@@ -1,6 +1,6 @@
 #pragma once
 
-#include "reportdef/fieldmgr/RDGroupOptions.h"
+#include "reportdef/fieldmgr/totals/RDGroupOptions.h"
 #include "reportdef/grid/RDGridObjectDefinition.h"
 
 // A level of a cross-tab's rows or columns. The options of the grand total have no field.

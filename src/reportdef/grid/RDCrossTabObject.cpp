@@ -4,7 +4,7 @@
 #include "ktlib/base/KTError.h"
 #include "messages/grids.h"
 #include "messages/ktlib.h"
-#include "reportdef/containers/RDReportDefinition.h"
+#include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/reportobj/RDReportObjectRecords.h"
 
 using enum RDGridLine;

@@ -4,7 +4,7 @@
 #include "reportdef/grid/RDGridObject.h"
 #include "reportdef/report/RDGrid.h"
 
-// Summarises the records of the report, or of the group in whose area it stands, by rows and columns.
+// Summarises the records of the report, or of the group in whose area it lies, by rows and columns.
 class RDCrossTabObject final : public RDGridObject, public RDCrossTab {
 public:
     static const KTRuntimeClass runtimeClass;

@@ -3,7 +3,7 @@
 #include "ktlib/archive/RecordType.h"
 #include "ktlib/base/KTError.h"
 #include "messages/ktlib.h"
-#include "reportdef/fieldmgr/RDSummaryFieldDefinition.h"
+#include "reportdef/fieldmgr/totals/RDSummaryFieldDefinition.h"
 #include "reportdef/format/RDNewObjectDefaults.h"
 #include "reportdef/grid/RDGridFonts.h"
 #include "reportdef/grid/RDGridLengths.h"

@@ -5,7 +5,7 @@
 #include "reportdef/report/RDAreaPair.h"
 #include "reportdef/report/RDObjectPath.h"
 #include "reportdef/report/RDReport.h"
-#include "reportdef/reportobj/RDSection.h"
+#include "reportdef/reportobj/sections/RDSection.h"
 
 const KTRuntimeClass RDGridObject::runtimeClass {
     "RDGridObject", sizeof(RDGridObject), KTRuntimeClass::notArchived, &RDReportObject::runtimeClass, nullptr};

@@ -54,6 +54,7 @@ public:
     };
     Hit hitTest(TwipPoint) const;
     void validateGroupReferences() override;
+    std::optional<RDValueType> findGroupValueType(std::u16string_view name) const override;
     void renameGroup(RDGridGroup&, const KTString& name); // highlighting that names the group follows
 
     // --- The objects inside. The inner numbers of their paths are the row level, the column level, the index in the

@@ -186,6 +186,11 @@ void RDGridObject::validateGroupReferences()
     });
 }
 
+std::optional<RDValueType> RDGridObject::findGroupValueType(std::u16string_view name) const
+{
+    return getDefinition().findGroupValueType(name);
+}
+
 void RDGridObject::renameGroup(RDGridGroup& group, const KTString& name)
 {
     const KTString oldName = group.getName();

@@ -3,7 +3,7 @@
 #include "ktlib/base/KTNumber.h"
 #include "ktlib/drawing/FontManager.h"
 #include "reportdef/fieldmgr/RDFieldManager.h"
-#include "reportdef/fieldmgr/RDFormulaFieldDefinition.h"
+#include "reportdef/fieldmgr/formulas/RDFormulaFieldDefinition.h"
 #include "reportdef/format/RDFieldFormat.h"
 #include "reportdef/format/RDFontColour.h"
 #include "reportdef/format/RDReportObjectFormat.h"

@@ -3,7 +3,7 @@
 #include "reportdef/interchange/RDInterchange.h"
 #include "reportdef/interchange/RDModelObject.h"
 
-// The exchange of formats as steps of a larger one.
+// These export or import one format, for callers that exchange a whole object or text.
 void exportFontColour(const RDFontColour&, const RDModelObject&);
 void importFontColour(RDFontColour&, const RDModelObject&, FontManager&, std::uint32_t keptAttributes = 0,
     RDImportColour = RDImportColour::yes);

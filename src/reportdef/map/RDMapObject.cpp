@@ -6,7 +6,7 @@
 #include "messages/maps.h"
 #include "reportdef/fieldmgr/RDFieldReferences.h"
 #include "reportdef/reportobj/RDReportObjectRecords.h"
-#include "reportdef/reportobj/RDSection.h"
+#include "reportdef/reportobj/sections/RDSection.h"
 
 const KTRuntimeClass RDMapDefinition::runtimeClass {"RDMapDefinition", sizeof(RDMapDefinition),
     KTRuntimeClass::notArchived, &RDAnalysisObjectDefinition::runtimeClass, nullptr};

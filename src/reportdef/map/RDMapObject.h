@@ -1,7 +1,7 @@
 #pragma once
 
 #include "reportdef/map/RDMapStyle.h"
-#include "reportdef/reportobj/RDAnalysisObject.h"
+#include "reportdef/reportobj/analysis/RDAnalysisObject.h"
 
 // The data of a map and the style in which it is drawn.
 class RDMapDefinition final : public RDAnalysisObjectDefinition {

@@ -7,12 +7,12 @@
 #include "olap/OlapMembers.h"
 #include "olap/OlapTexts.h"
 #include "olap/RDOlapCubeInfo.h"
-#include "reportdef/containers/RDAreaPairs.h"
-#include "reportdef/containers/RDReportDefinition.h"
-#include "reportdef/containers/RDReportDocument.h"
+#include "reportdef/containers/definition/RDAreaPairs.h"
+#include "reportdef/containers/definition/RDReportDefinition.h"
+#include "reportdef/containers/document/RDReportDocument.h"
 #include "reportdef/olapgrid/RDOlapGridObject.h"
-#include "reportdef/reportobj/RDAnalysisObject.h"
-#include "reportdef/reportobj/RDValueGridDefinition.h"
+#include "reportdef/reportobj/analysis/RDAnalysisObject.h"
+#include "reportdef/reportobj/analysis/RDValueGridDefinition.h"
 
 using QualifyCondition = RDOlapGridQualifyDimCondition;
 

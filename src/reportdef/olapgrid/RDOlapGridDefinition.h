@@ -54,7 +54,8 @@ public:
     std::shared_ptr<OlapView> view;
     RDOlapQualifyConditions qualifyConditions; // one for each page dimension
     std::vector<std::unique_ptr<RDOlapGridFieldLink>> fieldLinks;
-    bool qualifiesDimensions = true; // members then show their captions, unless their dimension says otherwise
+    // Members then show their captions, unless their dimension says otherwise. A file may have any number for true.
+    std::int16_t qualifiesDimensions = true;
 
     bool usesReportFields() const; // what it shows depends on the record or on links
     bool isInOlderForm() const; // its groups hold the selections that belong into the view

@@ -7,7 +7,7 @@
 #include "messages/olap.h"
 #include "olap/OlapViews.h"
 #include "olap/RDOLAPCubeManager.h"
-#include "reportdef/containers/RDReportDefinition.h"
+#include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/olapgrid/RDOlapGridConversion.h"
 #include "reportdef/report/RDObjectPath.h"
 
@@ -251,7 +251,7 @@ bool RDOlapGridObject::containsObject(const RDReportObject& object) const
     return RDGridObject::containsObject(object) || &object == m_labels.get() || m_labels->containsObject(object);
 }
 
-// The flag marks the path of the labels object. That of a label also has its index, in the place of an index in a cell.
+// A flag marks the path of the labels object. A label's path also holds its index, where a cell's has an object's.
 static constexpr std::size_t labelIndexInPath = 2;
 
 bool RDOlapGridObject::getPathOfContainedObject(const RDReportObject& object, RDObjectPath& path) const

@@ -8,7 +8,7 @@
 #include "reportdef/olapgrid/RDOlapGridObject.h"
 #include "reportdef/report/RDReport.h"
 #include "reportdef/reportobj/RDReportObjectRecords.h"
-#include "reportdef/reportobj/RDValueGridDefinition.h"
+#include "reportdef/reportobj/analysis/RDValueGridDefinition.h"
 
 namespace {
 

@@ -7,7 +7,7 @@
 #include "reportdef/fieldmgr/RDDatabaseFieldDefinition.h"
 #include "reportdef/fieldmgr/RDFieldManager.h"
 #include "reportdef/fieldmgr/RDFieldReferences.h"
-#include "reportdef/fieldmgr/RDPromptingVarFieldDefinition.h"
+#include "reportdef/fieldmgr/parameters/RDPromptingVarFieldDefinition.h"
 #include "reportdef/olapgrid/RDOlapDimensionSelection.h"
 #include "reportdef/report/RDRecordFields.h"
 

@@ -44,7 +44,7 @@ public:
         LayoutMode layoutMode = LayoutMode::above;
         Twips horizontalGap = defaultGap;
         Twips verticalGap = defaultGap;
-        bool showsDimensionNames = false; // "Year = 2025"
+        std::int16_t showsDimensionNames = false; // "Year = 2025"; a file may have any number for true
     };
 
     explicit RDOlapGridSectionHeadingObject(RDOlapGridObject&);

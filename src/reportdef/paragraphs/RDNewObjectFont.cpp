@@ -22,22 +22,24 @@ struct NewObjectFonts {
 
 static NewObjectFont getBuiltInFont(RDNewObjectFont kind)
 {
+    enum : plat::LocaleId { taiwan = 0x0404, japan = 0x0411, korea = 0x0412, china = 0x0804 };
+    constexpr std::uint8_t romanFamily = 0x10;
     NewObjectFont result;
     KTFontDesc& font = result.font;
     font.mask = KTFontDesc::everything;
-    font.pitchAndFamily = 0x10;
+    font.pitchAndFamily = romanFamily;
     font.size = 210;
     switch (plat::getUserLocale()) {
-    case 0x0404:
+    case taiwan:
         font.face = u"新細明體";
         break;
-    case 0x0411:
+    case japan:
         font.face = u"ＭＳ Ｐゴシック";
         break;
-    case 0x0804:
+    case china:
         font.face = u"宋体";
         break;
-    case 0x0412:
+    case korea:
         font.face = u"바탕";
         font.size = 200;
         break;

@@ -3,6 +3,7 @@
 #include "ktlib/base/KTError.h"
 #include "ktlib/base/KTText.h"
 #include "messages/ktlib.h"
+#include "platform/files/Text.h"
 
 const KTRuntimeClass RDParagraph::runtimeClass {
     "RDParagraph", sizeof(RDParagraph), 0, &KTObjectWithDependencies::runtimeClass, &createObject<RDParagraph>};
@@ -206,7 +207,7 @@ void RDParagraph::deleteCharRange(RDParagraphElement& element, std::int32_t firs
     KTString& text = static_cast<RDTextElement&>(element).text;
     std::int32_t count = text.getCharCount();
     auto behindPair = [&](std::int32_t index) { // where a pair would be cut
-        return index < count && text[index] >= 0xDC00 && text[index] <= 0xDFFF ? index + 1 : index;
+        return index < count && plat::isLowSurrogate(text[index]) ? index + 1 : index;
     };
     KTString head, tail;
     if (first > 0)

@@ -6,7 +6,7 @@
 #include "messages/ktlib.h"
 #include "reportdef/fieldmgr/RDFieldManager.h"
 #include "reportdef/fieldmgr/RDFieldReferences.h"
-#include "reportdef/fieldmgr/RDSummaryFieldDefinition.h"
+#include "reportdef/fieldmgr/totals/RDSummaryFieldDefinition.h"
 #include "reportdef/report/RDAreaPair.h"
 #include "reportdef/report/RDRecordFields.h"
 #include "reportdef/report/RDReport.h"

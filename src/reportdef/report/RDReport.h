@@ -7,8 +7,10 @@
 #include "ktlib/objects/Forward.h"
 #include "reportdef/Forward.h"
 #include "reportdef/report/RDChange.h"
+#include "values/RDValueType.h"
 
 #include <memory>
+#include <optional>
 #include <span>
 #include <vector>
 
@@ -86,8 +88,9 @@ public:
     virtual std::span<RDSortField* const> getGroupSortFields() const = 0;
     virtual std::vector<RDGroupOptions*> getDetailChartGroups() const = 0; // of charts and maps on detail records
     virtual std::span<FLAlert* const> getAlerts() const = 0;
-    // Returns the cross-tab that contains the object which a formula formats, or null.
-    virtual RDCrossTab* getCrossTabOf(const KTObject* formulaOwner) const = 0;
+    // Returns the type of a row or column group's values in the grid that contains the object which a formula formats.
+    virtual std::optional<RDValueType> findGridValueType(
+        const KTObject* formulaOwner, std::u16string_view groupName) const = 0;
     // Returns one of the report's selection and search formulas, or null for other kinds.
     virtual RDFormulaFieldDefinition* getOwnFormula(FLFormulaKind) const = 0;
 

@@ -7,8 +7,8 @@
 #include "messages/ktlib.h"
 #include "reportdef/report/RDRecordFields.h"
 #include "reportdef/report/RDReport.h"
-#include "reportdef/reportobj/RDSection.h"
 #include "reportdef/reportobj/RDTwips.h"
+#include "reportdef/reportobj/sections/RDSection.h"
 
 const KTRuntimeClass RDDrawingObject::runtimeClass {
     "RDDrawingObject", sizeof(RDDrawingObject), KTRuntimeClass::notArchived, &RDReportObject::runtimeClass, nullptr};

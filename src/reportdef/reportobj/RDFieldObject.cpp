@@ -6,9 +6,9 @@
 #include "reportdef/fieldmgr/RDFieldManager.h"
 #include "reportdef/paragraphs/RDParagraphElement.h"
 #include "reportdef/reportobj/RDObjectNames.h"
-#include "reportdef/reportobj/RDSection.h"
 #include "reportdef/reportobj/RDTextObject.h"
 #include "reportdef/reportobj/RDTwips.h"
+#include "reportdef/reportobj/sections/RDSection.h"
 #include "values/RDDefaultFieldFormats.h"
 
 #include <unordered_set>
@@ -314,12 +314,14 @@ bool RDFieldObject::hasRuntimeState() const
 
 // --- Formats that come by themselves
 
-// Default formats may have 1 here, objects have 2.
+// The option is only stored; it changes nothing that is shown. Files have one value for default formats and another for
+// the objects made from them.
 static void raiseAuxiliaryOptions(RDFieldFormat& format)
 {
+    constexpr std::uint16_t ofDefaultFormat = 1, ofObject = 2;
     for (RDNumericFieldFormat* part : {&format.number, &format.currency}) {
-        if (part->get().auxiliaryOption == 1)
-            part->change().auxiliaryOption = 2;
+        if (part->get().auxiliaryOption == ofDefaultFormat)
+            part->change().auxiliaryOption = ofObject;
     }
 }
 

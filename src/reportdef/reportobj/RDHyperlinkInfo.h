@@ -3,7 +3,7 @@
 #include "interfaces/Enumerations.h"
 #include "ktlib/base/KTString.h"
 #include "reportdef/fieldmgr/RDFieldUse.h"
-#include "reportdef/fieldmgr/RDFormulaFieldDefinition.h"
+#include "reportdef/fieldmgr/formulas/RDFormulaFieldDefinition.h"
 
 #include <array>
 

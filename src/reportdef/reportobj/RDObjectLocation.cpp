@@ -1,7 +1,7 @@
 #include "reportdef/report/RDObjectPath.h"
 #include "reportdef/report/RDReport.h"
 #include "reportdef/reportobj/RDReportObject.h"
-#include "reportdef/reportobj/RDSection.h"
+#include "reportdef/reportobj/sections/RDSection.h"
 
 std::vector<RDReportObject*> getObjectsOf(std::span<RDSection* const> sections)
 {

@@ -8,8 +8,8 @@
 #include "reportdef/format/RDFontColour.h"
 #include "reportdef/format/RDSectionOptions.h"
 #include "reportdef/report/RDAreaPair.h"
-#include "reportdef/reportobj/RDGuideline.h"
-#include "reportdef/reportobj/RDSection.h"
+#include "reportdef/reportobj/sections/RDGuideline.h"
+#include "reportdef/reportobj/sections/RDSection.h"
 
 const KTRuntimeClass RDReportObject::runtimeClass {"RDReportObject", sizeof(RDReportObject),
     KTRuntimeClass::notArchived, &RDNamedObjectWithProxy::runtimeClass, nullptr};

@@ -116,6 +116,8 @@ public:
     virtual bool resizeObject(RDReportObject& /*contained*/, TwipSize) { return false; }
     // A grid rechecks its highlighting, which may name a field by its group, after the type of a field has changed.
     virtual void validateGroupReferences() { }
+    // A grid returns the type of the values of its row or column group of that name.
+    virtual std::optional<RDValueType> findGroupValueType(std::u16string_view /*name*/) const { return {}; }
 
     // --- Formats in effect
     const RDReportObjectFormat& getObjectFormat() const;

@@ -5,13 +5,13 @@
 #include "messages/ktlib.h"
 #include "reportdef/report/RDRecordFields.h"
 #include "reportdef/report/RDReport.h"
-#include "reportdef/reportobj/RDBlobFieldObject.h"
 #include "reportdef/reportobj/RDDrawingObject.h"
 #include "reportdef/reportobj/RDFieldObject.h"
-#include "reportdef/reportobj/RDOleObject.h"
-#include "reportdef/reportobj/RDSubreportObject.h"
 #include "reportdef/reportobj/RDTextObject.h"
 #include "reportdef/reportobj/RDTwips.h"
+#include "reportdef/reportobj/pictures/RDBlobFieldObject.h"
+#include "reportdef/reportobj/pictures/RDOleObject.h"
+#include "reportdef/reportobj/subreports/RDSubreportObject.h"
 
 #include <mutex>
 #include <shared_mutex>

@@ -6,8 +6,8 @@
 #include "messages/ktlib.h"
 #include "reportdef/paragraphs/RDNewObjectFont.h"
 #include "reportdef/report/RDReport.h"
-#include "reportdef/reportobj/RDSection.h"
 #include "reportdef/reportobj/RDTwips.h"
+#include "reportdef/reportobj/sections/RDSection.h"
 #include "text/RDScriptTextLayout.h"
 
 const KTRuntimeClass RDTextObject::runtimeClass {

@@ -1,6 +1,7 @@
 // Breaking texts into lines.
 #include "ktlib/base/KTText.h"
 #include "ktlib/drawing/KTPort.h"
+#include "platform/files/Text.h"
 #include "values/PFFormattedValue.h"
 
 namespace {
@@ -45,7 +46,7 @@ std::u16string_view withoutTrailingBlanks(std::u16string_view text)
 // Returns at least one character, so that every line makes progress.
 std::size_t charactersFittingWidth(const LogicalFont& font, std::u16string_view word, std::int64_t width)
 {
-    std::size_t first = word.size() > 1 && (word[0] & 0xFC00) == 0xD800 ? 2 : 1;
+    std::size_t first = word.size() > 1 && plat::isHighSurrogate(word[0]) ? 2 : 1;
     if (width <= 0)
         return first;
     auto limit = static_cast<Twips>(std::min<std::int64_t>(width, INT32_MAX));

@@ -3,7 +3,7 @@
 #include "messages/output.h"
 #include "print/analysis/DSAnalysisData.h"
 #include "print/analysis/DSChartInstance.h"
-#include "print/datasource/DSDataContext.h"
+#include "print/datasource/context/DSDataContext.h"
 
 #include <filesystem>
 

@@ -4,12 +4,12 @@
 #include "automation/output/Viewer.h"
 #include "platform/pictures/Picture.h"
 #include "print/datasource/DSDataSourceBase.h"
-#include "print/datasource/DataSourceManager.h"
+#include "print/datasource/manager/DataSourceManager.h"
 #include "print/format/PFFormattedPage.h"
 #include "print/format/PFPageFormatter.h"
 #include "reportdef/chart/RDChartObject.h"
-#include "reportdef/containers/RDReportDocument.h"
-#include "reportdef/reportobj/RDSection.h"
+#include "reportdef/containers/document/RDReportDocument.h"
+#include "reportdef/reportobj/sections/RDSection.h"
 
 #include <sstream>
 

@@ -1,7 +1,11 @@
 #include "automation/base/VCOMValues.h"
 #include "automation/output/Viewer.h"
+#include "lumo/DatabaseOption.h"
+#include "main/CMMethodTrace.h"
 #include "messages/output.h"
-#include "reportdef/reportobj/RDSubreportObject.h"
+#include "reportdef/reportobj/subreports/RDSubreportObject.h"
+
+#include <unistd.h>
 
 using plat::VariantBool;
 
@@ -58,6 +62,24 @@ TEST_F(PageEngine, delaysTheTotalPageCountOnRequest)
     report(u"PageEngine").put(u"PlaceHolderOptions", 0);
     EXPECT_THAT(listTexts(render(view(), 1)), testing::StartsWith("East 3 Ash"));
     EXPECT_FALSE(view()(u"Pages")[1](u"IsMissingTotalPageCount").isTrue());
+}
+
+TEST_F(PageEngine, writesItsCallsToTheMethodLog)
+{
+    const ScratchFolder logs;
+    auto switchLog = [&](const char* value) {
+        std::ofstream(logs / "user.ini") << "[Logging]\nMethods = " << value << "\nFolder = " << logs.getPath() << "\n";
+        plat::setSettingsLocation(u"mobelux", u"settings");
+        CMMethodTrace::loadLoggingOptions();
+    };
+    setenv("MOBELUX_SETTINGS", logs.getPath().c_str(), 1);
+    switchLog("Yes");
+    render(view(), 1);
+    std::string log;
+    std::getline(std::ifstream(logs / ("mobelux-methods-" + std::to_string(getpid()) + ".log")), log, '\0');
+    unsetenv("MOBELUX_SETTINGS");
+    switchLog("No");
+    EXPECT_THAT(log, testing::ContainsRegex("\tIPages::get_Item\t.*\tIPage::RenderEPF\t"));
 }
 
 TEST_F(PageEngine, checksItsOptions)
@@ -141,6 +163,16 @@ TEST_F(PageEngine, drillsIntoAGroupWhoseDetailsAreHidden)
 
     for (const auto& [page, x] : {std::pair {1, 9000}, {1, -1}, {2, point.x}})
         EXPECT_EQ(view().tryCall(u"DrillOnGraph", page, x, point.y), resultOf(codes::noDetailData));
+}
+
+TEST_F(PageEngine, aSettingPreventsDrillingIntoSuppressedDetails)
+{
+    const DatabaseOption option("PreventDrillDownToSuppressedDetailArea");
+    report(u"Areas")[u"D"].put(u"Suppress", VariantBool(true));
+    const pages::Page summary = render(view(), 1);
+    const TwipPoint region = findPoint(summary, u"North"), town = findPoint(summary, u"Cove");
+    EXPECT_EQ(view()(u"DrillOnGraph", 1, region.x, region.y)(u"GroupName").string(), "North");
+    EXPECT_EQ(view().tryCall(u"DrillOnGraph", 1, town.x, town.y), resultOf(codes::noDetailData));
 }
 
 TEST_F(PageEngine, drillsIntoASubreportAndItsGroups)

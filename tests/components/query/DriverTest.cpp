@@ -4,6 +4,7 @@
 #include "platform/com/Dispatch.h"
 #include "platform/com/Object.h"
 #include "platform/com/SafeArray.h"
+#include "platform/files/File.h"
 #include "platform/files/ScratchFolder.h"
 #include "platform/files/Settings.h"
 #include "query/base/QEProperty.h"
@@ -400,6 +401,7 @@ TEST(Driver, saysWhyItCannotOpen)
         {QEGetSQLiteDriver(), "Data File=/nowhere/at/all.db", qe::sourceNotReached},
         {QEGetSQLiteDriver(), "Data File=" + noDatabase.getPath(), qe::cannotOpen},
         {QEGetODBCDriver(), server.getConnectionText("wrong"), qe::logonRefused},
+        {QEGetODBCDriver(), server.getConnectionText(""), qe::logonRefused},
         {QEGetODBCDriver(), elsewhere, qe::sourceNotReached},
         {QEGetODBCDriver(), DatabaseServer::mariaDb().getConnectionText("wrong"), qe::logonRefused},
         {QEGetODBCDriver(), DatabaseServer::mariaDb().getConnectionText() + ";Port=1", qe::sourceNotReached},

@@ -1,7 +1,7 @@
 #include "query/QEConnectionInfo.h"
 #include "query/QEQuery.h"
-#include "query/QEQueryPlan.h"
 #include "query/QERoot.h"
+#include "query/run/QEQueryPlan.h"
 
 namespace {
 

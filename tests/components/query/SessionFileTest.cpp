@@ -2,7 +2,7 @@
 #include "platform/com/SafeArray.h"
 #include "query/QEConnectionInfo.h"
 #include "query/QERoot.h"
-#include "query/QESessionFile.h"
+#include "query/stored/QESessionFile.h"
 
 namespace {
 

@@ -1,8 +1,8 @@
 #include "lumo/Host.h"
 #include "platform/com/SafeArray.h"
-#include "reportdef/containers/RDReportDefinition.h"
-#include "reportdef/containers/RDReportDocument.h"
-#include "reportdef/reportobj/RDSection.h"
+#include "reportdef/containers/definition/RDReportDefinition.h"
+#include "reportdef/containers/document/RDReportDocument.h"
+#include "reportdef/reportobj/sections/RDSection.h"
 
 using namespace plat;
 

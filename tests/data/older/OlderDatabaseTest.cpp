@@ -1,8 +1,13 @@
-#include "data/DBOlderConnection.h"
-#include "data/DBOlderQuery.h"
-#include "data/DBOlderTables.h"
 #include "data/DataReport.h"
+#include "data/conversion/DBOlderConnection.h"
+#include "data/conversion/DBOlderQuery.h"
+#include "data/conversion/DBOlderTables.h"
+#include "ktlib/archive/KTRecordArchive.h"
+#include "ktlib/archive/RecordType.h"
+#include "messages/ktlib.h"
 #include "older/OldQueryFile.h"
+#include "platform/files/Access.h"
+#include "platform/storage/Storage.h"
 
 #include <fstream>
 
@@ -16,8 +21,10 @@ struct Converted : DataReport<> {
         TLVDescriptor stream;
         EXPECT_EQ(OpenTLVBlock(records, stream), success);
         code = database.convertOlderDatabase(stream);
-        if (code.succeeded())
-            code = database.bindParameterValueSets();
+        if (code.failed())
+            return;
+        keepSeed("OlderDatabase", records);
+        code = database.bindParameterValueSets();
     }
     QETable& table(std::size_t index = 0) const { return database.getTable(index)->getEngineTable(); }
     DBConnectionInfo connection(std::size_t index = 0) const { return database.getTable(index)->getConnectionInfo(); }
@@ -79,6 +86,99 @@ TEST(OlderDatabase, earlyVersionsHaveShorterRecords)
     EXPECT_EQ(old.connection().getAttributeValue(db::serverName), u"C:\\data\\orders.dbf");
     EXPECT_EQ(old.table().getFields()[0]->getLength(), 22u);
     EXPECT_EQ(old.table().getFields()[1]->getLength(), 0xFFFEu);
+}
+
+// Two tables and a link, with every optional record that the version has, in records of its own lengths.
+Tagged writeVersion(char version)
+{
+    auto firstWords = [](std::size_t count, Bytes bytes) {
+        bytes.resize(2 * count);
+        return bytes;
+    };
+    auto countOf = [&](std::string_view additions) { // each letter stands for a word that came with that version
+        return std::ranges::count_if(additions, [&](char letter) { return letter <= version; });
+    };
+    Tagged records = Tagged().record(0x2000, Bytes().u16(0, 1, 0).u8(version));
+    if (version >= 'S')
+        records.words(0x2023, 0, 0, 0, 1, 1, 0).text(0x2024, "a.id > 1");
+    records.record(0x2003, firstWords(countOf("AD"), Bytes().u16(2, 1)));
+    for (const char* alias : {"a", "b"}) {
+        records.text(0x2006, "pdsodbc.dll").text(0x2004, "dbo.t").text(0x2005, "folder.").text(0x2011, alias);
+        records.record(0x2012, firstWords(countOf("ACHKLM"), Bytes().u16(1, 0, 1, 1, 1, 1)));
+        if (version >= 'P')
+            records.text(0x2039, "note");
+        if (version >= 'H')
+            records.text(0x2018, "other");
+        if (version >= 'K')
+            records.text(0x2019, "ODBC - Sales").text(0x201A, "server").text(0x201B, "db").text(0x201C, "user");
+        if (version >= 'L')
+            records.text(0x201F, "place").text(0x2020, "user").text(0x2021, "");
+        if (version >= 'M')
+            records.text(0x2022, "object");
+        records.then(oldFields({{"id", int32s, 4}, {"code", int32s, 4}})).words(0x200A, 2);
+        for (int field : {0, 1}) {
+            records.record(0x200B, firstWords(countOf("AAEEGII"), Bytes().u16(0, 1, 0, 0, 2, 1, 1)));
+            records.words(0x200C, field);
+            if (version >= 'E')
+                records.text(0x2016, "index").text(0x2017, "tag");
+        }
+    }
+    records.words(0x200D, 1).text(0x200E, "a").words(0x2013, 1).text(0x200F, "id").text(0x200E, "b");
+    const Bytes link = Bytes().u16(0, 0, 7, 1).zeros(18).u16(1, 8); // "greater" with index 0, or "less" with index 1
+    return records.record(0x2010, firstWords(version >= 'O' ? 15 : version == 'N' ? 14 : countOf("AAJ"), link));
+}
+
+TEST(OlderDatabase, eachVersionHasItsOwnRecords)
+{
+    using enum QELinkOperator;
+    for (char version = 'C'; version <= 'T'; ++version) {
+        SCOPED_TRACE(version);
+        Converted old(writeVersion(version));
+        ASSERT_EQ(old.code, success);
+        EXPECT_EQ(old.report.definition.options.verifyOnEveryPrint, version >= 'D');
+        EXPECT_EQ(old.connection(1).getAttributeValue(db::serverName),
+            version >= 'K'       ? u"server"
+                : version >= 'H' ? u"other"
+                                 : u"folder.dbo.t");
+        ASSERT_EQ(old.database.getLinks().size(), 1U);
+        const DBTableLink& link = old.database.getLinks().front();
+        EXPECT_EQ(link.getJoin().linkOperator, version >= 'O' ? less : version >= 'J' ? greater : equal);
+        EXPECT_EQ(link.getEngineLink().getToField().getName(), version >= 'N' ? u"code" : u"id");
+        EXPECT_EQ(old.database.sqlOverrides.where.text, version >= 'S' ? u"a.id > 1" : u"");
+    }
+}
+
+TEST(OlderDatabase, replacesTheSessionInAReportOfRecords)
+{
+    using namespace plat::access;
+    ShopFile file;
+    const KTString path = KTString::fromUtf8(testing::TempDir() + "records.rpt");
+    ASSERT_EQ(DataReport<>().report.document.saveAs(path), success);
+    {
+        const Tagged records = oldDatabase(shopTables(file.getPath()), {{"customers", "id", "o"}});
+        plat::Ref<plat::IStorage> storage;
+        plat::Ref<plat::IStream> stream;
+        ASSERT_EQ(plat::openStorage(path, readWrite | exclusive, storage), plat::S_OK);
+        ASSERT_EQ(storage->destroyElement(u"QESession"), plat::S_OK);
+        ASSERT_EQ(storage->createStream(u"Database (TLV)", create | readWrite | exclusive, stream), plat::S_OK);
+        ASSERT_EQ(stream->write(records.data(), records.size()), plat::S_OK);
+        ASSERT_EQ(storage->commit({}), plat::S_OK);
+    }
+    DataReport<> old(path);
+
+    // The fields of such a report name their columns.
+    KTMemFile fieldRecord(Bytes().record(int(RecordType::document), 0x700, 1, Tagged().text(0x1008, "o.amount")));
+    KTRecordArchive archive(fieldRecord, 0x700, 0x700);
+    std::uint16_t version = 0x700;
+    std::uint32_t length = 0;
+    ASSERT_EQ(archive.loadNextRecordHeader(RecordType::document, version, {}, length), success);
+    EXPECT_FALSE(old.database.refersByIndex());
+    EXPECT_EQ(old.database.loadColumn(archive, number, 8).take()->getTableName(), u"o");
+
+    old.show({u"customers.name", u"o.amount"});
+    const KTString copy = KTString::fromUtf8(testing::TempDir() + "copy.rpt");
+    ASSERT_EQ(old.report.document.saveAs(copy), success);
+    EXPECT_EQ(DataReport<>(copy).rows(), "Ada 0.57|Ada 20|Bob null|Cy null");
 }
 
 TEST(OlderDatabase, mapsDrivers)
@@ -218,12 +318,14 @@ TEST(OlderQuery, selectsRows)
         const char* rows;
     } cases[] = {
         {1, 0, {}, "Ada 0.57|Ada 20|Bob null|Cy null"},
-        {1, 7, {"Bob", "Cy"}, "Bob null|Cy null"},
+        {1, 9, {"Bob", "Cy"}, "Bob null|Cy null"},
+        {1, 10, {"Ada", "Cy"}, "Bob null"},
         {1, 1, {"{?Who}"}, "Cy null"},
         {1, 13, {"B"}, "Bob null"},
         {2, 4, {"20"}, "Ada 20"},
-        {2, 9, {"0.5", "1"}, "Ada 0.57"},
-        {2, 10, {"0.5", "1"}, "Ada 20"},
+        {2, 7, {"0.5", "1"}, "Ada 0.57"},
+        {2, 8, {"0.5", "1"}, "Ada 20"},
+        {1, 17, {}, "Ada 0.57|Ada 20|Bob null|Cy null"},
     };
     for (const auto& [item, comparison, values, rows] : cases) {
         OldQueryFile query {.database = file.getPath(), .linkType = 4};
@@ -262,6 +364,12 @@ TEST(OlderQuery, refusesWhatItCannotRead)
     EXPECT_EQ(runQuery({.linkFieldCount = 11}, {}), "14596");
     EXPECT_EQ(runQuery({.trailer = Tagged().words(0x402C, 0)}, {}), "14596");
     EXPECT_EQ(runQuery({.trailer = Tagged().words(0x1042, 1, 0, 11)}, {}), "14596");
+    for (int comparison : {11, 17, 18}) {
+        OldQueryFile query;
+        query.addItem(2);
+        query.addCondition(1, comparison, {"1 = 1"});
+        EXPECT_TRUE(Converted(oldFileReference("C:\\gone.qry", query.write())).code.failed()) << comparison;
+    }
     EXPECT_TRUE(Converted(oldFileReference("C:\\gone.dct", {})).code.failed()); // no driver reads dictionaries
 }
 
@@ -270,7 +378,7 @@ TEST(OlderQuery, anyChangedByteIsSurvived)
     OldQueryFile query;
     query.addItem(2);
     query.addItem(4, 1);
-    query.addCondition(1, 9, {"a", "b"});
+    query.addCondition(1, 7, {"a", "b"});
     const auto root = plat::makeObject<QERoot>();
     for (const Tagged& intact : {query.write(), oldDatabase(shopTables("x"), {{"customers", "id", "o"}})}) {
         for (std::size_t i = 0; i < 2 * intact.size(); ++i) {
@@ -313,6 +421,28 @@ TEST(OlderQuery, aSavedReportFollowsTheFileWhileItExists)
     std::remove(queryPath.c_str());
     EXPECT_EQ(DataReport<>(reportPath).rows(), "Ada|Bob|Cy");
     std::remove(reportPath.toUtf8().c_str());
+}
+
+TEST(OlderQuery, aTableMovesToAnotherQueryFile)
+{
+    ShopFile file;
+    OldQueryFile query {.database = file.getPath(), .linkType = 4};
+    query.addItem(2);
+    Converted old(oldFileReference("gone.qry", query.write()));
+    old.show({u"Query.name"});
+    const std::string path = file.getPath() + ".qry";
+    auto move = [&] {
+        return old.database.setTableLocationWithConnectionString(
+            u"Query", {}, makeConnectBufferEntry(db::dataFile, KTString::fromUtf8(path)));
+    };
+    EXPECT_EQ(move(), codes::fileNotFound);
+
+    query.addCondition(1, 1, {"Bob"});
+    const Tagged content = query.write();
+    std::ofstream(path, std::ios::binary).write(reinterpret_cast<const char*>(content.data()), std::ssize(content));
+    EXPECT_EQ(move(), success);
+    EXPECT_EQ(old.rows(), "Bob");
+    std::remove(path.c_str());
 }
 
 } // namespace

@@ -1,7 +1,7 @@
 #include "export/records/ExportGridTable.h"
 #include "messages/grids.h"
 #include "print/TestRun.h"
-#include "print/datasource/DSDataContext.h"
+#include "print/datasource/context/DSDataContext.h"
 #include "reportdef/TestCrossTab.h"
 
 namespace {

@@ -1,3 +1,4 @@
+#include "ktlib/base/KTPlainOrder.h"
 #include "ktlib/base/KTText.h"
 
 #include <unicode/coll.h>
@@ -68,6 +69,24 @@ std::vector<std::u16string> nastyTexts()
 }
 
 } // namespace
+
+TEST(TextOrder, ofUtf8IsTheSameWhereItIsDecided)
+{
+    std::vector<std::pair<std::string, KTString>> texts;
+    for (const std::u16string& text : nastyTexts()) {
+        std::string utf8 = KTString(text).toUtf8();
+        texts.emplace_back(utf8, KTString::fromUtf8(utf8));
+    }
+    for (const auto& [a, wideA] : texts) {
+        for (const auto& [b, wideB] : texts) {
+            const auto exact = ComparePlainUtf8(a, b, KTCase::exact);
+            const auto ignoring = ComparePlainUtf8(a, b, KTCase::ignore);
+            ASSERT_TRUE(!exact || *exact == StrCmp(wideA, wideB)) << a << " " << b;
+            ASSERT_TRUE(!ignoring || *ignoring == StrCmpI(wideA, wideB)) << a << " " << b;
+            ASSERT_TRUE((exact && ignoring) || !isPlain(wideA) || !isPlain(wideB)) << a << " " << b;
+        }
+    }
+}
 
 // The keys give a strict total order by their nature, so texts that compare as their keys do have one too.
 TEST(TextOrder, isTheOrderOfTheKeysAndOfTheRules)

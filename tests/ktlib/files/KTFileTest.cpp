@@ -5,6 +5,8 @@
 #include "messages/ktlib.h"
 #include "platform/com/VariantDate.h"
 #include "platform/files/Access.h"
+#include "platform/files/File.h"
+#include "platform/files/Path.h"
 #include "platform/files/ScratchFolder.h"
 #include "platform/locale/Clock.h"
 

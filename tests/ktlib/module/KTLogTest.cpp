@@ -2,6 +2,7 @@
 #include "ktlib/module/DiagnosticLogger.h"
 
 #include "platform/files/File.h"
+#include "platform/files/ScratchFolder.h"
 #include "platform/files/Settings.h"
 #include "platform/files/Text.h"
 #include "platform/threads/WorkerThread.h"
@@ -31,8 +32,6 @@ class KTLogTest : public testing::Test {
 protected:
     KTLogTest()
     {
-        char name[] = "/tmp/ktlogXXXXXX";
-        folder = mkdtemp(name);
         setenv("MOBELUX_SETTINGS", folder.c_str(), 1);
         plat::setSettingsLocation(u"mobelux", u"settings"); // looks at the variable again
         set(u"Folder", plat::fromUtf8(folder));
@@ -41,7 +40,6 @@ protected:
     {
         unsetenv("MOBELUX_SETTINGS");
         plat::setSettingsLocation(u"mobelux", u"settings");
-        std::filesystem::remove_all(folder);
     }
 
     void set(std::u16string_view name, std::u16string_view text)
@@ -65,7 +63,8 @@ protected:
             threads.push_back(plat::WorkerThread::start(work));
     }
 
-    std::string folder;
+    ScratchFolder scratch;
+    std::string folder = plat::toUtf8(scratch.path);
 };
 
 } // namespace

@@ -1,7 +1,5 @@
 #pragma once
 
-#include "platform/files/File.h"
-#include "platform/files/Path.h"
 #include "platform/files/Text.h"
 
 #include <cstdlib>
@@ -10,17 +8,20 @@
 #include <string>
 #include <vector>
 
-// An empty folder that vanishes with the test.
+// A new, empty folder that is removed with its content.
 class ScratchFolder {
 public:
     ScratchFolder()
     {
-        std::string name = plat::toUtf8(plat::tempFolder()) + "test-XXXXXX";
-        path = plat::fromUtf8(mkdtemp(name.data()));
+        std::string name = std::filesystem::temp_directory_path() / "mobelux-test-XXXXXX";
+        EXPECT_NE(mkdtemp(name.data()), nullptr);
+        path = plat::fromUtf8(name);
     }
     ScratchFolder(const ScratchFolder&) = delete;
     ~ScratchFolder() { std::filesystem::remove_all(path); }
 
+    std::string getPath() const { return plat::toUtf8(path); }
+    std::string operator/(std::string_view name) const { return getPath() + '/' + std::string(name); }
     std::u16string operator/(std::u16string_view name) const { return path + u'/' + std::u16string(name); }
 
     std::vector<std::u16string> getNames() const

@@ -2,6 +2,7 @@
 
 #include "platform/files/Access.h"
 #include "platform/files/File.h"
+#include "platform/files/Path.h"
 #include "platform/files/ScratchFolder.h"
 
 #include <thread>

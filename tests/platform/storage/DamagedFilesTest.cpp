@@ -1,4 +1,5 @@
 #include "platform/files/Bytes.h"
+#include "platform/files/File.h"
 #include "platform/files/ScratchFolder.h"
 #include "platform/storage/PropertySet.h"
 #include "platform/storage/SampleStorage.h"

@@ -50,6 +50,12 @@ TEST_F(Html, withoutAFileNameTheDestinationGetsOneWholeDocument)
         testing::ThrowsMessage<std::runtime_error>(HasSubstr("need an HTML file name")));
 }
 
+TEST_F(Html, isPrintedOnThePaperOfTheReport)
+{
+    report.put(u"PaperSize", std::int32_t {vxPaperLegal});
+    EXPECT_THAT(exportAs(vxEFTHTML40, "out.html"), HasSubstr("@page{margin:0;size:816px 1344px}"));
+}
+
 TEST_F(Html, theNavigatorOfOneFileLinksToItsPages)
 {
     options.put(u"HTMLHasPageNavigator", true);

@@ -69,6 +69,19 @@ TEST_F(Rtf, theEditableFormFlows)
     EXPECT_THAT(rtf, AllOf(Not(HasSubstr("\\pagebb")), HasSubstr("Whisk")));
 }
 
+TEST_F(Rtf, otherScriptsKeepTheirSideAndTheirFont)
+{
+    report(u"FormulaFields")(u"Add", u"Greeting", u"'<p dir=rtl><b>שלום</b></p><p>नमस्ते</p>'");
+    const Late greeting = section(u"GF1")(u"AddFieldObject", u"{@Greeting}", 0, 0);
+    greeting.put(u"TextFormat", std::int32_t {vxHTMLText});
+    greeting.put(u"CanGrow", true);
+    for (VXExportFormatType type : {vxEFTExactRichText, vxEFTEditableRichText}) {
+        EXPECT_THAT(exportAs(type, "out.rtf"),
+            AllOf(HasSubstr("\\rtlpar\\qr"), ContainsRegex("rtlch.af[0-9].afs20.ab .u1513"),
+                ContainsRegex("afs20.ltrch.f[0-9].fs20 .u2344")));
+    }
+}
+
 TEST_F(Rtf, eachFormatFollowsItsOwnPageRange)
 {
     for (auto [prefix, page] : {std::pair {KTString(u"RTF"), 2}, {KTString(u"WORDW"), 3}}) {

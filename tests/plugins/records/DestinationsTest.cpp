@@ -55,6 +55,18 @@ print([str(mail[name]) for name in ('To', 'Cc', 'Bcc', 'Subject')], [body.get_co
     }
 }
 
+TEST_F(Destinations, mailCarriesEveryFileOfAnHtmlDocument)
+{
+    choose(vxEDTEMailMAPI);
+    options.put(u"MailToList", u"a@x.org");
+    options.put(u"HTMLFileName", text(folder / "items.html"));
+    options.put(u"HTMLEnableSeparatedPages", true);
+    details().put(u"NewPageAfter", true);
+    exportAs(vxEFTHTML40);
+    EXPECT_THAT(contentOf(folder / "input"),
+        testing::AllOf(HasSubstr("filename=items.html"), HasSubstr("filename=items.page3.html")));
+}
+
 TEST_F(Destinations, theOpenerGetsAFileThatStays)
 {
     const std::string expected = exportAs(vxEFTText);

@@ -49,6 +49,19 @@ TEST_F(Formats, numbersAndDatesMayFollowTheReport)
     }
 }
 
+TEST_F(Formats, suppressedZerosAreLeftOutOfPagesAndTexts)
+{
+    report(u"FormulaFields")(u"Add", u"Rest", u"({items.id} - 2) * 55 + 0.001");
+    place(u"D", u"{@Rest}", 5000).put(u"SuppressIfZero", true);
+    const Late fields = placeText(u"D", u"()", 7000)(u"FieldElements");
+    fields(u"Add", 2, u"{@Rest}");
+    fields[1].put(u"SuppressIfZero", true);
+    const auto hasNoZero = AllOf(HasSubstr(" 55.00"), HasSubstr("(55.00"), HasSubstr("()"), Not(HasSubstr(" 0.00")));
+    EXPECT_THAT(exportAs(vxEFTText), hasNoZero);
+    exportAs(vxEFTPortableDocFormat);
+    EXPECT_THAT(outputOf("pdftotext -layout " + output + " -"), hasNoZero);
+}
+
 TEST_F(Formats, groupsConditionsAndEventsDecideWhatIsExported)
 {
     groupByKind();
@@ -66,7 +79,7 @@ TEST_F(Formats, groupsConditionsAndEventsDecideWhatIsExported)
     EXPECT_EQ(exportAs(vxEFTCommaSeparatedValues),
         "\"changed\"\r\n\"a\"\r\n\"Tea; "
         "\"\"green\"\"\",,2024-01-31\r\n1234.375\r\n\"b\"\r\n,7,1999-12-01\r\n7\r\n3\r\n");
-    EXPECT_THAT(exportAs(vxEFTRecordStyle), AllOf(HasSubstr("Tea"), Not(HasSubstr("Salz"))));
+    EXPECT_THAT(exportAs(vxEFTRecordStyle), AllOf(HasSubstr("Tea"), Not(HasSubstr("Salz")), Not(HasSubstr("1234.5"))));
 
     report.put(u"RecordSelectionFormula", u"{items.id} > 9");
     EXPECT_EQ(exportAs(vxEFTCommaSeparatedValues), "\"changed\"\r\n0\r\n");

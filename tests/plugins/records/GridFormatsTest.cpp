@@ -1,5 +1,5 @@
 #include "plugins/records/CrossTabReport.h"
-#include "reportdef/containers/RDReportDocument.h"
+#include "reportdef/containers/document/RDReportDocument.h"
 
 namespace {
 

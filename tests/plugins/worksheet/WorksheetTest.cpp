@@ -2,7 +2,7 @@
 #include "lumo/RDReportDocumentProxy.h"
 #include "plugins/documents/SampleReport.h"
 #include "plugins/records/ItemsReport.h"
-#include "reportdef/containers/RDReportDocument.h"
+#include "reportdef/containers/document/RDReportDocument.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
 #include "messages/grids.h"
 #include "print/crosstab/CrossTabRun.h"
 #include "print/crosstab/DSCrossTabGridManager.h"
-#include "reportdef/fieldmgr/RDRunningTotalFieldDefinition.h"
+#include "reportdef/fieldmgr/totals/RDRunningTotalFieldDefinition.h"
 
 #include <filesystem>
 

@@ -1,6 +1,6 @@
 #include "print/datasource/Sales.h"
-#include "reportdef/fieldmgr/RDRunningTotalFieldDefinition.h"
 #include "reportdef/fieldmgr/RDSpecialVarFieldDefinition.h"
+#include "reportdef/fieldmgr/totals/RDRunningTotalFieldDefinition.h"
 
 namespace {
 

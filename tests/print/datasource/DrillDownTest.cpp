@@ -1,6 +1,6 @@
 #include "print/datasource/Sales.h"
 #include "print/totaller/DSGroupTree.h"
-#include "reportdef/fieldmgr/RDSortField.h"
+#include "reportdef/fieldmgr/totals/RDSortField.h"
 
 namespace {
 

@@ -1,11 +1,15 @@
+#include "ktlib/module/DiagnosticLogger.h"
+#include "main/ScratchSettings.h"
 #include "messages/ktlib.h"
 #include "print/datasource/DSDataDateText.h"
 #include "print/datasource/Sales.h"
 #include "print/status/DSStatusSink.h"
-#include "reportdef/containers/RDReportAlert.h"
-#include "reportdef/fieldmgr/RDSortField.h"
+#include "reportdef/containers/definition/RDReportAlert.h"
+#include "reportdef/fieldmgr/totals/RDSortField.h"
 
 #include <thread>
+
+#include <unistd.h>
 
 namespace {
 
@@ -200,6 +204,28 @@ TEST(Changes, readAgainOnlyWhenRowsOrColumnsAreMissing)
         EXPECT_EQ(run.list(), records) << name;
         EXPECT_EQ(run.takeQueries().size(), queries) << name;
     }
+}
+
+TEST(Changes, tellTheDiagnosticLogWhatTheyCost)
+{
+    ScratchSettings settings("[Logging]\nDiagnostics = Yes\n");
+    ASSERT_FALSE(plat::writeSetting(plat::SettingsRoot::user, u"Logging", u"Folder", settings.folder.path).failed());
+    SalesRun run;
+    run.show(run.column(u"id"));
+    InitDiagnosticLogging("test");
+    run.list();
+    run.report.definition.addRecordSortField(run.column(u"id"), vxDescendingOrder);
+    run.list();
+    ExitDiagnosticLogging();
+
+    std::string log;
+    std::u16string name = plat::fromUtf8("test-diagnostics-" + std::to_string(getpid()) + ".log");
+    ASSERT_FALSE(plat::readFile(settings.folder / name, log).failed());
+    std::size_t endOfReading = log.find("Finished running the first pass");
+    ASSERT_NE(endOfReading, log.npos);
+    log.erase(0, endOfReading);
+    EXPECT_THAT(log, testing::HasSubstr("Sort order was changed"));
+    EXPECT_THAT(log, testing::Not(testing::HasSubstr("Invalidating saved records")));
 }
 
 TEST(Changes, ofTheSelectionAreAnnouncedOnce)

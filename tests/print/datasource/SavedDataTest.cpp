@@ -4,8 +4,8 @@
 #include "print/FullDisk.h"
 #include "print/datasource/Sales.h"
 #include "print/datasource/Subreport.h"
-#include "reportdef/containers/RDBurstingField.h"
-#include "reportdef/fieldmgr/RDSortField.h"
+#include "reportdef/containers/definition/RDBurstingField.h"
+#include "reportdef/fieldmgr/totals/RDSortField.h"
 
 #include <filesystem>
 

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "print/TestRun.h"
-#include "print/datasource/DSSubreportData.h"
+#include "print/datasource/manager/DSSubreportData.h"
 
 // A subreport that lists one column of the rows in which another column equals a field of the main report.
 class LinkedSubreport {

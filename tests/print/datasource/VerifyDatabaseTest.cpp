@@ -1,6 +1,7 @@
-#include "data/DBTableLocation.h"
-#include "print/datasource/DSVerifyDatabase.h"
+#include "data/tables/DBTableLocation.h"
 #include "print/datasource/Sales.h"
+#include "print/datasource/Subreport.h"
+#include "print/datasource/manager/DSVerifyDatabase.h"
 
 TEST(VerifyDatabase, leavesAReportAloneThatIsUpToDate)
 {
@@ -29,6 +30,43 @@ TEST(VerifyDatabase, failsForAMissingTable)
     run.run("drop table numbers");
     EXPECT_TRUE(verifyDatabase(run.report.definition).code().failed());
     EXPECT_EQ(DBDatabaseDefinition::of(run.report.definition).getNTables(), 1U);
+}
+
+static DBDatabaseTable& getSubreportTable(TestRun& run)
+{
+    return *DBDatabaseDefinition::of(*run.report.definition.getSubreportDefinitions().front()).getTable(0);
+}
+
+TEST(VerifyDatabase, aRunVerifiesTheSubreportsOfAReportWithoutTables)
+{
+    DataFile data(numbersData(2).c_str());
+    TestRun run;
+    addUnlinkedSubreport(run, data, u"numbers", u"{numbers.n}");
+    data.run("alter table numbers add square integer");
+    run.check();
+    EXPECT_EQ(getSubreportTable(run).getEngineTable().getFields().size(), 3U);
+}
+
+TEST(VerifyDatabase, aSubreportsCommandGetsTheValueOfTheLinkedParameter)
+{
+    NumbersRun run(2);
+    TestBuilder inner(*require(run.report.document.createSubreport(u"inner")));
+    RDSubreportObject& object = run.report.addSubreport(run.report.details(), inner.document);
+    const DBParameterInfo given[] = {{u"Count", {{1}}}};
+    require(DBDatabaseDefinition::of(inner.definition)
+                .addTable(u"vxdb_sqlite.dll", run.getConnectionText(),
+                    {.kind = QETableKind::command,
+                        .alias = u"c",
+                        .commandText = u"select * from numbers limit {?Count}"}, // fails for null
+                    {given}));
+    auto* count = require(run.report.fields().addOrUpdatePromptingVarField(u"n", {.valueType = RDValueType::number}));
+    auto* linked = inner.fields().getFields<RDPromptingVarFieldDefinition>().front();
+    require(run.report.definition.setSubreportLink(object, *linked, count, nullptr));
+    run.setParameter(*count, toValueBytes(100.0));
+
+    run.run("alter table numbers add square integer");
+    require(verifyDatabase(run.report.definition));
+    EXPECT_EQ(getSubreportTable(run).getEngineTable().getFields().size(), 3U);
 }
 
 TEST(TableLocation, namesAFileOrATable)

@@ -1,7 +1,7 @@
 #include "TestPages.h"
 #include "messages/gridpages.h"
-#include "print/format/PFFormattedGridObject.h"
-#include "print/format/PFGridView.h"
+#include "print/format/grids/PFFormattedGridObject.h"
+#include "print/format/grids/PFGridView.h"
 #include "reportdef/TestCrossTab.h"
 #include "reportdef/format/RDConditionFormulaTypes.h"
 

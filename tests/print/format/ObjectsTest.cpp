@@ -1,6 +1,6 @@
 // What sections show: texts, lines and boxes, subreports, and objects beyond the right edge of the page.
-#include "print/format/PFFormattedSubReportObject.h"
 #include "print/format/TestPages.h"
+#include "print/format/objects/PFFormattedSubReportObject.h"
 
 #include <gtest/gtest.h>
 
@@ -43,6 +43,28 @@ TEST(Texts, thatSuppressDuplicatesShowOnceInEachGroupAndOnEachPage)
     run.report.addText(run.report.details(), u"Name:").setSuppressIfDuplicated(true);
     run.put(run.report.details(), run.field(u"name"), {1500, 0, 3000, line});
     EXPECT_EQ(run.texts(), "Name: a1 a2 a3 Name: b4 b5 | Name: b6 b7");
+}
+
+TEST(Texts, leaveOutEmbeddedFieldsThatSuppressDuplicates)
+{
+    const DataFile data(sevenRecords);
+    TestPages run(data, {5000, 5 * line});
+    RDTextObject& text = run.report.addText(run.use(run.report.details()), u"-");
+    text.addFieldElement(run.field(u"g"), RDFontColour(run.report.getFont()), 0);
+    auto& embedded = dynamic_cast<RDFieldElement&>(*text.getContent().getElements().front());
+    embedded.fieldFormat.common.change().suppressIfDuplicated = true;
+    EXPECT_EQ(run.texts(), "a- - - b- - | b- -");
+}
+
+TEST(Texts, ofOneLineAreIndented)
+{
+    const DataFile data("create table t (name varchar(9)); insert into t values ('one two')");
+    TestPages run(data, {5000, 5 * line});
+    RDFieldObject& object = run.put(run.report.details(), run.field(u"name"), {0, 0, 3000, line});
+    RDFieldFormat format = *object.getFieldFormat();
+    format.string.change().leftIndent = 2500; // leaves too little room
+    require(object.setFieldFormat(format));
+    EXPECT_EQ(run.texts(), "one tw");
 }
 
 TEST(Spans, runThroughSectionsAndPages)

@@ -1,7 +1,7 @@
 // Where pages end, and what their headers and footers show.
 #include "messages/pages.h"
 #include "print/format/TestPages.h"
-#include "reportdef/fieldmgr/RDRunningTotalFieldDefinition.h"
+#include "reportdef/fieldmgr/totals/RDRunningTotalFieldDefinition.h"
 
 #include <gtest/gtest.h>
 
@@ -126,6 +126,14 @@ TEST(PageBreaks, followTheOptions)
                 require(object.setFieldFormat(format));
             },
             "a1 a a2 a3 | b4 b b5 b6 | b7 b"},
+        {"a group footer doesn't duplicate the records of its group", 20,
+            [](Grouped& r) {
+                RDFieldObject& object = r.put(r.footer, r.field(u"g"), {2000, 0, 3000, line});
+                RDFieldFormat format = *object.getFieldFormat();
+                format.common.change().suppressIfDuplicated = true;
+                require(object.setFieldFormat(format));
+            },
+            "A a1 a2 a3 /a a B b4 b5 b6 b7 /b b"},
     };
     const DataFile data(sevenRecords);
     for (const auto& [name, lines, design, pages] : cases) {

@@ -1,8 +1,8 @@
 // Pictures from the design, from columns and from files.
 #include "platform/storage/Storage.h"
 #include "print/format/TestPages.h"
-#include "reportdef/reportobj/RDBlobFieldObject.h"
-#include "reportdef/reportobj/RDOleObject.h"
+#include "reportdef/reportobj/pictures/RDBlobFieldObject.h"
+#include "reportdef/reportobj/pictures/RDOleObject.h"
 
 #include <gtest/gtest.h>
 

@@ -86,6 +86,49 @@ TEST_F(OlapGrids, theRecordChoosesThePageMember)
     EXPECT_EQ(texts(), expected);
 }
 
+TEST_F(OlapGrids, savingComputesEachPlaceWithoutFormatEvents)
+{
+    report(u"Database")(u"Tables")(u"Add", text(cube->data.getPath()), u"Sales");
+    TestBuilder design = builder();
+    RDFieldDefinition* year = &design.databaseField(u"Sales.year");
+    auto& group = design.addGroup(*year);
+    RDOlapGridObject& grid = addGrid(makeView({u"Place"}, {u"Product"}), Levels::shown, &design.header(group));
+    findQualifyConditionByName(grid.getDefinition().qualifyConditions, u"Time")->setMemberFields({&year, 1});
+    ASSERT_EQ(grid.showLabels({.layoutMode = RDOlapGridSectionHeadingObject::LayoutMode::hidden}), success);
+    addChart({u"Place", 1, Selection::onRow}, {u"Product", 1, Selection::onColumn}, &design.footer(group));
+    report(u"ReadRecords");
+    getDocument().setSaveDataWithReport(true);
+    {
+        const FormatEvent event(details(), [](auto&) { ADD_FAILURE() << "a section was formatted"; });
+        report(u"SaveAs", text(path), +vxDefaultFileFormat);
+    }
+    report = application(u"OpenReport", text(path));
+    cube.reset();
+    EXPECT_EQ(texts(), "Coffee Tea Canada 40.00 USA 30.00 30.00 Coffee Tea Canada 60.00 2.50 USA 50.00");
+    EXPECT_EQ(dumpCharts(), "Canada=/40 USA=30/30 | Canada=60/2.5 USA=50/");
+}
+
+TEST_F(OlapGrids, savingKeepsTheRecordsWhenPlacesFail)
+{
+    report(u"Database")(u"Tables")(u"Add", text(cube->data.getPath()), u"Sales");
+    TestBuilder design = builder();
+    RDFieldDefinition* quarter = &design.databaseField(u"Sales.quarter");
+    RDSection& header = design.header(design.addGroup(*quarter));
+    RDOlapGridObject& grid = addGrid(makeView({u"Place"}, {u"Product"}), Levels::shown, &header);
+    findQualifyConditionByName(grid.getDefinition().qualifyConditions, u"Time")->setMemberFields({&quarter, 1});
+    getDocument().setSaveDataWithReport(true);
+    auto saveAndCountBytes = [&] {
+        report(u"SaveAs", text(path), +vxDefaultFileFormat);
+        EXPECT_TRUE(application(u"OpenReport", text(path))(u"HasSavedData").isTrue());
+        return getGrids().writeGrids(design.definition).take().size();
+    };
+    report(u"ReadRecords");
+    cube->data.run("ALTER TABLE Sales RENAME TO away");
+    EXPECT_EQ(saveAndCountBytes(), 0U);
+    cube->data.run("ALTER TABLE away RENAME TO Sales");
+    EXPECT_GT(saveAndCountBytes(), 0U) << "Q1 names no single member, but Q2 does";
+}
+
 TEST_F(OlapGrids, parametersChooseAndOpenMembers)
 {
     RDOlapGridObject& grid = addGrid(makeView({u"Place"}, {u"Product"}), Levels::all);
@@ -145,7 +188,108 @@ TEST_F(OlapGrids, anAxisHasAtMost65535Nodes)
     addGrid(view);
     EXPECT_EQ(compute().code(), codes::gridTooLarge);
     view->findDimension(u"N")->excluded = {u"[N].[1]"};
-    EXPECT_EQ(compute().take()->getCell(65534, 0).getNumericValue(0), 6553600);
+    const auto grid = compute().take();
+    ASSERT_EQ(grid->readAllCells(), success);
+    EXPECT_EQ(grid->getCell(65534, 0).getNumericValue(0), 6553600);
+}
+
+// 600 rows in two halves, by 5 columns. Only the last row is of the second level.
+class LongOlapGrid : public OlapReport {
+protected:
+    LongOlapGrid()
+    {
+        cube.emplace("CREATE TABLE t AS WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 600) "
+                     "SELECT i, i % 5 AS c, 'last' AS part FROM n",
+            R"(<Cube name="c" table="t"><Dimension name="N"><Level name="i" key="i"/><Level name="p" key="part"/>
+               </Dimension><Dimension name="C"><Level name="c" key="c"/></Dimension>
+               <Measure name="Sum" column="i" function="sum"/></Cube>)");
+        auto view = makeView({u"N"}, {u"C"});
+        view->findDimension(u"N")->opened = {u"[N].[600]"};
+        addGrid(view);
+    }
+    std::string dumpPage(std::uint32_t number) const
+    {
+        auto page = formatPage(number);
+        return page.failed() ? "error" : page.take()->dump().toUtf8();
+    }
+};
+
+TEST_F(LongOlapGrid, readsOnlyTheRowsThatAreShownUntilItIsSaved)
+{
+    const auto grid = compute().take();
+    const auto lastPage = static_cast<std::uint32_t>(countPages());
+    EXPECT_GT(grid->getNUnreadRows(), 500U);
+    EXPECT_THAT(dumpPage(lastPage), testing::HasSubstr("\"600.00\""));
+    EXPECT_THAT(dumpPage(1), testing::HasSubstr("\"7.00\""));
+    EXPECT_GT(grid->getNUnreadRows(), 400U);
+
+    getDocument().setSaveDataWithReport(true);
+    reopen();
+    cube.reset();
+    EXPECT_THAT(dumpGrid(), testing::HasSubstr("\n7: - - 7 - -\n"));
+    EXPECT_THAT(dumpGrid(), testing::HasSubstr("\n301: - 301 - - -\n"));
+    EXPECT_THAT(dumpGrid(), testing::EndsWith("\n600/last: 600 - - - -"));
+}
+
+TEST_F(LongOlapGrid, isExportedWhole) { EXPECT_THAT(exportValues(), testing::HasSubstr("\n600,last,600,,,,")); }
+
+TEST_F(LongOlapGrid, isNeitherKeptNorSavedAfterAFailedRead)
+{
+    constexpr std::uint32_t lastPage = 1000; // is lowered
+    const auto first = compute().take();
+    EXPECT_NE(dumpPage(1), "error");
+    cube->data.run("ALTER TABLE t RENAME TO away");
+    EXPECT_EQ(dumpPage(lastPage), "error");
+    EXPECT_TRUE(getGrids().writeGrids(builder().definition).take().empty());
+
+    cube->data.run("ALTER TABLE away RENAME TO t");
+    EXPECT_NE(compute().take(), first);
+    EXPECT_THAT(dumpPage(lastPage), testing::HasSubstr("\"last\""));
+}
+
+TEST_F(OlapGrids, aSavedInstanceGivesItsPlaceAViewOfItsOwn)
+{
+    const RDOlapGridObject& grid = addGrid(makeView({u"Place"}, {u"Product"}));
+    report(u"ReadRecords");
+    OlapView view = *grid.getDefinition().view;
+    view.findDimension(u"Place")->excluded = {u"[Place].[USA]"};
+    std::vector<KTString> members;
+    for (const auto& condition : grid.getDefinition().qualifyConditions)
+        members.push_back(condition->getMemberName());
+    getGrids().addInstance({&grid, members, view});
+    getDocument().setSaveDataWithReport(true);
+    for (int i = 0; i < 2; ++i) {
+        reopen();
+        ASSERT_EQ(getGrids().getInstances().size(), 1U);
+        EXPECT_EQ(getGrids().getInstances()[0].view.toXml(), view.toXml());
+        EXPECT_EQ(getGrids().getInstances()[0].memberNames, members);
+        EXPECT_EQ(dumpGrid(), "Coffee Tea\nCanada: 60 42.5");
+    }
+    report(u"DiscardSavedData");
+    EXPECT_EQ(dumpGrid(), "Coffee Tea\nCanada: 60 42.5\nUSA: 80 30");
+}
+
+TEST_F(OlapGrids, aGridOfTheOlderFormKeepsItsResultsOnlyWhileNothingAsksTheCube)
+{
+    RDOlapGridDefinition& definition = addGrid(makeView({u"Place"}, {u"Product"})).getDefinition();
+    auto setForm = [&](bool isOlder) {
+        definition.getGroup(RDGridAxis::columns, 0).selection =
+            isOlder ? std::make_shared<RDOlapDimensionSelection>() : nullptr;
+    };
+    auto isKept = [&] {
+        report(u"ReadRecords");
+        return !getGrids().writeGrids(builder().definition).take().empty();
+    };
+    dumpGrid();
+    setForm(true);
+    EXPECT_TRUE(isKept());
+    setForm(false);
+    EXPECT_FALSE(isKept());
+    dumpGrid();
+    addChart({u"Place", 1, Selection::onRow});
+    EXPECT_TRUE(isKept());
+    setForm(true);
+    EXPECT_FALSE(isKept());
 }
 
 TEST_F(OlapGrids, aDamagedStreamCostsOnlyTheGrids)
@@ -155,7 +299,7 @@ TEST_F(OlapGrids, aDamagedStreamCostsOnlyTheGrids)
     addGrid(view);
     const std::string expected = dumpGrid();
     const RDReport& definition = builder().definition;
-    DSOlapGridManager& grids = DataSourceManager::of(getDocument()).getOlapGridManager();
+    DSOlapGridManager& grids = getGrids();
     const std::vector<std::byte> content = grids.writeGrids(definition).take();
     for (std::size_t i = 0; i < content.size(); ++i) {
         std::vector<std::byte> damaged = content;
@@ -214,6 +358,17 @@ TEST_F(OlapGrids, chartsTakeQualificationsFiltersAndSorts)
     report(u"Sections")[u"RH"](u"DeleteObject", 1);
     EXPECT_THAT(formatPages().at(0)->dump().toUtf8(), testing::HasSubstr("Chart at"));
     EXPECT_EQ(dumpCharts(), "");
+}
+
+TEST_F(OlapGrids, aChartKeepsFiltersAndSortsOfADimensionThatItLacks)
+{
+    auto view = makeView({u"Product", u"Place"}, {u"Time"});
+    view->findDimension(u"Place")->selectLevels({2, 2});
+    view->addSort({{u"[Time].[1998]"}, OlapSortEntry::Kind::ascending});
+    view->addFilter({{u"[Time].[1998]"}, OlapFilter::Kind::greater, 1});
+    addGrid(view);
+    addChart({u"Product", 1, Selection::onRow}, {u"Place", 2, Selection::onRow});
+    EXPECT_EQ(dumpCharts(), "Coffee=50/60 Tea=20/42.5") << "LA before Toronto, and no NY";
 }
 
 TEST_F(OlapGrids, aMapCombinesTheRegionsBelowItsMembers)

@@ -1,6 +1,11 @@
 // OLAP grids on pages, in exports and in files, as a host sees them.
+#include "components/cube/PlainSql.h"
+#include "components/query/DatabaseServer.h"
 #include "messages/definition.h"
 #include "print/olap/OlapReport.h"
+#include "reportdef/format/RDConditionFormulaTypes.h"
+
+#include <regex>
 
 namespace {
 
@@ -63,6 +68,23 @@ TEST_F(OlapPages, isPrintedExportedAndShownWithoutItsDatabase)
 
     report(u"DiscardSavedData");
     EXPECT_TRUE(compute().failed());
+}
+
+TEST_F(OlapPages, formulasOfCellsKnowTheirMembers)
+{
+    RDOlapGridDefinition& definition = addGrid(makeView({u"Place"}, {u"Time"})).getDefinition();
+    RDReportObject& cell = definition.getBodyCell()->content[0];
+    const KTString rowName = definition.getGroup(RDGridAxis::rows, 0).getName();
+    { // this copy's formula belongs to no cell, and would fail the run
+        RDReportObjectFormat format = cell.getObjectFormat();
+        ASSERT_EQ(setConditionFormulaText(format, vxEnableSuppressConditionFormulaType,
+                      u"GridRowColumnValue('" + rowName + u"') = 'Canada'", FLSyntax::vortane, builder().fields()),
+            success);
+        cell.setObjectFormat(format);
+    }
+    EXPECT_THAT(texts(), testing::EndsWith("Canada USA 60.00 50.00"));
+    reopen();
+    EXPECT_THAT(texts(), testing::EndsWith("Canada USA 60.00 50.00"));
 }
 
 TEST_F(OlapPages, savingComputesWhatWasNeverShown)
@@ -136,6 +158,39 @@ TEST_F(OlapPages, labelsBesideTheGridMayOutlastIt)
         EXPECT_EQ(shown.count(once), 1U) << once << " in " << texts();
 }
 
+TEST_F(OlapPages, aLineOfLabelsThatNoPageHoldsIsCut)
+{
+    std::string member;
+    for (int line = 10; line < 40; ++line)
+        member += " word" + std::to_string(line) + "word";
+    cube->data.run(("UPDATE Sales SET product = '" + member + "'").c_str());
+    auto view = makeView({u"Place"}, {u"Time"});
+    view->findDimension(u"Product")->current = KTString::fromUtf8("[Product].[" + member + "]");
+    RDOlapGridObject& grid = addGrid(view);
+    RDTextObject& label = *grid.getLabelsObject().findElement(u"Product")->label;
+    RDReportObjectFormat format = label.getObjectFormat();
+    format.change().canGrow = true;
+    label.setObjectFormat(format);
+    setPrintableHeight(2000);
+
+    const std::string printed = exportPdfText("cut.pdf");
+    EXPECT_GT(std::ranges::count(printed, '\f'), 3);
+    for (const char* once : {"word10", "word17", "word18", "word19", "word39", "Amount", "Canada"}) {
+        EXPECT_NE(printed.find(once), printed.npos) << once;
+        EXPECT_EQ(printed.find(once), printed.rfind(once)) << once;
+    }
+}
+
+TEST_F(OlapPages, switchesAreStoredAsTheyWereRead)
+{
+    RDOlapGridObject& grid = addSalesGrid();
+    grid.getDefinition().qualifiesDimensions = -1;
+    ASSERT_EQ(grid.showLabels({.showsDimensionNames = 6}), success);
+    reopen();
+    EXPECT_EQ(getGrid().getDefinition().qualifiesDimensions, -1);
+    EXPECT_EQ(getGrid().getLabelsObject().getSettings().showsDimensionNames, 6);
+}
+
 TEST_F(OlapPages, indentedDimensionsShowOneMemberEach)
 {
     auto view = makeView({u"Time", u"Place"}, {u"Measures"});
@@ -201,7 +256,53 @@ TEST_F(OlapPages, aSubreportKeepsItsGridWithoutTheDatabase)
     getDocument().setSaveDataWithReport(true);
     reopen();
     cube.reset();
+    reopen();
     EXPECT_THAT(exportPdfText("innerSaved.pdf"), ContainsRegex("Canada +102.50"));
+}
+
+TEST_F(OlapPages, savingRunsASubreportThatWasNeverShown)
+{
+    const Late subreport = report(u"Sections")[u"RH"](u"AddSubreportObject", u"inner", 0, 0)(u"OpenSubreport");
+    RDSection& section = *objectFromVariant<RDSection>(subreport(u"Sections")[u"RH"]);
+    TestBuilder design(RDReportDocument::of(*section.getDocument()));
+    addOlapGrid(design, section, *cube, makeView({u"Place"}, {u"Measures"}));
+    reopen();
+    report(u"ReadRecords");
+    getDocument().setSaveDataWithReport(true);
+    reopen();
+    cube.reset();
+    ASSERT_TRUE(report(u"HasSavedData").isTrue());
+    EXPECT_THAT(exportPdfText("innerSaved.pdf"), ContainsRegex("Canada +102.50"));
+}
+
+TEST_F(OlapPages, aCubeOnPostgreSqlReachesAllFormats)
+{
+    ASSERT_TRUE(DatabaseServer::postgreSql().isRunning());
+    const std::string server = DatabaseServer::postgreSql().getConnectionText();
+    PlainSql(u"odbc", KTString::fromUtf8(server)).run(TestCube::sales);
+    cube->describe(
+        std::regex_replace(TestCube::salesDescription, std::regex("table=\"Sales"), "table=\"sales").c_str());
+    const KTString connection = KTString::fromUtf8("olap:odbc:;" + server + ";CUBE=" + cube->getDescriptionPath());
+    auto view = TestCube::makeView(OlapSession::open(connection).take(), {u"Place"}, {u"Time", u"Product"});
+    view->findDimension(u"Place")->opened = {u"[Place].[USA]"};
+    RDSection& section = builder().reportHeader();
+    RDOlapGridObject::registerMaker();
+    builder().definition.insertObject(
+        RDOlapGridObject::create(section, RDOlapCubeInfo::describe(connection), view).take(), section, {});
+    section.growToObjects();
+    addChart({u"Place", 1, Selection::onRow});
+    EXPECT_EQ(texts(), salesTexts);
+
+    // The file has no password, so it shows its saved values.
+    getDocument().setSaveDataWithReport(true);
+    reopen();
+    EXPECT_EQ(dumpCharts(), "Canada=/40/60/2.5 USA=30/30/50/");
+    exportPdfText("server.pdf");
+    for (auto [format, name] : {std::pair(vxEFTExactRichText, "server.rtf"), {vxEFTEditableRichText, "editable.rtf"},
+             {vxEFTHTML40, "server.html"}})
+        EXPECT_THAT(outputOf("cat " + exportAs(format, name)), AllOf(HasSubstr("Amount"), HasSubstr("2.50"))) << name;
+    exportAs(vxEFTExcel97, "server.xls");
+    exportAs(vxEFTExcelDataOnly, "data.xls");
 }
 
 TEST_F(OlapPages, aGridWithoutRowsTakesASmallArea)

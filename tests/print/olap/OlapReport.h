@@ -3,9 +3,9 @@
 #include "automation/Model.h"
 #include "automation/base/VCOMValues.h"
 #include "automation/output/Viewer.h"
-#include "print/datasource/DSDataContext.h"
 #include "print/datasource/DSDataSourceBase.h"
-#include "print/datasource/DataSourceManager.h"
+#include "print/datasource/context/DSDataContext.h"
+#include "print/datasource/manager/DataSourceManager.h"
 #include "print/format/PFFormattedPage.h"
 #include "print/format/PFPageFormatter.h"
 #include "print/olap/DSOLAPGrid.h"
@@ -17,7 +17,7 @@
 #include <sstream>
 
 // A host's report without tables, into which OLAP grids and charts are put through the definition's classes.
-// OLAP_PICTURES names a folder for the PDF files of the tests, for a person to look at.
+// OLAP_PICTURES names a folder for the exports of the tests, for a person to look at.
 class OlapReport : public HostTest {
 protected:
     using Selection = RDOlapValueGridDefinition::Selection;
@@ -50,10 +50,10 @@ protected:
         values->usesSecondCondition = second.selection != Selection::none;
         return values;
     }
-    RDOlapValueGridDefinition& addChart(Condition first, Condition second = {})
+    RDOlapValueGridDefinition& addChart(Condition first, Condition second = {}, RDSection* place = nullptr)
     {
         TestBuilder design = builder();
-        RDSection& section = design.reportFooter();
+        RDSection& section = place ? *place : design.reportFooter();
         auto definition = RDChartDefinition::create(design.definition, makeValues(first, second));
         const auto top = static_cast<Twips>(section.getObjects().size() * 2900);
         auto& chart = design.definition.insertObject(
@@ -74,26 +74,31 @@ protected:
     {
         return *DataSourceManager::of(getDocument()).obtainReference(false).take();
     }
-    KTResult<std::shared_ptr<const DSOLAPGrid>> compute() const
+    KTResult<std::shared_ptr<DSOLAPGrid>> compute() const
     {
         report(u"ReadRecords");
         const KTRef<DSDataContext> context = DSDataContext::create(*getReference().getDataSource());
         TRY(context->moveTo({}));
-        return DataSourceManager::of(getDocument()).getOlapGridManager().getGrid(*context, getGrid());
+        return getGrids().getGrid(*context, getGrid());
     }
+    DSOlapGridManager& getGrids() const { return DataSourceManager::of(getDocument()).getOlapGridManager(); }
     std::string dumpGrid() const
     {
         auto grid = compute();
         return grid.failed() ? "error " + std::to_string(grid.code().value()) : grid.take()->dump();
     }
+    KTResult<PFPagePtr> formatPage(std::uint32_t number) const
+    {
+        PFInfo& info =
+            PFInfoList::of(getDocument()).addPFInfo(*getReference().getDataSource(), &getReference().getParameters());
+        return PFPageFormatter(info, {}).getPage(number);
+    }
     std::vector<PFPagePtr> formatPages() const
     {
         const std::int32_t count = countPages();
-        PFInfo& info =
-            PFInfoList::of(getDocument()).addPFInfo(*getReference().getDataSource(), &getReference().getParameters());
         std::vector<PFPagePtr> all;
         for (std::uint32_t number = 1; std::cmp_less_equal(number, count); ++number)
-            all.push_back(PFPageFormatter(info, {}).getPage(number).take());
+            all.push_back(formatPage(number).take());
         return all;
     }
     // Returns the texts of the pages without positions: "a b | c".
@@ -128,9 +133,11 @@ protected:
         options.put(u"FormatType", +format);
         options.put(u"DestinationType", +vxEDTDiskFile);
         options.put(u"DiskFileName", text(folder / name));
+        if (format == vxEFTHTML40)
+            options.put(u"HTMLFileName", text(folder / name));
         report(u"Export", false);
         if (const char* pictures = std::getenv("OLAP_PICTURES"))
-            std::filesystem::copy(folder / name, pictures, std::filesystem::copy_options::overwrite_existing);
+            outputOf("cp -r " + folder.getPath() + "/. " + pictures);
         return folder / name;
     }
     std::string exportValues() const

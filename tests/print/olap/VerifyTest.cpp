@@ -1,5 +1,5 @@
 #include "messages/olap.h"
-#include "print/datasource/DSVerifyDatabase.h"
+#include "print/datasource/manager/DSVerifyDatabase.h"
 #include "reportdef/TestOlapGrid.h"
 
 TEST(OlapVerification, tellsOfLostDimensionsOnceForAllGrids)

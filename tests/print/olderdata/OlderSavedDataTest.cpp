@@ -2,7 +2,7 @@
 #include "ktlib/archive/KTZCompressor.h"
 #include "older/OldSavedData.h"
 #include "print/TestRun.h"
-#include "reportdef/containers/RDOldSavedData.h"
+#include "reportdef/containers/document/RDOldSavedData.h"
 
 namespace {
 
@@ -15,28 +15,6 @@ struct OlderSavedData : testing::Test {
         run.show(u"{t.amount} * 2");
     }
 
-    // A record has its presence bits, the name, the amount, the place of the memo, and its own number.
-    std::vector<Bytes> makeRows(std::size_t amountOffset) const
-    {
-        auto row = [&](int bits, const char* name, double amount, int memo, int number) {
-            return Bytes().u8(bits).add(narrow(name, amountOffset - 1)).f64(amount * 100).u32(memo, number);
-        };
-        return {row(3, "Ann", 2, 0, 0),
-            row(7,
-                "B\xF6"
-                "b",
-                1.5, 0, 1),
-            row(6, "", 7, 14, 2)};
-    }
-    Bytes makeBatches(std::size_t amountOffset) const
-    {
-        auto entry = [](int offset, int length) { return Bytes().u16(0, 0).u32(offset, length); };
-        const std::vector<Bytes> rows = makeRows(amountOffset);
-        return oldBatch(2, {rows[0], rows[1]})
-            .add(oldBatch(3, {entry(0, 0), entry(0, 10), entry(14, 2)}))
-            .add(oldBatch(2, {rows[2]}));
-    }
-
     // Saves the report in today's form, opens it again and runs it.
     std::string listSavedCopy()
     {
@@ -47,22 +25,35 @@ struct OlderSavedData : testing::Test {
         return rows;
     }
 
-    bool loadVersion5(const Bytes& source, const Bytes& parameters = oldParameters())
+    bool loadVersion5(const OldSampleData& sample = {})
     {
-        putStream(document, 1, u"DataSource0", source);
-        putStream(document, 1, u"SavedRecordsStream", imploded(makeBatches(7)));
-        putStream(document, 1, u"MemoValuesStream", imploded(memos));
-        putStream(document, 0, u"ReportParametersStream", oldReportParameters(parameters));
-        KTMemFile list(oldDataSourceList());
+        KTMemFile list(sample.store(document));
         KTArchive archive(list, KTArchive::Mode::load);
         return require(run.getManager().loadV60DataSources(archive, 0x501, RDDataSources::Wanted::yes));
+    }
+    RDPromptingVarFieldDefinition& showParameter()
+    {
+        RDFieldManager& fields = run.report.fieldManager;
+        auto& limit = fields.add(
+            require(RDPromptingVarFieldDefinition::create(fields, u"limit", {.valueType = RDValueType::number})));
+        run.show(limit);
+        return limit;
+    }
+    // The parameter has the value 5.
+    OldSampleData withParameter(OldDataSource source)
+    {
+        source.parameters =
+            oldParameters({Bytes().u16(0x500, showParameter().getParameterId()).u32(6).u16(8).f64(500)});
+        return {.source = source.write(), .parameters = oldReportParameters({source.parameters})};
     }
 
     RDOldSavedData makeVersion4() const
     {
         Bytes records = Bytes().zeros(5);
-        for (const Bytes& row : makeRows(7))
+        for (const Bytes& row : OldSampleData::makeRows())
             records.add(row); // their numbers stand for the formula values
+        const Bytes numbers = Bytes().u8(oldSampleStreams.size(), 5, 19, 3, 3, 6, 1, 8, 7, 4, 15, 12, memos.size());
+        keepSeed("OlderSavedData", Bytes(numbers).u16(0, 2, 0, 0, 0, 1).add(memos).add(records));
         return {5, 19, 3, 2450000, 0, {{run.shown[2], 4, 15}, {run.shown[0], 6, 1}, {run.shown[1], 8, 7}},
             std::make_unique<KTMemFile>(records), std::make_unique<KTMemFile>(memos)};
     }
@@ -70,7 +61,7 @@ struct OlderSavedData : testing::Test {
     DataFile data {"create table t (name varchar(5), amount real, note clob); insert into t values ('new', 9, 'n')"};
     TestRun run {data, u"t"};
     RDReportDocument& document = run.report.document;
-    const Bytes memos = Bytes().u32(10).add(narrow("long note")).u32(2).add(narrow("x"));
+    const Bytes memos = OldSampleData().memos;
 };
 
 TEST_F(OlderSavedData, version4IsReadInItsOwnOrder)
@@ -106,12 +97,7 @@ TEST_F(OlderSavedData, damagedDataOfVersion4IsDropped)
 
 TEST_F(OlderSavedData, version5KeepsItsRowsAndParameters)
 {
-    RDFieldManager& fields = run.report.fieldManager;
-    auto& limit = fields.add(
-        require(RDPromptingVarFieldDefinition::create(fields, u"limit", {.valueType = RDValueType::number})));
-    run.show(limit);
-    const Bytes parameters = oldParameters({Bytes().u16(0x500, limit.getParameterId()).u32(6).u16(8).f64(500)});
-    ASSERT_TRUE(loadVersion5(oldDataSource({{0, 1}, {1, 7}, {2, 15}}, 23, 3, 1, parameters), parameters));
+    ASSERT_TRUE(loadVersion5(withParameter(OldSampleData::makeSource())));
     const std::string rows = "Ann 2 null 4 5|Böb 1.5 long note 3 5|null 7 x 14 5";
     EXPECT_EQ(run.list(), rows);
     EXPECT_EQ(listSavedCopy(), rows);
@@ -121,28 +107,80 @@ TEST_F(OlderSavedData, version5KeepsItsRowsAndParameters)
 TEST_F(OlderSavedData, version5IsSortedAgain)
 {
     run.report.definition.addRecordSortField(*run.shown[1], vxDescendingOrder);
-    ASSERT_TRUE(loadVersion5(oldDataSource({{0, 1}, {1, 7}, {2, 15}}, 23, 3, 1)));
+    ASSERT_TRUE(loadVersion5());
     EXPECT_EQ(run.list(), "null 7 x 14|Ann 2 null 4|Böb 1.5 long note 3");
+}
+
+TEST_F(OlderSavedData, incompleteRowsOfVersion5AreReadAgainWithTheirParameters)
+{
+    OldDataSource source = OldSampleData::makeSource();
+    source.isComplete = false;
+    ASSERT_TRUE(loadVersion5(withParameter(source)));
+    EXPECT_FALSE(document.hasSavedData());
+    EXPECT_EQ(run.list(), "new 9 n 18 5");
+}
+
+TEST_F(OlderSavedData, version5KeepsItsDrillDowns)
+{
+    run.report.addGroup(*run.shown[0]);
+    run.report.addGroup(*run.shown[1]);
+    const struct {
+        std::vector<int> path;
+        const char* rows; // of the saved view
+    } cases[] = {
+        {{1}, "Ann 2 null 4"},
+        {{2, 0}, "Böb 1.5 long note 3"},
+        {{0, 0, 0}, ""},
+        {{9}, ""},
+    };
+    for (const auto& [path, rows] : cases) {
+        const OldSampleData sample {.drillDown = oldDrillDown(path),
+            .parameters = oldReportParameters({oldParameters({}, path), oldParameters()})};
+        for (std::size_t i = 0; i < oldSampleStreams.size(); ++i)
+            keepSeed("OlderSavedData", Bytes().u8(i).add(sample.*oldSampleStreams[i]));
+        run.getManager().deleteAllDataSources();
+        run.getManager().getReferences().purgeUnused();
+        ASSERT_TRUE(loadVersion5(sample));
+        const KTString copyPath = KTString::fromUtf8(testing::TempDir() + std::to_string(path[0]) + ".rpt");
+        document.setSaveDataWithReport(true);
+        require(document.saveAs(copyPath));
+
+        TestRun copy(copyPath);
+        EXPECT_EQ(copy.list(), "null 7 x 14|Ann 2 null 4|Böb 1.5 long note 3");
+        std::string shown;
+        for (const auto& reference : copy.getManager().getReferences().getAll()) {
+            if (reference->isDrillDownRef() && copy.check(*reference).getNSavedRecords() > 0)
+                shown += copy.list(copy.check(*reference));
+        }
+        EXPECT_EQ(shown, rows);
+    }
+    EXPECT_TRUE(TestEngine::takeQueries().empty());
 }
 
 TEST_F(OlderSavedData, damagedDataOfVersion5IsDropped)
 {
-    EXPECT_FALSE(loadVersion5(oldDataSource({{0, 1}, {1, 20}, {2, 15}}, 23, 3, 1)));
-    EXPECT_FALSE(loadVersion5(oldDataSource({{0, 1}, {1, 7}, {2, 15}}, 23, 4, 1)));
-    EXPECT_FALSE(loadVersion5(oldDataSource({{0, 1}, {2, 15}}, 23, 3, 1)));
-    EXPECT_FALSE(loadVersion5(oldDataSource({{0, 1}, {1, 7}, {2, 15}}, 23, 3, 1, oldParameters(), false)));
+    const OldDataSource sources[] = {
+        {{{0, 1}, {1, 20}, {2, 15}}, 23, 3, 1},
+        {{{0, 1}, {1, 7}, {2, 15}}, 23, 4, 1},
+        {{{0, 1}, {2, 15}}, 23, 3, 1},
+    };
+    for (const OldDataSource& source : sources)
+        EXPECT_FALSE(loadVersion5({source.write()})) << &source - sources;
     EXPECT_EQ(run.list(), "new 9 n 18");
 }
 
 TEST_F(OlderSavedData, anyChangedByteOfVersion5IsSurvived)
 {
-    const Bytes intact = oldDataSource({{0, 1}, {1, 7}, {2, 15}}, 23, 3, 1);
-    for (std::size_t i = 0; i < intact.size(); ++i) {
-        Bytes changed = intact;
-        changed[i] ^= std::byte(i % 2 ? 0xFF : 1);
-        if (loadVersion5(changed))
-            run.list();
-        run.getManager().deleteAllDataSources();
+    run.report.addGroup(*run.shown[0]);
+    const OldSampleData intact {.drillDown = oldDrillDown({1})};
+    for (Bytes OldSampleData::*stream : {&OldSampleData::source, &OldSampleData::drillDown}) {
+        for (std::size_t i = 0; i < (intact.*stream).size(); ++i) {
+            OldSampleData changed = intact;
+            (changed.*stream)[i] ^= std::byte(i % 2 ? 0xFF : 1);
+            if (loadVersion5(changed))
+                run.list();
+            run.getManager().deleteAllDataSources();
+        }
     }
     EXPECT_TRUE(loadVersion5(intact));
 }
@@ -167,7 +205,7 @@ TEST_P(OlderRecords, areConverted)
     constexpr int recordSize = 29;
     auto formula = [](double value) { return Bytes().u8(1).f64(value * 100); };
     const Bytes formulaBatches[] = {oldBatch(5, {formula(30), formula(40)}), oldBatch(5, {formula(140)})};
-    const Bytes batches = makeBatches(amountOffset);
+    const Bytes batches = OldSampleData::makeBatches(amountOffset);
     auto pack = [&](const Bytes& content) { return version == 6 ? imploded(content) : compressed(content); };
     Bytes rowStream = pack(batches);
     Bytes formulaStream = pack(Bytes(formulaBatches[0]).add(formulaBatches[1]));

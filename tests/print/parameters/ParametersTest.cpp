@@ -1,6 +1,6 @@
 #include "print/parameters/DSReportParameters.h"
 #include "reportdef/TestReport.h"
-#include "reportdef/containers/RDReportAlert.h"
+#include "reportdef/containers/definition/RDReportAlert.h"
 
 class Parameters : public testing::Test {
 protected:

@@ -1,5 +1,6 @@
 #include "components/prompting/PromptUser.h"
 #include "components/query/DatabaseServer.h"
+#include "messages/ktlib.h"
 #include "print/TestRun.h"
 #include "print/prompting/PromptObjectContainer.h"
 #include "query/drivers/QEDrivers.h"
@@ -154,5 +155,23 @@ TEST_P(ListsOfValues, aCommandGetsItsParametersBeforeItGivesAList)
 }
 
 INSTANTIATE_TEST_SUITE_P(Databases, ListsOfValues, testing::Values(ListHost::sqlite, ListHost::postgreSql));
+
+using ListsInAFile = ListsOfValues;
+
+TEST_P(ListsInAFile, aFailedLogonIsShownOnceAndReturned)
+{
+    addTable({.location = u"items"});
+    addList(u"Item", {{{u"items", u"id"}}}, {numberPrompt});
+    DBDatabaseDefinition::of(run.report.definition).logOffConnections();
+    std::remove(file.getPath().c_str());
+    PromptUser user;
+    const KTCode code = ask();
+    EXPECT_TRUE(code.failed());
+    EXPECT_NE(code, codes::userCancelled);
+    EXPECT_EQ(user.pages.size(), 0U);
+    EXPECT_THAT(user.messages, testing::ElementsAre(testing::StartsWith("Prompting failed")));
+}
+
+INSTANTIATE_TEST_SUITE_P(Databases, ListsInAFile, testing::Values(ListHost::sqlite));
 
 } // namespace

@@ -1,11 +1,11 @@
 #include "components/prompting/PromptUser.h"
-#include "data/DBPromptingServices.h"
+#include "data/parameters/DBPromptingServices.h"
 #include "messages/database.h"
 #include "messages/ktlib.h"
 #include "print/TestRun.h"
 #include "print/prompting/CHTMLPromptingDlg.h"
 #include "print/prompting/PromptObjectContainer.h"
-#include "query/QEQueryDefinition.h"
+#include "query/stored/QEQueryDefinition.h"
 
 using testing::HasSubstr;
 

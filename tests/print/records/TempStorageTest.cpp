@@ -34,6 +34,32 @@ TEST(TempStream, returnsWhatWasWrittenFromMemoryAndFile)
     EXPECT_EQ(storage->getFileLength(), 0u);
 }
 
+TEST(TempStream, takesItsBudgetForAReaderThatJumpsOrWhenTheDiskIsFull)
+{
+    constexpr std::size_t chunkSize = SRTempStorage::chunkSize;
+    std::vector<std::byte> bytes(20 * chunkSize);
+    std::mt19937 random;
+    std::ranges::generate(bytes, [&] { return static_cast<std::byte>(random()); });
+    auto storage = std::make_shared<SRTempStorage>();
+    auto readBackwards = [&](SRTempStream& stream) {
+        for (std::size_t end = bytes.size(); end >= 1000; end -= 1000)
+            ASSERT_TRUE(std::ranges::equal(*stream.view(end - 1000, 1000), std::span(bytes).subspan(end - 1000, 1000)));
+    };
+
+    SRTempStream stream(storage);
+    ASSERT_TRUE(stream.append(bytes).succeeded());
+    EXPECT_GT(storage->getFileLength(), 0u);
+    readBackwards(stream);
+    EXPECT_EQ(storage->getFileLength(), 0u);
+
+    SRTempStream withoutDisk(storage);
+    {
+        FullDisk full(0);
+        ASSERT_TRUE(withoutDisk.append(bytes).succeeded());
+    }
+    readBackwards(withoutDisk);
+}
+
 TEST(TempStream, isUnchangedByAFailedWrite)
 {
     SRTempStream stream(std::make_shared<SRTempStorage>(0));

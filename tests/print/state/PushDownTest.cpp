@@ -1,5 +1,5 @@
 #include "print/state/ServerTables.h"
-#include "reportdef/fieldmgr/RDSortField.h"
+#include "reportdef/fieldmgr/totals/RDSortField.h"
 
 #include <random>
 

@@ -4,7 +4,7 @@
 #include "print/crosstab/DSCrossTabGrid.h"
 #include "print/state/ServerTables.h"
 #include "reportdef/TestCrossTab.h"
-#include "reportdef/fieldmgr/RDSortField.h"
+#include "reportdef/fieldmgr/totals/RDSortField.h"
 
 #include <random>
 

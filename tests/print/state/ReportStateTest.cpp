@@ -1,6 +1,6 @@
 #include "print/TestRun.h"
 #include "print/state/DSGroupByAnalysis.h"
-#include "reportdef/containers/DSReportDefinitionInterface.h"
+#include "reportdef/containers/definition/DSReportDefinitionInterface.h"
 
 namespace {
 
@@ -305,4 +305,16 @@ TEST(ReportState, topNFollowsItsFormulaWithoutWrappingAround)
         EXPECT_EQ(s.list(), amounts);
     }
     EXPECT_EQ(s.takeQueries().size(), 1U);
+}
+
+TEST(ReportState, groupingLevelFollowsTheGroups)
+{
+    DataFile data(sales);
+    Sales s(data);
+    s.show(u"GroupingLevel({t.city}) * 100 + {t.amount}");
+    EXPECT_THAT(s.list(), testing::HasSubstr("216"));
+
+    RDGroupAreaPair* const swapped[] = {&s.cities, &s.regions};
+    s.report.definition.reorderGroups(swapped);
+    EXPECT_THAT(s.list(), testing::StartsWith("116"));
 }

@@ -1,5 +1,5 @@
 #include "print/TestRun.h"
-#include "reportdef/fieldmgr/RDRunningTotalFieldDefinition.h"
+#include "reportdef/fieldmgr/totals/RDRunningTotalFieldDefinition.h"
 
 using Kind = RDRunningTotalCondition::Kind;
 

@@ -4,7 +4,7 @@
 #include "print/records/SRTempStorage.h"
 #include "print/saveddata/SRSavedRecords.h"
 #include "print/totaller/DSTotaller.h"
-#include "reportdef/fieldmgr/RDSortField.h"
+#include "reportdef/fieldmgr/totals/RDSortField.h"
 
 using Operation = RDSummaryOperation;
 using namespace std::string_literals;

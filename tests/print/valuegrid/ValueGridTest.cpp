@@ -3,7 +3,7 @@
 #include "print/analysis/DSAnalysisData.h"
 #include "print/valuegrid/filling/DSValueGridFilling.h"
 #include "reportdef/TestCrossTab.h"
-#include "reportdef/fieldmgr/RDRunningTotalFieldDefinition.h"
+#include "reportdef/fieldmgr/totals/RDRunningTotalFieldDefinition.h"
 #include "reportdef/format/HighlightingItem.h"
 #include "reportdef/map/RDMapObject.h"
 

@@ -1,9 +1,9 @@
 #include "OrdersReport.h"
 #include "ktlib/documents/KTSummInfo.h"
-#include "reportdef/containers/RDFormatStyle.h"
-#include "reportdef/containers/RDStyleLayout.h"
+#include "reportdef/containers/styles/RDFormatStyle.h"
+#include "reportdef/containers/styles/RDStyleLayout.h"
 #include "reportdef/fieldmgr/RDSpecialVarFieldDefinition.h"
-#include "reportdef/reportobj/RDGuideline.h"
+#include "reportdef/reportobj/sections/RDGuideline.h"
 
 class FormatStyle : public OrdersReport {
 protected:

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "platform/files/ScratchFolder.h"
 #include "reportdef/TestSection.h"
 
 #include <filesystem>
@@ -7,13 +8,6 @@
 // A new report on a table of orders, and a folder for its files.
 class OrdersReport : public testing::Test {
 protected:
-    OrdersReport()
-    {
-        std::string pattern = std::filesystem::temp_directory_path() / "reportXXXXXX";
-        folder = mkdtemp(pattern.data());
-    }
-    ~OrdersReport() override { std::filesystem::remove_all(folder); }
-
     static void addColumns(TestDatabase& database)
     {
         database.add(u"Orders", u"Amount", RDValueType::number, 8);
@@ -38,7 +32,8 @@ protected:
     }
     std::string sectionNames() const { return shortNames(definition.getSections()); }
 
-    std::filesystem::path folder;
+    ScratchFolder scratch;
+    std::filesystem::path folder = scratch.path;
     TestReport report;
     RDReportDocument& document = report.document;
     RDReportDefinition& definition = report.definition;

@@ -5,12 +5,12 @@
 #include "messages/ktlib.h"
 #include "platform/files/Access.h"
 #include "reportdef/TestContents.h"
-#include "reportdef/containers/RDBurstingField.h"
-#include "reportdef/containers/RDReportAlert.h"
-#include "reportdef/fieldmgr/RDSortField.h"
+#include "reportdef/containers/definition/RDBurstingField.h"
+#include "reportdef/containers/definition/RDReportAlert.h"
+#include "reportdef/fieldmgr/totals/RDSortField.h"
 #include "reportdef/reportobj/RDDrawingObject.h"
-#include "reportdef/reportobj/RDPromptingVarLinks.h"
-#include "reportdef/reportobj/RDRulerDefinition.h"
+#include "reportdef/reportobj/sections/RDRulerDefinition.h"
+#include "reportdef/reportobj/subreports/RDPromptingVarLinks.h"
 
 #include <fstream>
 #include <thread>

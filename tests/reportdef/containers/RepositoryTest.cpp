@@ -5,7 +5,7 @@
 #include "reportdef/TestReport.h"
 #include "reportdef/containers/FLRepositoryContext.h"
 #include "reportdef/containers/TestRepository.h"
-#include "reportdef/fieldmgr/RDCustomFunctionFieldDefinition.h"
+#include "reportdef/fieldmgr/formulas/RDCustomFunctionFieldDefinition.h"
 
 TEST(Repository, refreshesLinkedFunctions)
 {

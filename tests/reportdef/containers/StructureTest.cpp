@@ -3,12 +3,12 @@
 #include "ktlib/pictures/Printer.h"
 #include "messages/document.h"
 #include "messages/ktlib.h"
-#include "reportdef/containers/DSReportDefinitionInterface.h"
-#include "reportdef/containers/RDReportAlert.h"
-#include "reportdef/fieldmgr/RDRunningTotalFieldDefinition.h"
-#include "reportdef/fieldmgr/RDSortField.h"
+#include "reportdef/containers/definition/DSReportDefinitionInterface.h"
+#include "reportdef/containers/definition/RDReportAlert.h"
+#include "reportdef/fieldmgr/totals/RDRunningTotalFieldDefinition.h"
+#include "reportdef/fieldmgr/totals/RDSortField.h"
 #include "reportdef/reportobj/RDDrawingObject.h"
-#include "reportdef/reportobj/RDRulerDefinition.h"
+#include "reportdef/reportobj/sections/RDRulerDefinition.h"
 
 using Structure = OrdersReport;
 using Hints = std::vector<RDChange::Code>;

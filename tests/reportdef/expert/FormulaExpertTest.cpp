@@ -1,7 +1,7 @@
 #include "formulas/checker/FLFormulaChecker.h"
 #include "reportdef/TestReport.h"
 #include "reportdef/expert/FormulaExpertCall.h"
-#include "reportdef/fieldmgr/RDCustomFunctionFieldDefinition.h"
+#include "reportdef/fieldmgr/formulas/RDCustomFunctionFieldDefinition.h"
 
 namespace {
 

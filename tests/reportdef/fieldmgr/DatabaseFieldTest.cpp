@@ -1,7 +1,7 @@
 #include "messages/definition.h"
 #include "reportdef/TestReport.h"
 #include "reportdef/fieldmgr/RDFieldReferences.h"
-#include "reportdef/fieldmgr/RDValueTypes.h"
+#include "reportdef/fieldmgr/values/RDValueTypes.h"
 
 class DatabaseField : public testing::Test {
 protected:

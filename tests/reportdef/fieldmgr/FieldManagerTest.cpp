@@ -2,14 +2,14 @@
 #include "reportdef/TestFieldSet.h"
 #include "reportdef/TestReport.h"
 #include "reportdef/fieldmgr/DSFieldManagerInterface.h"
-#include "reportdef/fieldmgr/RDCustomFunctionFieldDefinition.h"
-#include "reportdef/fieldmgr/RDFieldNames.h"
 #include "reportdef/fieldmgr/RDFieldReferences.h"
-#include "reportdef/fieldmgr/RDRunningTotalFieldDefinition.h"
-#include "reportdef/fieldmgr/RDSQLExpressionFieldDefinition.h"
 #include "reportdef/fieldmgr/RDSpecialVarFieldDefinition.h"
-#include "reportdef/fieldmgr/RDSummaryFieldDefinition.h"
-#include "reportdef/fieldmgr/RDValueTypes.h"
+#include "reportdef/fieldmgr/formulas/RDCustomFunctionFieldDefinition.h"
+#include "reportdef/fieldmgr/formulas/RDFieldNames.h"
+#include "reportdef/fieldmgr/formulas/RDSQLExpressionFieldDefinition.h"
+#include "reportdef/fieldmgr/totals/RDRunningTotalFieldDefinition.h"
+#include "reportdef/fieldmgr/totals/RDSummaryFieldDefinition.h"
+#include "reportdef/fieldmgr/values/RDValueTypes.h"
 
 static void fill(TestDatabase& database)
 {

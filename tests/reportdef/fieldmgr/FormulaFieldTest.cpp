@@ -2,7 +2,7 @@
 #include "messages/formulas.h"
 #include "reportdef/TestFieldSet.h"
 #include "reportdef/TestReport.h"
-#include "reportdef/fieldmgr/RDCustomFunctionFieldDefinition.h"
+#include "reportdef/fieldmgr/formulas/RDCustomFunctionFieldDefinition.h"
 
 class FormulaField : public testing::Test {
 protected:

@@ -1,8 +1,8 @@
 #include "messages/definition.h"
 #include "reportdef/fieldmgr/GroupedReport.h"
 #include "reportdef/fieldmgr/RDFieldReferences.h"
-#include "reportdef/fieldmgr/RDSortField.h"
-#include "reportdef/fieldmgr/RDSummaryFieldDefinition.h"
+#include "reportdef/fieldmgr/totals/RDSortField.h"
+#include "reportdef/fieldmgr/totals/RDSummaryFieldDefinition.h"
 
 class GroupOptions : public GroupedReport {
 protected:

@@ -2,8 +2,8 @@
 #pragma once
 
 #include "reportdef/TestReport.h"
-#include "reportdef/fieldmgr/RDGroupOptions.h"
-#include "reportdef/fieldmgr/RDValueTypes.h"
+#include "reportdef/fieldmgr/totals/RDGroupOptions.h"
+#include "reportdef/fieldmgr/values/RDValueTypes.h"
 
 class GroupedReport : public testing::Test {
 protected:

@@ -1,7 +1,7 @@
 #include "reportdef/TestFieldSet.h"
 #include "reportdef/TestReport.h"
 #include "reportdef/fieldmgr/RDFieldReferences.h"
-#include "reportdef/fieldmgr/RDPromptValues.h"
+#include "reportdef/fieldmgr/parameters/RDPromptValues.h"
 
 using Type = RDValueType;
 

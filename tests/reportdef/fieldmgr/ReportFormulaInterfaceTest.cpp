@@ -1,8 +1,8 @@
 #include "messages/formulas.h"
 #include "reportdef/TestReport.h"
-#include "reportdef/containers/RDReportAlert.h"
-#include "reportdef/fieldmgr/RDGroupOptions.h"
-#include "reportdef/fieldmgr/RDRunningTotalFieldDefinition.h"
+#include "reportdef/containers/definition/RDReportAlert.h"
+#include "reportdef/fieldmgr/totals/RDGroupOptions.h"
+#include "reportdef/fieldmgr/totals/RDRunningTotalFieldDefinition.h"
 
 class ReportFormulaInterface : public testing::Test {
 protected:

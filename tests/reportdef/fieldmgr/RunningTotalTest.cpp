@@ -1,7 +1,7 @@
 #include "platform/files/Access.h"
 #include "reportdef/fieldmgr/DSFieldManagerInterface.h"
 #include "reportdef/fieldmgr/GroupedReport.h"
-#include "reportdef/fieldmgr/RDRunningTotalFieldDefinition.h"
+#include "reportdef/fieldmgr/totals/RDRunningTotalFieldDefinition.h"
 
 #include <random>
 

@@ -1,6 +1,6 @@
 #include "messages/formulas.h"
 #include "reportdef/fieldmgr/GroupedReport.h"
-#include "reportdef/fieldmgr/RDSummaryFieldDefinition.h"
+#include "reportdef/fieldmgr/totals/RDSummaryFieldDefinition.h"
 
 using enum RDSummaryOperation;
 

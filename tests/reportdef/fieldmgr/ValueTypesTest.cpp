@@ -1,6 +1,6 @@
 #include "reportdef/TestReport.h"
-#include "reportdef/fieldmgr/RDTypedValue.h"
-#include "reportdef/fieldmgr/RDValueTypes.h"
+#include "reportdef/fieldmgr/values/RDTypedValue.h"
+#include "reportdef/fieldmgr/values/RDValueTypes.h"
 
 TEST(ValueTypes, haveNamesAndSizes)
 {

@@ -1,6 +1,6 @@
 #include "messages/ktlib.h"
 #include "reportdef/TestReport.h"
-#include "reportdef/fieldmgr/RDSummaryFieldDefinition.h"
+#include "reportdef/fieldmgr/totals/RDSummaryFieldDefinition.h"
 #include "reportdef/format/HighlightingItem.h"
 
 using Tested = HighlightingItem::Tested;

@@ -1,6 +1,6 @@
 #include "formulas/base/FLTypes.h"
 #include "reportdef/TestCrossTab.h"
-#include "reportdef/fieldmgr/RDFormulaFieldDefinition.h"
+#include "reportdef/fieldmgr/formulas/RDFormulaFieldDefinition.h"
 
 #include <unistd.h>
 

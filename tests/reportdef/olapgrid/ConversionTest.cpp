@@ -1,8 +1,8 @@
 #include "messages/definition.h"
 #include "reportdef/TestOlapGrid.h"
 #include "reportdef/olapgrid/RDOlapGridConversion.h"
-#include "reportdef/reportobj/RDValueGridDefinition.h"
 #include "reportdef/reportobj/TestChart.h"
+#include "reportdef/reportobj/analysis/RDValueGridDefinition.h"
 
 namespace {
 

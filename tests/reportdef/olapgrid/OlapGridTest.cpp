@@ -2,7 +2,7 @@
 #include "ktlib/archive/RecordType.h"
 #include "reportdef/TestOlapGrid.h"
 #include "reportdef/reportobj/RDReportObjectRecords.h"
-#include "reportdef/reportobj/RDSection.h"
+#include "reportdef/reportobj/sections/RDSection.h"
 
 namespace {
 

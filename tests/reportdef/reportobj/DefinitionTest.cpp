@@ -1,14 +1,14 @@
 #include "reportdef/TestContents.h"
 #include "reportdef/TestSection.h"
-#include "reportdef/fieldmgr/RDRunningTotalFieldDefinition.h"
-#include "reportdef/fieldmgr/RDSummaryFieldDefinition.h"
-#include "reportdef/reportobj/RDBlobFieldObject.h"
+#include "reportdef/fieldmgr/totals/RDRunningTotalFieldDefinition.h"
+#include "reportdef/fieldmgr/totals/RDSummaryFieldDefinition.h"
 #include "reportdef/reportobj/RDDrawingObject.h"
 #include "reportdef/reportobj/RDFieldObject.h"
-#include "reportdef/reportobj/RDOleObject.h"
-#include "reportdef/reportobj/RDSubreportObject.h"
 #include "reportdef/reportobj/RDTextObject.h"
 #include "reportdef/reportobj/TestChart.h"
+#include "reportdef/reportobj/pictures/RDBlobFieldObject.h"
+#include "reportdef/reportobj/pictures/RDOleObject.h"
+#include "reportdef/reportobj/subreports/RDSubreportObject.h"
 
 #include <set>
 

@@ -1,6 +1,6 @@
 #include "reportdef/TestFieldSet.h"
 #include "reportdef/TestSection.h"
-#include "reportdef/fieldmgr/RDSummaryFieldDefinition.h"
+#include "reportdef/fieldmgr/totals/RDSummaryFieldDefinition.h"
 #include "reportdef/reportobj/RDFieldObject.h"
 #include "reportdef/reportobj/RDTextObject.h"
 

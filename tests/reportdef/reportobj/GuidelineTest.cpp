@@ -1,11 +1,11 @@
 #include "messages/ktlib.h"
 #include "reportdef/TestSection.h"
-#include "reportdef/reportobj/RDBlobFieldObject.h"
 #include "reportdef/reportobj/RDDrawingObject.h"
 #include "reportdef/reportobj/RDFieldObject.h"
-#include "reportdef/reportobj/RDObjectArranger.h"
-#include "reportdef/reportobj/RDRulerDefinition.h"
 #include "reportdef/reportobj/RDTextObject.h"
+#include "reportdef/reportobj/pictures/RDBlobFieldObject.h"
+#include "reportdef/reportobj/sections/RDObjectArranger.h"
+#include "reportdef/reportobj/sections/RDRulerDefinition.h"
 
 class Guideline : public testing::Test {
 protected:

@@ -3,8 +3,8 @@
 #include "messages/ktlib.h"
 #include "platform/files/Access.h"
 #include "reportdef/TestSection.h"
-#include "reportdef/reportobj/RDBlobFieldObject.h"
-#include "reportdef/reportobj/RDOleObject.h"
+#include "reportdef/reportobj/pictures/RDBlobFieldObject.h"
+#include "reportdef/reportobj/pictures/RDOleObject.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
 #include "reportdef/TestSection.h"
 #include "reportdef/report/RDObjectPath.h"
-#include "reportdef/reportobj/RDGuideline.h"
-#include "reportdef/reportobj/RDRulerDefinition.h"
+#include "reportdef/reportobj/sections/RDGuideline.h"
+#include "reportdef/reportobj/sections/RDRulerDefinition.h"
 
 // An object with nothing but what all of them have.
 class PlainObject final : public RDReportObject {

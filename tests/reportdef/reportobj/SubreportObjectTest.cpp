@@ -1,5 +1,5 @@
 #include "reportdef/TestSection.h"
-#include "reportdef/reportobj/RDSubreportObject.h"
+#include "reportdef/reportobj/subreports/RDSubreportObject.h"
 
 class SubreportObject : public testing::Test {
 protected:

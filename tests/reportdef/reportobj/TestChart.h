@@ -1,6 +1,6 @@
 #pragma once
 
-#include "reportdef/reportobj/RDAnalysisObject.h"
+#include "reportdef/reportobj/analysis/RDAnalysisObject.h"
 
 // A chart without a look of its own.
 class TestChart final : public RDAnalysisObject {

@@ -2,7 +2,7 @@
 #include "messages/ktlib.h"
 #include "reportdef/TestSection.h"
 #include "reportdef/fieldmgr/RDSpecialVarFieldDefinition.h"
-#include "reportdef/fieldmgr/RDSummaryFieldDefinition.h"
+#include "reportdef/fieldmgr/totals/RDSummaryFieldDefinition.h"
 #include "reportdef/reportobj/RDTextObject.h"
 #include "values/RDDefaultFieldFormats.h"
 

@@ -1,4 +1,4 @@
-// Asks databases, for people and for tests.
+// Runs queries from the command line, for people and for tests.
 #include "query/console/QEConsole.h"
 
 #include <cstdio>

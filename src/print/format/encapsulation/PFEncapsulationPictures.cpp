@@ -7,10 +7,10 @@
 #include "platform/pictures/Metafile.h"
 #include "platform/pictures/PackedBitmap.h"
 #include "platform/pictures/Picture.h"
-#include "print/format/PFFormattedAnalysisObject.h"
-#include "print/format/PFFormattedGraphicObject.h"
 #include "print/format/encapsulation/PFEncapsulationArchive.h"
-#include "reportdef/containers/RDReportDefinition.h"
+#include "print/format/objects/PFFormattedAnalysisObject.h"
+#include "print/format/objects/PFFormattedGraphicObject.h"
+#include "reportdef/containers/definition/RDReportDefinition.h"
 
 using Bytes = std::vector<std::byte>;
 

@@ -1,7 +1,7 @@
 #include "print/format/encapsulation/PFGridWriter.h"
 
-#include "print/format/PFFormattedOlapGridObject.h"
 #include "print/format/encapsulation/PFObjectWriter.h"
+#include "print/format/grids/PFFormattedOlapGridObject.h"
 #include "print/pageformat/PageGridRecords.h"
 #include "reportdef/grid/RDGridObject.h"
 
@@ -82,8 +82,9 @@ KTCode PieceWriter::storeHeading(RDGridAxis axis, const PFGridHeading& heading)
     const bool isFramed = heading.role != PFGridHeading::Role::indented;
     if (isFramed) {
         const TwipRect rect = m_piece.getRect(axis, heading);
-        const int flags =
-            (isOfRow ? Record::isOfRow : Record::isOfColumn) | (heading.hasStartLine() ? Record::hasLine : 0);
+        const bool isEmpty = !heading.object && heading.level->group->getGrid().isOlapGridObject();
+        const int flags = (isOfRow ? Record::isOfRow : Record::isOfColumn) | (isEmpty ? Record::isEmpty : 0)
+            | (heading.hasStartLine() ? Record::hasLine : 0);
         TRY(storeRecord(m_archive,
             Record {{rect.left, rect.top}, {rect.width(), rect.height()}, heading.level->group->backgroundColour,
                 first.row, first.column, last.row, last.column, static_cast<std::uint8_t>(flags)}));
@@ -93,11 +94,27 @@ KTCode PieceWriter::storeHeading(RDGridAxis axis, const PFGridHeading& heading)
     return isFramed ? storePageMark(m_archive, PageRecordType::endOfGridHeading) : success;
 }
 
+const PFFormattedOlapGridSectionHeadingObject* findOlapLabels(const PFFormattedGridObject& grid)
+{
+    const auto* olap = dynamic_cast<const PFFormattedOlapGridObject*>(&grid);
+    return olap ? olap->getLabels() : nullptr;
+}
+
+// The record of an OLAP grid leaves out the room of its labels, which follow it as an object of their own.
+void leaveOutLabels(PageObjectRecord& record, const PFFormattedGridObject& grid)
+{
+    if (!findOlapLabels(grid))
+        return;
+    const TwipSize room = static_cast<const PFFormattedOlapGridObject&>(grid).getBodyOffset();
+    record.flags |= PageObjectRecord::isMoved;
+    record.position = {record.position.x + room.width, record.position.y + room.height};
+    record.size = {std::max(record.size.width - room.width, 0), std::max(record.size.height - room.height, 0)};
+}
+
 KTCode storeOlapLabels(
     PFEncapsulationArchive& archive, PFEncapsulationArchive::Report& report, const PFFormattedGridObject& grid)
 {
-    const auto* olap = dynamic_cast<const PFFormattedOlapGridObject*>(&grid);
-    const PFFormattedOlapGridSectionHeadingObject* labels = olap ? olap->getLabels() : nullptr;
+    const PFFormattedOlapGridSectionHeadingObject* labels = findOlapLabels(grid);
     if (!labels)
         return success;
     TRY(describeFormattedObject(archive, report, *labels).storeAs(archive, PageRecordType::formattedOlapLabels));
@@ -116,6 +133,7 @@ KTCode storeFormattedGrid(PFEncapsulationArchive& archive, PFEncapsulationArchiv
 {
     static const RDAdornmentTypeInstance noBorder;
     PageObjectRecord record = describeFormattedObject(archive, report, grid);
+    leaveOutLabels(record, grid);
     bool hasPieces = false;
     for (const PFGridPiece& piece : grid.getPieces()) {
         const TwipRect rect = piece.getRect();
@@ -129,14 +147,13 @@ KTCode storeFormattedGrid(PFEncapsulationArchive& archive, PFEncapsulationArchiv
         }
         TRY(record.storeAs(archive, PageRecordType::formattedGrid));
         TRY(PieceWriter(archive, report, piece).store(grid.getGridInfo()));
+        TRY(storePageMark(archive, PageRecordType::endOfFormattedGrid, PageObjectRecord::gridLevel));
         if (&piece == &grid.getPieces().front())
             TRY(storeOlapLabels(archive, report, grid));
-        TRY(storePageMark(archive, PageRecordType::endOfFormattedGrid, PageObjectRecord::gridLevel));
     }
     if (hasPieces)
         return success;
     TRY(record.storeAs(archive, PageRecordType::formattedGrid));
-    if (grid.getPieces().empty())
-        TRY(storeOlapLabels(archive, report, grid));
-    return storePageMark(archive, PageRecordType::endOfFormattedGrid, PageObjectRecord::gridLevel);
+    TRY(storePageMark(archive, PageRecordType::endOfFormattedGrid, PageObjectRecord::gridLevel));
+    return grid.getPieces().empty() ? storeOlapLabels(archive, report, grid) : success;
 }

@@ -1,12 +1,12 @@
 #include "print/format/encapsulation/PFObjectWriter.h"
 
-#include "print/format/PFFormattedAnalysisObject.h"
-#include "print/format/PFFormattedFieldObject.h"
-#include "print/format/PFFormattedGraphicObject.h"
-#include "print/format/PFFormattedSubReportObject.h"
-#include "print/format/PFFormattedTextObject.h"
+#include "print/format/objects/PFFormattedAnalysisObject.h"
+#include "print/format/objects/PFFormattedFieldObject.h"
+#include "print/format/objects/PFFormattedGraphicObject.h"
+#include "print/format/objects/PFFormattedSubReportObject.h"
+#include "print/format/objects/PFFormattedTextObject.h"
 #include "print/records/DSDataValue.h"
-#include "reportdef/fieldmgr/RDTypedValue.h"
+#include "reportdef/fieldmgr/values/RDTypedValue.h"
 #include "reportdef/reportobj/RDTextObject.h"
 
 namespace {

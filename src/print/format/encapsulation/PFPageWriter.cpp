@@ -4,17 +4,17 @@
 #include "messages/output.h"
 #include "print/datasource/DSDataSourceBase.h"
 #include "print/datasource/DSErrors.h"
-#include "print/format/PFFormattedFieldObject.h"
-#include "print/format/PFFormattedGridObject.h"
 #include "print/format/PFFormattedPage.h"
-#include "print/format/PFFormattedSubReportObject.h"
 #include "print/format/PFInfo.h"
 #include "print/format/encapsulation/PFGridWriter.h"
 #include "print/format/encapsulation/PFObjectWriter.h"
-#include "reportdef/containers/RDReportDefinition.h"
-#include "reportdef/containers/RDReportDocument.h"
+#include "print/format/grids/PFFormattedGridObject.h"
+#include "print/format/objects/PFFormattedFieldObject.h"
+#include "print/format/objects/PFFormattedSubReportObject.h"
+#include "reportdef/containers/definition/RDReportDefinition.h"
+#include "reportdef/containers/document/RDReportDocument.h"
 #include "reportdef/reportobj/RDDrawingObject.h"
-#include "reportdef/reportobj/RDSubreportObject.h"
+#include "reportdef/reportobj/subreports/RDSubreportObject.h"
 
 #include <deque>
 

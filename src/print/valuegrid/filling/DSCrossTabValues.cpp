@@ -3,10 +3,10 @@
 #include "ktlib/base/KTError.h"
 #include "messages/ktlib.h"
 #include "print/crosstab/DSCrossTabGrid.h"
-#include "print/datasource/DSDataContext.h"
+#include "print/datasource/context/DSDataContext.h"
 #include "print/valuegrid/filling/DSValueGridWriter.h"
 #include "reportdef/grid/RDCrossTabObject.h"
-#include "reportdef/reportobj/RDValueGridDefinition.h"
+#include "reportdef/reportobj/analysis/RDValueGridDefinition.h"
 
 namespace {
 

@@ -3,12 +3,12 @@
 #include "ktlib/base/KTError.h"
 #include "messages/ktlib.h"
 #include "messages/maps.h"
-#include "print/datasource/DSDataContext.h"
 #include "print/datasource/DSDataSourceBase.h"
+#include "print/datasource/context/DSDataContext.h"
 #include "print/olap/DSOlapGridManager.h"
 #include "print/valuegrid/filling/DSValueGridWriter.h"
 #include "reportdef/format/HighlightingItem.h"
-#include "reportdef/reportobj/RDAnalysisObject.h"
+#include "reportdef/reportobj/analysis/RDAnalysisObject.h"
 
 using Index = DSGridValueBase::Index;
 

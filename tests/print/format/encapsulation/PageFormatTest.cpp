@@ -3,7 +3,7 @@
 #include "plugins/pagereader/PageReader.h"
 #include "print/format/TestPages.h"
 #include "print/format/encapsulation/PFPageWriter.h"
-#include "reportdef/reportobj/RDOleObject.h"
+#include "reportdef/reportobj/pictures/RDOleObject.h"
 
 #include <gtest/gtest.h>
 

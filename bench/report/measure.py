@@ -1,0 +1,91 @@
+"""Measures whole reports for bench/run. Each measure_ function returns its figures by name."""
+
+import os
+import shutil
+import subprocess
+import sys
+from pathlib import Path
+from typing import NamedTuple
+
+
+class Cost(NamedTuple):
+    seconds: float  # of CPU time, for the whole process
+    memory: float  # its peak, in MiB
+
+
+def find_scratch_place():
+    """Returns a folder in memory if there is room, since every export is flushed and would measure the disk."""
+    needed = 1 << 30
+    return "/dev/shm" if os.access("/dev/shm", os.W_OK) and shutil.disk_usage("/dev/shm").free > needed else None
+
+
+def run_once(command):
+    _, status, usage = os.wait4(os.posix_spawnp(command[0], command, os.environ), 0)
+    if status != 0:
+        raise subprocess.CalledProcessError(status, command)
+    return Cost(usage.ru_utime + usage.ru_stime, usage.ru_maxrss / 1024)
+
+
+def compare(commands, rounds):
+    """Returns the least cost of each command. They take turns, so that a slow spell of the machine meets them all."""
+    runs = [{name: run_once(command) for name, command in commands.items()} for _ in range(rounds)]
+    return {name: Cost(min(run[name].seconds for run in runs), min(run[name].memory for run in runs))
+            for name in commands}
+
+
+def numbers_from(*command):
+    return [float(word) for word in subprocess.check_output(command, text=True).split()]
+
+
+def get_sales(rows, scratch):
+    database = scratch / f"sales{rows}.db"
+    if not database.exists():
+        subprocess.check_call([sys.executable, Path(__file__).with_name("make-data.py"), database, str(rows)])
+    return database
+
+
+def measure_sales(rows, rounds, programs, scratch):
+    database, output = get_sales(rows, scratch), scratch / "out.pdf"
+    costs = compare({
+        "plain loop": [programs / "plain-loop", database],
+        "drawing": [programs / "draw-listing", database, output],
+        "logo": [programs / "draw-listing", database, output, "logo"],
+        "report": [programs / "sales-report", database, output],
+        "counted": [programs / "sales-report", database, output, "--page-count"],
+    }, rounds)
+    figures = {name: cost.seconds for name, cost in costs.items()}
+    return figures | {"memory": max(costs["report"].memory, costs["counted"].memory)}
+
+
+def measure_first_page(programs, scratch):
+    return {name: numbers_from(programs / "host-workloads", "first-page", get_sales(rows, scratch), scratch)[0]
+            for name, rows in (("few", 1000), ("many", 1_000_000))}
+
+
+def measure_small_reports(programs, scratch):
+    command = programs / "host-workloads", "small", get_sales(1000, scratch), scratch
+    alone, growth_in_kib = numbers_from(*command, "1", "10000")
+    together, _ = numbers_from(*command, "8", "1000")
+    return {"alone": alone, "together": together, "growth": growth_in_kib / 1024}
+
+
+def compare_csv(rows, programs, scratch):
+    kinds = (("VARCHAR(60)", "customer"), ("INTEGER", "order_id"), ("DATE", "ordered_on"), ("VARCHAR(60)", "product"),
+             ("DOUBLE", "amount")) * 4
+    wide, output = scratch / "wide.db", scratch / "out.csv"
+    subprocess.check_call(["sqlite3", wide, f"ATTACH '{get_sales(rows, scratch)}' AS source",
+                           f"CREATE TABLE wide ({', '.join(f'c{i} {kind}' for i, (kind, _) in enumerate(kinds))})",
+                           f"INSERT INTO wide SELECT {', '.join(column for _, column in kinds)} FROM source.sales"])
+    costs = compare({
+        "shell": ["sqlite3", "-csv", wide, f".output '{output}'", "SELECT * FROM wide"],
+        "export": [programs / "host-workloads", "csv", wide, output],
+    }, rounds=1)
+    wide.unlink()
+    output.unlink()
+    return costs
+
+
+def measure_csv(programs, scratch):
+    tenth, whole = (compare_csv(rows, programs, scratch) for rows in (100_000, 1_000_000))
+    return {"export": whole["export"].seconds, "shell": whole["shell"].seconds, "memory": whole["export"].memory,
+            "memory of a tenth": tenth["export"].memory}

@@ -1,0 +1,156 @@
+#include "query/run/QERun.h"
+
+#include <chrono>
+#include <thread>
+
+static std::unique_lock<std::recursive_mutex> lock(const QERunStep& step)
+{
+    return step.session ? std::unique_lock(step.session->getMutex()) : std::unique_lock<std::recursive_mutex>();
+}
+
+QERun::QERun(QERunPlan plan, QERef<QECancellation> cancellation)
+    : m_plan(std::move(plan))
+    , m_cancellation(std::move(cancellation))
+{
+    if (m_cancellation)
+        m_cancellation->add(*this);
+}
+
+QERun::~QERun()
+{
+    if (m_cancellation)
+        m_cancellation->remove(*this);
+    end(m_plan.steps.back(), true);
+}
+
+void QERun::cancel()
+{
+    m_isCancelled = true;
+    interrupt();
+}
+
+void QERun::interrupt()
+{
+    std::unique_lock statementLock(m_statementMutex);
+    // A statement that is just about to start misses the first call.
+    for (QEStatement* running; (running = m_running) && isCancelled();) {
+        running->cancel();
+        statementLock.unlock();
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        statementLock.lock();
+    }
+}
+
+template <typename Question>
+QECode QERun::ask(const QERunStep& step, Question question)
+{
+    auto sessionLock = lock(step);
+    m_running = m_statement.get(); // before the flag is read: either this sees the flag, or cancel() sees the statement
+    QECode code = isCancelled() ? QEFail(qe::cancelled) : question();
+    m_running = nullptr;
+    // Drivers report a cancellation with many different codes.
+    return code.failed() && isCancelled() ? QEFail(qe::cancelled) : code;
+}
+
+// --- A statement
+
+QECode QERun::prepare(const QERunStep& step)
+{
+    auto sessionLock = lock(step);
+    QEDatabase& database = step.session ? step.session->getDatabase() : *m_plan.scratch;
+    m_statement = TRY(database.prepare(step.text.sql));
+    return {};
+}
+
+void QERun::end(const QERunStep& step, bool isKept)
+{
+    auto sessionLock = lock(step);
+    std::scoped_lock statementLock(m_statementMutex);
+    if (m_statement && step.session && isKept)
+        step.session->keepStatement(step.text.sql, std::move(m_statement));
+    m_statement.reset();
+}
+
+QECode QERun::findPlaces(const QERunStep& step)
+{
+    std::span<const QEColumnInfo> columns = m_statement->getColumns();
+    m_places.clear();
+    for (const auto& [name, formerPlace] : step.commandColumns) {
+        auto isMeant = [&name](const QEColumnInfo& column) { return column.name.equalsNoCase(name); };
+        bool stayed = formerPlace < columns.size() && isMeant(columns[formerPlace]);
+        auto place = stayed ? columns.begin() + static_cast<std::ptrdiff_t>(formerPlace)
+                            : std::ranges::find_if(columns, isMeant);
+        if (place == columns.end())
+            return QEFail(qe::columnMissing, name);
+        m_places.push_back(static_cast<std::size_t>(place - columns.begin()));
+    }
+    return {};
+}
+
+QECode QERun::execute(const QERunStep& step)
+{
+    std::vector<QEType> types = step.types;
+    if (!step.commandColumns.empty()) {
+        // A procedure has no columns until it has run. They are then read in their declared types.
+        types.assign(m_statement->getColumns().size(), QEType::unknown);
+        if (!types.empty()) {
+            TRY(findPlaces(step));
+            for (std::size_t i = 0; i < m_places.size(); ++i)
+                types[m_places[i]] = step.types[i];
+        }
+    }
+    TRY(ask(step, [&] { return m_statement->execute(step.text.values, types); }));
+    return findPlaces(step);
+}
+
+QECode QERun::run(const QERunStep& step)
+{
+    if (step.session) {
+        auto sessionLock = lock(step);
+        m_statement = step.session->takeStatement(step.text.sql);
+    }
+    if (m_statement) {
+        QECode code = execute(step);
+        if (!(code == qe::databaseError || code == qe::columnMissing))
+            return code;
+        end(step, false); // Its tables may have changed since it was prepared.
+    }
+    TRY(prepare(step));
+    return execute(step);
+}
+
+// --- The plan
+
+QECode QERun::fill(const QERunStep& step)
+{
+    TRY(run(step));
+    for (std::size_t i = 0; i < m_places.size(); ++i) {
+        if (m_places[i] != i)
+            return QEFail(qe::columnMissing, step.commandColumns[i].first);
+    }
+    TRY(ask(step, [&] { return m_plan.scratch->fill(step.target, step.targetColumns, *m_statement); }));
+    for (const KTString& sql : step.indexes) {
+        end(step, true);
+        const QERunStep index {.text = {sql}};
+        TRY(run(index));
+        end(index, false);
+    }
+    return {};
+}
+
+QECode QERun::start()
+{
+    for (const QERunStep& step : m_plan.steps) {
+        bool isLast = &step == &m_plan.steps.back();
+        QECode code = isLast ? run(step) : fill(step);
+        if (!isLast || code.failed())
+            end(step, !code.failed());
+        TRY(code);
+    }
+    return fetch();
+}
+
+QECode QERun::fetch()
+{
+    return ask(m_plan.steps.back(), [this] { return m_statement->fetch(m_block); });
+}

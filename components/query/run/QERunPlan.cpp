@@ -1,0 +1,373 @@
+#include "query/run/QERunPlan.h"
+
+#include "query/QEConnectionInfo.h"
+#include "query/QEFieldSet.h"
+#include "query/sql/QECommandWriter.h"
+#include "query/sql/QESelectWriter.h"
+
+static constexpr std::u16string_view joinedRows = u"Rows"; // the table that holds what one database joined
+
+namespace {
+
+class Planner {
+public:
+    Planner(const QEQuery& query, QESQLWriter::Values values)
+        : m_query(query)
+        , m_values(values)
+        , m_groups(QEPlanJoins(query))
+    {
+    }
+
+    QEResult<QERunPlan> run();
+
+private:
+    QECode open();
+    const QETable* getOnlyCommand() const;
+    QECode addCommand(const QETable&);
+    QEResult<bool> addWhole(); // false when the database can't do all of it
+    QECode addEdited();
+    QECode loadJoined();
+    QECode loadTable(const QETable&);
+    QECode loadTables();
+    QECode loadPairs(const QETableLink&);
+    void indexLinks(QESelectWriter&);
+    QECode finishHere(bool isJoined);
+
+    bool canJoin() const;
+    QESQLWriter makeWriter() const { return QESQLWriter(m_session->getDatabase().getDialect(), m_values); }
+    QECode writeRest(QESQLWriter&, QESelectWriter&);
+    QECode addLastStep(QESQLWriter&);
+    void leaveToCaller(); // the sorts and the selection
+    void addLoaded(QERunStep&, const QERef<QEField>&);
+
+    const QEQuery& m_query;
+    QESQLWriter::Values m_values;
+    std::vector<QEJoinGroup> m_groups;
+    QERef<QESession> m_session; // that all tables share; else none
+    QEFieldSet m_fields; // that the scratch database needs
+    std::vector<QELoadedField> m_loaded;
+    std::vector<QELoadedLink> m_loadedLinks;
+    QERunPlan m_plan;
+};
+
+} // namespace
+
+QECode Planner::open()
+{
+    bool isFirst = true;
+    for (const QEJoinGroup& group : m_groups) {
+        for (const QEJoinStep& step : group) {
+            QEConnectionInfo& connection = step.table->getConnection();
+            TRY(connection.logOn());
+            TRY(step.table->locate());
+            if (isFirst)
+                m_session = connection.getSession();
+            else if (m_session.get() != connection.getSession())
+                m_session = nullptr;
+            isFirst = false;
+        }
+    }
+    return {};
+}
+
+// --- A command by itself
+
+const QETable* Planner::getOnlyCommand() const
+{
+    if (m_groups.size() != 1 || m_groups.front().size() != 1)
+        return nullptr;
+    const QETable& table = *m_groups.front().front().table;
+    const QEQueryOptions& options = m_query.getOptions();
+    bool isCommand = table.getKind() == QETableKind::command || table.getKind() == QETableKind::procedure;
+    bool needsMore = options.isDistinct || !m_query.getGroupFields().empty()
+        || (options.isExact && (m_query.getSelection() || !m_query.getSorts().empty()));
+    // Its rows are copied, so that subreports can use the connection.
+    if (m_session->getDatabase().getDialect().isBlockedByCalls && !QEIsSelect(table.getCommandText()))
+        return nullptr;
+    auto isColumn = [](const auto& field) { return dynamic_cast<const QETableField*>(field.get()) != nullptr; };
+    return isCommand && !needsMore && std::ranges::all_of(m_query.getResultFields(), isColumn) ? &table : nullptr;
+}
+
+QECode Planner::addCommand(const QETable& command)
+{
+    QESQLWriter out = makeWriter();
+    TRY(QEWriteCommand(out, command, &m_query.getParameterValues()));
+    QERunStep& step = m_plan.steps.emplace_back(QERunStep {.session = m_session, .text = TRY(out.take())});
+    std::span<QETableField* const> columns = command.getFields();
+    for (const auto& field : m_query.getResultFields()) {
+        auto place = std::ranges::find_if(columns, [&](const auto& column) { return QEIsSameField(*column, *field); });
+        step.types.push_back(field->getType());
+        step.commandColumns.emplace_back(field->getSourceName(), static_cast<std::size_t>(place - columns.begin()));
+    }
+    leaveToCaller();
+    return {};
+}
+
+void Planner::leaveToCaller()
+{
+    if (QESelection* selection = m_query.getSelection())
+        selection->leaveOut();
+    m_plan.isSelected = !m_query.getSelection();
+    m_plan.isSorted = m_query.getSorts().empty();
+}
+
+// --- All in one database
+
+// What follows FROM, and the types of the columns.
+QECode Planner::writeRest(QESQLWriter& out, QESelectWriter& select)
+{
+    m_plan.isSelected = select.writeSelection() == QEFit::exact;
+    select.writeGroups();
+    m_plan.isSorted = select.canSort();
+    if (m_plan.isSorted)
+        select.writeSorts();
+    select.writeLimit();
+    return addLastStep(out);
+}
+
+QECode Planner::addLastStep(QESQLWriter& out)
+{
+    QERunStep& step = m_plan.steps.emplace_back(QERunStep {.session = m_session, .text = TRY(out.take())});
+    for (const auto& field : m_query.getResultFields())
+        step.types.push_back(field->getType());
+    return {};
+}
+
+bool Planner::canJoin() const
+{
+    QESQLWriter out = makeWriter();
+    return QESelectWriter(out, m_query).canJoin(m_groups);
+}
+
+QEResult<bool> Planner::addWhole()
+{
+    QESQLWriter out = makeWriter();
+    QESelectWriter select(out, m_query);
+    bool isExact = m_query.getOptions().isExact;
+    if (!select.canJoin(m_groups) || !select.canCombineRows() || (isExact && !select.canSort()))
+        return false;
+    out << u"SELECT ";
+    select.writeResultFields();
+    TRY(select.writeFrom(m_groups));
+    TRY(writeRest(out, select));
+    if (!isExact || m_plan.isSelected)
+        return true;
+    m_plan.steps.clear();
+    return false;
+}
+
+QECode Planner::addEdited()
+{
+    if (!m_session || !canJoin())
+        return QEFail(plat::E_INVALIDARG, u"An edited SQL query needs tables that one database can join.");
+    QESQLWriter out = makeWriter();
+    QESelectWriter select(out, m_query);
+    if (select.groupsRows() && !select.canCombineRows()) // Distinct rows are then left to the database's own rules.
+        return QEFail(plat::E_INVALIDARG, u"The database can't group the rows of an edited SQL query.");
+    auto writeEdited = [&out](std::u16string_view keyword, const KTString& text) {
+        if (!text.isEmpty())
+            out << keyword << text;
+    };
+
+    const QEEditedClauses& edited = m_query.getOptions().edited;
+    out << u"SELECT ";
+    select.writeResultFields();
+    if (edited.from)
+        writeEdited(u"\nFROM ", *edited.from);
+    else
+        TRY(select.writeFrom(m_groups));
+    if (edited.where)
+        writeEdited(u"\nWHERE ", *edited.where);
+    else
+        select.writeSelection();
+    select.writeGroups();
+    if (edited.orderBy)
+        writeEdited(u"\nORDER BY ", *edited.orderBy);
+    else if (select.canSort())
+        select.writeSorts();
+    leaveToCaller();
+    return addLastStep(out);
+}
+
+// --- Through the scratch database
+
+void Planner::addLoaded(QERunStep& step, const QERef<QEField>& field)
+{
+    KTString column;
+    column.formatInt32u(static_cast<std::uint32_t>(step.targetColumns.size() + 1));
+    m_loaded.push_back({field, step.target, column});
+    step.types.push_back(field->getType());
+    step.targetColumns.push_back({.name = std::move(column), .type = field->getType(), .length = field->getLength()});
+}
+
+QECode Planner::loadJoined()
+{
+    QESQLWriter out = makeWriter();
+    QESelectWriter select(out, m_query);
+    QERunStep step {.session = m_session, .target = joinedRows};
+    std::u16string_view separator = select.canReduceRows(m_fields.getFields()) ? u"SELECT DISTINCT " : u"SELECT ";
+    for (const auto& field : m_fields.getFields()) {
+        out << separator;
+        select.writeField(*field);
+        addLoaded(step, field);
+        separator = u", ";
+    }
+    TRY(select.writeFrom(m_groups));
+    select.writeSelection();
+    step.text = TRY(out.take());
+    m_plan.steps.push_back(std::move(step));
+    return {};
+}
+
+static bool belongsTo(const QEField& field, const QETable& table)
+{
+    auto isIt = [&table](const QETable& other) { return other.getName().equalsNoCase(table.getName()); };
+    if (const auto* column = dynamic_cast<const QETableField*>(&field))
+        return isIt(column->getTable());
+    const auto* expression = dynamic_cast<const QESQLExpression*>(&field);
+    return expression && expression->getTables().size() == 1 && isIt(*expression->getTables().front());
+}
+
+// Each table by itself. Its name is that in the report.
+QECode Planner::loadTable(const QETable& table)
+{
+    m_session = table.getConnection().getSession();
+    QESQLWriter out = makeWriter();
+    QERunStep step {.session = m_session, .target = table.getName()};
+    if (table.getKind() == QETableKind::command || table.getKind() == QETableKind::procedure) {
+        TRY(QEWriteCommand(out, table, &m_query.getParameterValues()));
+        for (QETableField* field : table.getFields()) {
+            step.commandColumns.emplace_back(field->getSourceName(), step.commandColumns.size());
+            addLoaded(step, field);
+        }
+    } else {
+        QESelectWriter select(out, m_query);
+        std::u16string_view separator = u"SELECT ";
+        auto add = [&](const QERef<QEField>& field) {
+            out << separator;
+            select.writeField(*field);
+            addLoaded(step, field);
+            separator = u", ";
+        };
+        for (const auto& field : m_fields.getFields()) {
+            if (belongsTo(*field, table))
+                add(field);
+        }
+        if (step.types.empty() && !table.getFields().empty())
+            add(table.getFields().front()); // Its rows count all the same.
+        out << u"\nFROM ";
+        TRY(select.writeTable(table));
+        select.writeSelection(&table);
+    }
+    step.text = TRY(out.take());
+    m_plan.steps.push_back(std::move(step));
+    return {};
+}
+
+// A database joins its own tables by its own rules. If its texts are equal by other rules than ours, it is asked which
+// of them match, so that the kind of join doesn't change that.
+QECode Planner::loadPairs(const QETableLink& link)
+{
+    const QETableField* fields[] = {&link.getFromField(), &link.getToField()};
+    m_session = fields[0]->getTable().getConnection().getSession();
+    QESQLWriter out = makeWriter();
+    QESelectWriter select(out, m_query);
+    auto isTextThere = [&](const QETableField* field) {
+        return field->getType() == QEType::string && select.canSelectFrom(field->getTable())
+            && field->getTable().getConnection().getSession() == m_session.get();
+    };
+    if (out.getDialect().textBytesFunction.isEmpty() || !std::ranges::all_of(fields, isTextThere))
+        return {};
+
+    TRY(select.writePairs(link));
+    KTString name = KTString::fromUtf8("{Pairs " + std::to_string(m_loadedLinks.size()) + "}"); // No table is named so.
+    m_loadedLinks.push_back({&link, name});
+    m_plan.steps.push_back({.session = m_session,
+        .text = TRY(out.take()),
+        .types = {QEType::string, QEType::string},
+        .target = name,
+        .targetColumns = {{QELoadedLink::from, QEType::string}, {QELoadedLink::to, QEType::string}}});
+    return {};
+}
+
+// Without indexes, each row of a table would be compared with all rows of the next one.
+void Planner::indexLinks(QESelectWriter& select)
+{
+    for (const QEJoinGroup& group : m_groups) {
+        for (const QEJoinStep& step : group) {
+            for (auto& [table, sql] : select.writeIndexes(step))
+                std::ranges::find(m_plan.steps, table, &QERunStep::target)->indexes.push_back(std::move(sql));
+        }
+    }
+}
+
+QECode Planner::loadTables()
+{
+    for (const QEJoinGroup& group : m_groups) {
+        for (const QEJoinStep& step : group) {
+            for (const auto& link : step.links) {
+                m_fields.add(&link->getFromField());
+                m_fields.add(&link->getToField());
+            }
+        }
+    }
+    for (const QEJoinGroup& group : m_groups) {
+        for (const QEJoinStep& step : group) {
+            TRY(loadTable(*step.table));
+            for (const auto& link : step.links)
+                TRY(loadPairs(*link));
+        }
+    }
+    auto isLoaded = [this](const auto& field) {
+        return std::ranges::any_of(
+            m_loaded, [&field](const QELoadedField& other) { return QEIsSameField(*other.field, *field); });
+    };
+    auto missing = std::ranges::find_if_not(m_fields.getFields(), isLoaded);
+    if (missing == m_fields.getFields().end())
+        return {};
+    return QEFail(qe::databaseError,
+        KTString(u"No single database can compute ") + (*missing)->getLongName() + u", which uses several tables.");
+}
+
+QECode Planner::finishHere(bool isJoined)
+{
+    m_session = nullptr;
+    m_plan.scratch = TRY(QEOpenScratchDatabase());
+    QESQLWriter out(m_plan.scratch->getDialect(), m_values);
+    QESelectWriter select(out, m_query, m_loaded, m_loadedLinks);
+    out << u"SELECT ";
+    select.writeResultFields();
+    if (isJoined) {
+        out << u"\nFROM ";
+        out.writeName(joinedRows);
+    } else {
+        TRY(select.writeFrom(m_groups));
+        indexLinks(select);
+    }
+    return writeRest(out, select);
+}
+
+QEResult<QERunPlan> Planner::run()
+{
+    if (m_query.getResultFields().empty() || m_groups.empty())
+        return QEFail(plat::E_INVALIDARG, u"The query asks for no field of a table.");
+    TRY(open());
+    if (!m_query.getOptions().edited.isEmpty()) {
+        TRY(addEdited());
+        return std::move(m_plan);
+    }
+    if (const QETable* command = getOnlyCommand()) {
+        TRY(addCommand(*command));
+        return std::move(m_plan);
+    }
+    if (m_session && TRY(addWhole()))
+        return std::move(m_plan);
+
+    m_fields.add(m_query);
+    bool isJoined = m_session && canJoin();
+    TRY(isJoined ? loadJoined() : loadTables());
+    TRY(finishHere(isJoined));
+    return std::move(m_plan);
+}
+
+QEResult<QERunPlan> QEPlanRun(const QEQuery& query, QESQLWriter::Values values) { return Planner(query, values).run(); }

@@ -1,0 +1,211 @@
+#include "query/run/QERunRowset.h"
+
+#include "query/QEFieldSet.h"
+
+// --- A column
+
+QERunColumn::QERunColumn(QERunRowset& rowset, QERef<QEField> field)
+    : m_rowset(rowset)
+    , m_field(std::move(field))
+    , m_longName(m_field->getLongName())
+{
+}
+
+std::uint32_t QERunColumn::addRef() { return m_rowset.addRef(); }
+std::uint32_t QERunColumn::release() { return m_rowset.release(); }
+
+// Formulas put "%" before the names of SQL expressions.
+bool QERunColumn::isNamed(std::u16string_view name) const
+{
+    return m_longName.view() == name || m_longName.equalsNoCase(name)
+        || (name.starts_with(u'%') && m_longName.equalsNoCase(name.substr(1)));
+}
+
+// Texts are written straight to the binding only if every one fits.
+bool QERunColumn::fitsPlace() const
+{
+    return m_binding->type != QEType::string || (m_field->getLength() > 0 && m_field->getLength() <= m_binding->size);
+}
+
+void QERunColumn::setSource(const QEBlockColumn& source)
+{
+    if (!m_source && m_binding && fitsPlace())
+        m_copy = QEChooseCopy(source.storage, m_binding->type);
+    m_source = &source;
+}
+
+void QERunColumn::show(std::size_t row)
+{
+    m_hasValue = !m_source->isNull(row) && m_copy(*m_source, row, *m_binding);
+    if (!m_hasValue)
+        std::memset(m_binding->place, 0, m_binding->size);
+}
+
+bool QERunColumn::isNull() const
+{
+    if (m_rowset.isAtEnd())
+        return true;
+    return m_copy ? !m_hasValue : m_source->isNull(m_rowset.getRow());
+}
+
+bool QERunColumn::copyTo(const QEBinding& binding) const
+{
+    if (isNull())
+        return false;
+    QEValueCopy copy = QEChooseCopy(m_source->storage, binding.type);
+    return copy && copy(*m_source, m_rowset.getRow(), binding);
+}
+
+std::optional<QEMoment> QERunColumn::getMoment() const
+{
+    if (isNull() || m_source->storage != QEStorage::moment)
+        return std::nullopt;
+    return m_source->at<QEMoment>(m_rowset.getRow());
+}
+
+KTString QERunColumn::getText() const { return isNull() ? KTString() : QETextOf(*m_source, m_rowset.getRow()); }
+
+std::span<const std::byte> QERunColumn::getBytes() const
+{
+    if (isNull() || m_source->storage != QEStorage::bytes)
+        return {};
+    return m_source->at<std::span<const std::byte>>(m_rowset.getRow());
+}
+
+// --- The rows
+
+QERunRowset::QERunRowset(QERunPlan plan, const QEQuery& query, std::span<const QEBinding> bindings)
+    : m_run(std::move(plan), query.getOptions().cancellation)
+    , m_maximumRows(query.getOptions().maximumRows)
+{
+    for (const auto& field : query.getResultFields()) {
+        m_columns.push_back(std::make_unique<QERunColumn>(*this, field));
+        m_columnList.push_back(m_columns.back().get());
+    }
+
+    // Most callers bind the fields in their order.
+    std::size_t next = 0;
+    for (const QEBinding& binding : bindings) {
+        for (std::size_t tried = 0; tried < m_columns.size(); ++tried) {
+            QERunColumn& column = *m_columns[next];
+            next = (next + 1) % m_columns.size();
+            if (column.isNamed(binding.name)) {
+                column.bind(binding);
+                break;
+            }
+        }
+    }
+    std::vector<QEType> types;
+    for (const auto& column : m_columns)
+        types.push_back(column->getWantedType());
+    m_run.setTypes(std::move(types));
+}
+
+QERunRowset::~QERunRowset()
+{
+    if (m_thread.joinable()) {
+        m_run.cancel();
+        m_thread.join();
+    }
+}
+
+QECode QERunRowset::start()
+{
+    m_completion.set();
+    TRY(m_run.start());
+    enterBlock();
+    return {};
+}
+
+void QERunRowset::startInBackground()
+{
+    m_isBehind = true;
+    auto run = [this] {
+        try {
+            m_answer = m_run.start();
+        } catch (const std::bad_alloc&) {
+            m_answer = QEFail(plat::E_OUTOFMEMORY);
+        }
+        if (m_answer.failed())
+            m_errorInfo = plat::getErrorInfo(); // which each thread has for itself
+        m_completion.set();
+    };
+    try {
+        m_thread = std::thread(run);
+    } catch (const std::system_error&) {
+        run(); // The system has no thread left.
+    }
+}
+
+QEResult<bool> QERunRowset::isComplete()
+{
+    if (!m_completion.isSet())
+        return false;
+    if (m_thread.joinable())
+        m_thread.join();
+    if (m_answer.failed()) {
+        plat::setErrorInfo(m_errorInfo);
+        return m_answer;
+    }
+    if (std::exchange(m_isBehind, false))
+        enterBlock();
+    return true;
+}
+
+void QERunRowset::enterBlock()
+{
+    const QEBlock& block = m_run.getBlock();
+    m_row = 0;
+    m_isAtEnd = block.rowCount == 0 || (m_maximumRows > 0 && m_rowNumber == m_maximumRows);
+    if (m_isAtEnd)
+        return;
+    for (std::size_t i = 0; i < m_columns.size(); ++i) {
+        m_columns[i]->setSource(block.columns[m_run.getPlace(i)]);
+        if (m_rowNumber == 0 && m_columns[i]->isDirect())
+            m_directColumns.push_back(m_columns[i].get());
+    }
+    showRow();
+}
+
+void QERunRowset::showRow()
+{
+    for (QERunColumn* column : m_directColumns)
+        column->show(m_row);
+}
+
+QECode QERunRowset::moveNext()
+{
+    if (m_isAtEnd)
+        return {};
+    ++m_rowNumber;
+    ++m_row;
+    if (m_rowNumber == m_maximumRows) {
+        m_isAtEnd = true;
+    } else if (m_row < m_run.getBlock().rowCount) {
+        showRow();
+    } else {
+        m_isAtEnd = true; // also after a failure: there is no row to look at
+        TRY(m_run.fetch());
+        enterBlock();
+    }
+    return {};
+}
+
+QERowsetColumn* QERunRowset::findColumn(const QEField& field) const
+{
+    for (const auto& column : m_columns) {
+        if (QEIsSameField(*column->getField(), field))
+            return column.get();
+    }
+    QERowsetColumn* column = findColumn(field.getLongName());
+    return column ? column : findColumn(field.getName());
+}
+
+QERowsetColumn* QERunRowset::findColumn(std::u16string_view name) const
+{
+    auto isCalled = [name](const auto& column) { return column->getName().equalsNoCase(name); };
+    auto place = std::ranges::find_if(m_columns, [name](const auto& column) { return column->isNamed(name); });
+    if (place == m_columns.end())
+        place = std::ranges::find_if(m_columns, isCalled);
+    return place == m_columns.end() ? nullptr : place->get();
+}

@@ -1,0 +1,289 @@
+#include "query/sql/QECommandWriter.h"
+
+#include "ktlib/base/KTText.h"
+#include "platform/com/SafeArray.h"
+#include "query/QETable.h"
+#include "query/sql/QESQLScanner.h"
+
+static constexpr std::u16string_view blanks = u" \t\r\n";
+
+// Writes a marker whose type the database knows before it has seen the value.
+static void writeTypedValue(QESQLWriter& out, plat::Variant value, QEType type)
+{
+    const KTString& dateTime = out.getDialect().dateTimeType;
+    const std::pair<QEType, std::u16string_view> names[] = {{QEType::int16, u"SMALLINT"}, {QEType::int32, u"INTEGER"},
+        {QEType::int64, u"BIGINT"}, {QEType::decimal, u"NUMERIC"}, {QEType::date, u"DATE"}, {QEType::time, u"TIME"},
+        {QEType::dateTime, dateTime}};
+    auto name = std::ranges::find(names, type, [](const auto& each) { return each.first; });
+    if (dateTime.isEmpty() || name == std::end(names))
+        return out.writeValue(std::move(value), type);
+    out << u"CAST(";
+    out.writeValue(std::move(value), type);
+    out << u" AS " << name->second << u")";
+}
+
+namespace {
+
+// A text with the values in place of its parameters.
+struct FilledText {
+    KTString text;
+    bool hasValue; // false if all of them are null
+
+    plat::Variant orNull() const { return hasValue ? plat::Variant(text.view()) : plat::Variant(); }
+};
+
+// Walks through a command's text. Text in quotes or in a comment isn't SQL: a marker there would be text.
+class CommandWriter {
+public:
+    CommandWriter(QESQLWriter& out, const QETable& table, const QEParameterValues* values)
+        : m_out(out)
+        , m_table(table)
+        , m_values(values)
+        , m_rest(table.getCommandText())
+        , m_tokens(QEScanSQL(m_rest, out.getDialect()))
+    {
+    }
+
+    QECode run();
+
+private:
+    // Copies the text up to the first of these tokens, and passes over them.
+    void replace(const QESQLToken& first, const QESQLToken& last);
+    QEResult<const QEParameter*> takeParameter(std::u16string_view& text) const;
+    QEResult<std::vector<plat::Variant>> getValues(const QEParameter&) const;
+    QECode writeParameter(const QEParameter&, QEType);
+    QEResult<FilledText> fillIn(std::u16string_view literal) const;
+    QECode writeLiteral(std::size_t place);
+    QECode writeText(std::u16string_view literal);
+    QECode writeMoment(std::u16string_view literal, QEType);
+    QECode writeInterval(std::size_t place);
+
+    QESQLWriter& m_out;
+    const QETable& m_table;
+    const QEParameterValues* m_values;
+    std::u16string_view m_rest; // what isn't written yet
+    std::vector<QESQLToken> m_tokens;
+};
+
+} // namespace
+
+void CommandWriter::replace(const QESQLToken& first, const QESQLToken& last)
+{
+    m_out << std::u16string_view(m_rest.data(), first.text.data());
+    m_rest = {last.text.data() + last.text.size(), m_rest.data() + m_rest.size()};
+}
+
+// "{?Name}" at the beginning of the text.
+QEResult<const QEParameter*> CommandWriter::takeParameter(std::u16string_view& text) const
+{
+    std::size_t end = std::min(text.find(u'}'), text.size());
+    KTString name = text.substr(QESQLToken::parameterStart.size(), end - QESQLToken::parameterStart.size());
+    name.trim();
+    text.remove_prefix(std::min(end + 1, text.size()));
+    const QEParameter* parameter = m_table.findParameter(name);
+    if (!parameter)
+        return QEFail(plat::E_INVALIDARG, KTString(u"The command has no parameter ") + name + u".");
+    return parameter;
+}
+
+QEResult<std::vector<plat::Variant>> CommandWriter::getValues(const QEParameter& parameter) const
+{
+    const plat::Variant* value = m_values ? m_values->find(parameter) : nullptr;
+    if (!value)
+        value = &parameter.getValue();
+    const plat::SafeArray* array = value->getArray();
+    const auto* several = array ? array->getIf<plat::Variant>() : nullptr;
+    std::vector<plat::Variant> values = several ? *several : std::vector {*value};
+    if (values.empty())
+        values.emplace_back();
+    if (std::ranges::any_of(values, [](const plat::Variant& each) { return QEObjectIn(each) != nullptr; }))
+        return QEFail(
+            plat::E_INVALIDARG, KTString(u"A command takes no range for its parameter ") + parameter.getName() + u".");
+    return values;
+}
+
+static bool endsWithWord(std::u16string_view text, std::u16string_view word)
+{
+    return text.size() > word.size() && blanks.find(text[text.size() - word.size() - 1]) != blanks.npos
+        && StringStartsWith(text.substr(text.size() - word.size()), word, KTCase::ignore);
+}
+
+// Several values make a list, which is put in brackets: "IN {?Countries}" or "IN ({?Countries})".
+QECode CommandWriter::writeParameter(const QEParameter& parameter, QEType type)
+{
+    std::vector<plat::Variant> values = TRY(getValues(parameter));
+    std::u16string_view before = m_out.getText();
+    before = before.substr(0, before.find_last_not_of(blanks) + 1);
+    bool needsBrackets = !before.ends_with(u'(') && (values.size() > 1 || endsWithWord(before, u"IN"));
+
+    std::u16string_view separator = needsBrackets ? u"(" : u"";
+    for (plat::Variant& value : values) {
+        m_out << separator;
+        m_out.writeValue(std::move(value), type);
+        separator = u", ";
+    }
+    if (needsBrackets)
+        m_out << u")";
+    return {};
+}
+
+// --- A text in quotes that holds parameters becomes a value as a whole.
+
+// Returns the text between the quotes.
+static std::u16string_view contentOf(std::u16string_view literal)
+{
+    std::size_t start = literal.find(literal.back()) + 1;
+    return literal.substr(start, literal.size() - 1 - start);
+}
+
+static void appendEscaped(KTString& text, char16_t letter)
+{
+    static constexpr std::u16string_view letters = u"bnrt", meanings = u"\b\n\r\t";
+    if (letter == u'%' || letter == u'_') // LIKE needs to see these.
+        text += u'\\';
+    std::size_t place = letters.find(letter);
+    text += place == letters.npos ? letter : meanings[place];
+}
+
+QEResult<FilledText> CommandWriter::fillIn(std::u16string_view literal) const
+{
+    bool hasEscapes = m_out.getDialect().hasBackslashEscapes || literal.front() == u'E' || literal.front() == u'e';
+    bool hasValue = false;
+    KTString text;
+    for (std::u16string_view rest = contentOf(literal); !rest.empty();) {
+        if (rest.starts_with(QESQLToken::parameterStart)) {
+            const QEParameter* parameter = TRY(takeParameter(rest));
+            for (const plat::Variant& value : TRY(getValues(*parameter))) {
+                QEPlainValue plain = TRY(QEPlainValue::read({value, parameter->getType()}));
+                hasValue |= !std::holds_alternative<std::monostate>(plain.getContent());
+                text += QETextOf(plain.getContent());
+            }
+        } else if (hasEscapes && rest.front() == u'\\' && rest.size() > 1) {
+            appendEscaped(text, rest[1]);
+            rest.remove_prefix(2);
+        } else {
+            text += rest.front();
+            rest.remove_prefix(rest.front() == literal.back() && rest.size() > 1 ? 2 : 1);
+        }
+    }
+    return FilledText {std::move(text), hasValue};
+}
+
+QECode CommandWriter::writeText(std::u16string_view literal)
+{
+    if (std::u16string_view rest = contentOf(literal); rest.starts_with(QESQLToken::parameterStart)) {
+        const QEParameter* parameter = TRY(takeParameter(rest));
+        QEType type = parameter->getType();
+        if (rest.empty())
+            return writeParameter(*parameter, QEStorageOf(type) == QEStorage::moment ? type : QEType::string);
+    }
+    m_out.writeValue(TRY(fillIn(literal)).text.view(), QEType::string);
+    return {};
+}
+
+QECode CommandWriter::writeMoment(std::u16string_view literal, QEType type)
+{
+    writeTypedValue(m_out, TRY(fillIn(literal)).orNull(), type);
+    return {};
+}
+
+// "INTERVAL '{?n} days'" or "INTERVAL '{?n}' DAY"
+QECode CommandWriter::writeInterval(std::size_t place)
+{
+    static constexpr std::string_view units[] = {"YEAR", "MONTH", "DAY", "HOUR", "MINUTE", "SECOND"};
+    FilledText filled = TRY(fillIn(m_tokens[place].text));
+    auto isUnit = [&](std::string_view unit) { return m_tokens[place + 1].isKeyword(unit); };
+    bool hasUnit = place + 1 < m_tokens.size() && std::ranges::any_of(units, isUnit);
+    if (hasUnit)
+        filled.text += KTString(u" ") + m_tokens[place + 1].text;
+    replace(m_tokens[place - 1], m_tokens[place + hasUnit]);
+    m_out << u"CAST(";
+    m_out.writeValue(filled.orNull(), QEType::string);
+    m_out << u" AS INTERVAL)";
+    return {};
+}
+
+// No marker may follow the name of a type, so the name is replaced together with the text.
+QECode CommandWriter::writeLiteral(std::size_t place)
+{
+    static constexpr struct {
+        std::string_view keyword;
+        std::string_view escape; // as in {d '2024-01-31'}
+        QEType type;
+    } moments[] = {{"DATE", "D", QEType::date}, {"TIME", "T", QEType::time}, {"TIMESTAMP", "TS", QEType::dateTime}};
+
+    const QESQLToken& literal = m_tokens[place];
+    auto follows = [&](std::string_view keyword) { return place > 0 && m_tokens[place - 1].isKeyword(keyword); };
+    std::size_t braces = place > 1 && place + 1 < m_tokens.size() && m_tokens[place - 2].text == u"{"
+        && m_tokens[place + 1].text == u"}";
+    for (const auto& [keyword, escape, type] : moments) {
+        if (follows(braces ? escape : keyword)) {
+            replace(m_tokens[place - 1 - braces], m_tokens[place + braces]);
+            return writeMoment(literal.text, type);
+        }
+    }
+    if (follows("INTERVAL") && m_out.getDialect().hasIntervalType)
+        return writeInterval(place);
+    replace(literal, literal);
+    return writeText(literal.text);
+}
+
+QECode CommandWriter::run()
+{
+    for (std::size_t place = 0; place < m_tokens.size(); ++place) {
+        std::u16string_view text = m_tokens[place].text;
+        if (m_tokens[place].kind == QESQLToken::Kind::parameter) {
+            replace(m_tokens[place], m_tokens[place]);
+            const QEParameter* parameter = TRY(takeParameter(text));
+            TRY(writeParameter(*parameter, parameter->getType()));
+        } else if (m_tokens[place].kind == QESQLToken::Kind::literal
+            && text.find(QESQLToken::parameterStart) != text.npos && text.back() == text[text.find_first_of(u"'\"")]) {
+            TRY(writeLiteral(place));
+        }
+    }
+    m_out << m_rest;
+    return {};
+}
+
+// "{call "sales"."Turnover"(?, ?)}"
+static QECode writeCall(QESQLWriter& out, const QETable& table, const QEParameterValues* values)
+{
+    bool hasOverloads = out.getDialect().hasOverloads;
+    out << u"{call ";
+    out.writePlace(table.getPlace());
+    std::u16string_view separator = u"(";
+    for (const QEParameter* parameter : table.getParameters()) {
+        QEDirection direction = parameter->getDirection();
+        if (direction == QEDirection::returned || (hasOverloads && direction == QEDirection::output))
+            continue;
+        const plat::Variant* value = values ? values->find(*parameter) : nullptr;
+        out << separator;
+        if (hasOverloads)
+            writeTypedValue(out, value ? *value : parameter->getValue(), parameter->getType());
+        else
+            out.writeValue(value ? *value : parameter->getValue(), parameter->getType());
+        separator = u", ";
+    }
+    out << (separator == u"(" ? u"()}" : u")}");
+    return {};
+}
+
+QECode QEWriteCommand(QESQLWriter& out, const QETable& table, const QEParameterValues* values)
+{
+    if (table.getKind() == QETableKind::procedure)
+        return writeCall(out, table, values);
+    return CommandWriter(out, table, values).run();
+}
+
+bool QEIsSubquery(const QETable& command)
+{
+    // Columns of one name can't be told apart from outside.
+    auto hasTwin = [&command](const QETableField* field) {
+        return std::ranges::any_of(command.getFields(), [field](const QETableField* other) {
+            return other != field && other->getSourceName().equalsNoCase(field->getSourceName());
+        });
+    };
+    // Not every database takes an order there.
+    bool hasOrder = command.getCommandText().findIgnoringCase(u"ORDER BY") != KTString::notFound;
+    return QEIsSelect(command.getCommandText()) && !hasOrder && std::ranges::none_of(command.getFields(), hasTwin);
+}

@@ -1,0 +1,122 @@
+#include "query/sql/QESQLScanner.h"
+
+using TokenKind = QESQLToken::Kind;
+
+bool QESQLToken::isKeyword(std::string_view upperCase) const
+{
+    auto isSame = [](char16_t unit, char letter) { return unit == letter || unit == letter - 'A' + 'a'; };
+    return kind == TokenKind::word && std::ranges::equal(text, upperCase, isSame);
+}
+
+KTString QESQLToken::getName() const
+{
+    if (kind != TokenKind::quotedName || text.size() < 2)
+        return text;
+    KTString name = text.substr(1, text.size() - 2);
+    name.replace(std::u16string(2, text.back()), text.substr(text.size() - 1));
+    return name;
+}
+
+static bool isWordUnit(char16_t unit)
+{
+    return (unit >= u'a' && unit <= u'z') || (unit >= u'A' && unit <= u'Z') || (unit >= u'0' && unit <= u'9')
+        || unit == u'_' || unit == u'$' || unit >= 0x80;
+}
+
+// These return the length of what the text begins with. Without its end it takes the whole text.
+static std::size_t lengthUntil(std::u16string_view text, std::u16string_view end)
+{
+    std::size_t place = text.find(end, 2);
+    return place == text.npos ? text.size() : place + end.size();
+}
+
+static std::size_t lengthOfQuoted(std::u16string_view text, char16_t closing, bool hasEscapes = false)
+{
+    for (std::size_t i = 1; i < text.size(); ++i) {
+        if (hasEscapes && text[i] == u'\\')
+            ++i;
+        else if (text[i] == closing && (++i == text.size() || text[i] != closing))
+            return i;
+    }
+    return text.size();
+}
+
+static std::size_t lengthOfSpace(std::u16string_view text, const QEDialect& dialect)
+{
+    if (text.starts_with(u"--"))
+        return lengthUntil(text, u"\n");
+    if (dialect.hasHashComments && text.starts_with(u'#'))
+        return std::min(text.find(u'\n'), text.size());
+    if (text.starts_with(u"/*"))
+        return lengthUntil(text, u"*/");
+    return text.front() <= u' ' ? 1 : 0;
+}
+
+static std::pair<TokenKind, std::size_t> readToken(std::u16string_view text, const QEDialect& dialect)
+{
+    char16_t first = text.front();
+    if (first == u'\'' || (first == u'"' && dialect.hasDoubleQuotedTexts))
+        return {TokenKind::literal, lengthOfQuoted(text, first, dialect.hasBackslashEscapes)};
+    // A letter before a text tells its character set, or that it has escapes.
+    bool hasEscapes = first == u'E' || first == u'e';
+    if ((hasEscapes || first == u'N' || first == u'n') && text.substr(1).starts_with(u'\''))
+        return {
+            TokenKind::literal, 1 + lengthOfQuoted(text.substr(1), u'\'', hasEscapes || dialect.hasBackslashEscapes)};
+    // Square brackets around a parameter or a text belong to an array.
+    std::size_t bracketed = first == u'[' ? lengthOfQuoted(text, u']') : 0;
+    if (bracketed > 0 && text.substr(0, bracketed).find_first_of(u"{'") == text.npos)
+        return {TokenKind::quotedName, bracketed};
+    if (first == u'"' || first == u'`')
+        return {TokenKind::quotedName, lengthOfQuoted(text, first)};
+    if (text.starts_with(QESQLToken::parameterStart))
+        return {TokenKind::parameter, lengthUntil(text, u"}")};
+    if (isWordUnit(first))
+        return {TokenKind::word, static_cast<std::size_t>(std::ranges::find_if_not(text, isWordUnit) - text.begin())};
+    return {TokenKind::sign, 1};
+}
+
+std::vector<QESQLToken> QEScanSQL(std::u16string_view text, const QEDialect& dialect)
+{
+    std::vector<QESQLToken> tokens;
+    int depth = 0;
+    while (!text.empty()) {
+        if (std::size_t space = lengthOfSpace(text, dialect)) {
+            text.remove_prefix(space);
+            continue;
+        }
+        auto [kind, length] = readToken(text, dialect);
+        tokens.push_back({kind, text.substr(0, length), depth});
+        depth += (text.front() == u'(') - (text.front() == u')');
+        text.remove_prefix(length);
+    }
+    return tokens;
+}
+
+std::vector<KTString> QEFindCommandParameters(std::u16string_view command, const QEDialect& dialect)
+{
+    std::vector<KTString> names;
+    for (const QESQLToken& token : QEScanSQL(command, dialect)) {
+        std::u16string_view text = token.text;
+        if (token.kind == TokenKind::quotedName) // No value can take the place of a name.
+            continue;
+        for (std::size_t start = text.find(QESQLToken::parameterStart); start != text.npos;
+             start = text.find(QESQLToken::parameterStart)) {
+            text.remove_prefix(start + QESQLToken::parameterStart.size());
+            KTString name = text.substr(0, text.find(u'}'));
+            name.trim();
+            if (std::ranges::none_of(names, [&](const KTString& other) { return other.equalsNoCase(name); }))
+                names.push_back(std::move(name));
+        }
+    }
+    return names;
+}
+
+bool QEMayDescribeLate(std::u16string_view sql, const QEDialect& dialect)
+{
+    std::vector<QESQLToken> tokens = QEScanSQL(sql, dialect);
+    if (tokens.empty())
+        return false;
+    const QESQLToken& first = tokens.front();
+    return first.text == u"{" || first.isKeyword("CALL") || first.isKeyword("EXEC") || first.isKeyword("EXECUTE")
+        || std::any_of(tokens.begin(), tokens.end() - 1, [](const QESQLToken& token) { return token.text == u";"; });
+}

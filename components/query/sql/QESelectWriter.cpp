@@ -1,0 +1,441 @@
+#include "query/sql/QESelectWriter.h"
+
+#include "query/QEFieldSet.h"
+#include "query/QETable.h"
+#include "query/drivers/QEValues.h"
+#include "query/sql/QECommandWriter.h"
+
+QESelectWriter::QESelectWriter(QESQLWriter& out, const QEQuery& query, std::span<const QELoadedField> loaded,
+    std::span<const QELoadedLink> loadedLinks)
+    : m_out(out)
+    , m_dialect(out.getDialect())
+    , m_query(query)
+    , m_loaded(loaded)
+    , m_loadedLinks(loadedLinks)
+{
+}
+
+// --- What the database can do by the engine's rules
+
+static bool isSummary(const QERef<QEField>& field) { return dynamic_cast<const QESummary*>(field.get()) != nullptr; }
+
+static bool isText(const QEField& field)
+{
+    return field.getType() == QEType::string || field.getType() == QEType::memo;
+}
+
+bool QESelectWriter::groupsRows() const
+{
+    return !m_query.getGroupFields().empty() || std::ranges::any_of(m_query.getResultFields(), isSummary);
+}
+
+bool QESelectWriter::combinesRows() const { return m_query.getOptions().isDistinct || groupsRows(); }
+
+const KTString& QESelectWriter::getCollation() const
+{
+    return m_query.getOptions().textCase == KTCase::exact ? m_dialect.exactCollation : m_dialect.caselessCollation;
+}
+
+const KTString& QESelectWriter::getFunction(QEType type) const
+{
+    static const KTString none;
+    switch (type) {
+    case QEType::boolean:
+        return m_dialect.flagFunction;
+    case QEType::date:
+        return m_dialect.dateFunction;
+    case QEType::time:
+        return m_dialect.timeFunction;
+    case QEType::dateTime:
+        return m_dialect.dateTimeFunction;
+    default:
+        break;
+    }
+    QEStorage storage = QEStorageOf(type);
+    bool isNumber = storage == QEStorage::integer || storage == QEStorage::real || storage == QEStorage::decimal;
+    return isNumber && m_loaded.empty() ? m_dialect.numberFunction : none; // Only numbers were loaded.
+}
+
+bool QESelectWriter::canCompare(const QEField& field, Rule rule) const
+{
+    if (isMadeText(field))
+        return false;
+    switch (field.getType()) {
+    case QEType::string:
+        return !getCollation().isEmpty()
+            || (rule == Rule::equality && m_dialect.comparesTextsExactly
+                && m_query.getOptions().textCase == KTCase::exact);
+    case QEType::memo:
+    case QEType::blob:
+    case QEType::pointer:
+    case QEType::object:
+    case QEType::unknown:
+        return !getCollation().isEmpty();
+    case QEType::time:
+    case QEType::dateTime:
+        return rule == Rule::order || !getFunction(field.getType()).isEmpty(); // there may be parts of seconds
+    default:
+        return true;
+    }
+}
+
+bool QESelectWriter::canSelectFrom(const QETable& table) const
+{
+    if (table.getKind() == QETableKind::command)
+        return m_dialect.hasSubqueries && QEIsSubquery(table);
+    return table.getKind() != QETableKind::procedure;
+}
+
+bool QESelectWriter::canJoin(std::span<const QEJoinGroup> groups) const
+{
+    auto canJoin = [this](const QEJoinStep& step) {
+        if (!canSelectFrom(*step.table))
+            return false;
+        return step.join == QEJoin::inner
+            || (step.join == QEJoin::fullOuter ? m_dialect.hasFullJoins : m_dialect.hasOuterJoins);
+    };
+    return std::ranges::all_of(groups, [&](const QEJoinGroup& group) { return std::ranges::all_of(group, canJoin); });
+}
+
+bool QESelectWriter::canCombineRows() const
+{
+    auto canCompareAll = [this](const auto& fields) {
+        return std::ranges::all_of(fields, [this](const auto& field) {
+            const auto* summary = dynamic_cast<const QESummary*>(field.get());
+            if (!summary)
+                return canCompare(*field, Rule::equality);
+            bool isExtreme =
+                summary->getAggregate() == QEAggregate::maximum || summary->getAggregate() == QEAggregate::minimum;
+            return canCompare(summary->getSummarized(), isExtreme ? Rule::order : Rule::equality);
+        });
+    };
+    return !combinesRows() || (canCompareAll(m_query.getResultFields()) && canCompareAll(m_query.getGroupFields()));
+}
+
+bool QESelectWriter::canReduceRows(std::span<const QERef<QEField>> fields) const
+{
+    auto keepsAll = [this](const auto& field) {
+        QEType type = field->getType();
+        if (isMadeText(*field))
+            return false;
+        return type == QEType::string ? m_dialect.comparesTextsExactly
+                                      : type < QEType::memo || type == QEType::dateTime;
+    };
+    return m_query.getOptions().isDistinct && std::ranges::none_of(m_query.getResultFields(), isSummary)
+        && std::ranges::all_of(fields, keepsAll);
+}
+
+bool QESelectWriter::canSort() const
+{
+    const auto& sorts = m_query.getSorts();
+    auto isShown = [this](const QESort& sort) {
+        return std::ranges::any_of(
+            m_query.getResultFields(), [&sort](const auto& field) { return QEIsSameField(*field, *sort.field); });
+    };
+    auto canSortBy = [this, &sorts](const QESort& sort) {
+        // The next field decides among equal values only. A report keeps 15 digits of a floating-point number, so
+        // values that differ in the database can be equal there.
+        if (&sort != &sorts.back() && sort.field->getType() == QEType::number && !m_query.getOptions().isExact)
+            return false;
+        return canCompare(*sort.field, Rule::order)
+            && (&sort == &sorts.back() || canCompare(*sort.field, Rule::equality));
+    };
+    if (sorts.empty())
+        return true;
+    return (m_dialect.takesNullsFirst || m_dialect.sortsNullsFirst) && std::ranges::all_of(sorts, canSortBy)
+        && (!combinesRows() || std::ranges::all_of(sorts, isShown)); // A row may represent several.
+}
+
+// --- Fields
+
+const QELoadedField* QESelectWriter::findLoaded(const QEField& field) const
+{
+    auto loaded = std::ranges::find_if(
+        m_loaded, [&field](const QELoadedField& each) { return QEIsSameField(*each.field, field); });
+    return loaded == m_loaded.end() ? nullptr : &*loaded;
+}
+
+void QESelectWriter::writeField(const QEField& field)
+{
+    if (const QELoadedField* loaded = findLoaded(field)) {
+        m_out.writeName(loaded->table);
+        m_out << u".";
+        m_out.writeName(loaded->column);
+    } else if (const auto* column = dynamic_cast<const QETableField*>(&field)) {
+        m_out.writeName(column->getTable().getName());
+        m_out << u".";
+        m_out.writeName(column->getSourceName());
+    } else if (const auto* expression = dynamic_cast<const QESQLExpression*>(&field)) {
+        m_out << u"(" << expression->getText() << u"\n)"; // whose last line may be a comment
+    } else if (const auto* summary = dynamic_cast<const QESummary*>(&field)) {
+        writeSummary(*summary);
+    } else if (const auto* parameter = dynamic_cast<const QEParameter*>(&field)) {
+        const plat::Variant* value = m_query.getParameterValues().find(*parameter);
+        m_out.writeValue(value ? *value : parameter->getValue(), parameter->getType());
+    }
+}
+
+void QESelectWriter::writeComparable(const QEField& field)
+{
+    if (dynamic_cast<const QESummary*>(&field) || isMadeText(field))
+        return writeField(field);
+    const KTString& function = getFunction(field.getType());
+    if (!function.isEmpty()) {
+        m_out << function << u"(";
+        writeField(field);
+        m_out << u")";
+    } else if (isText(field) && getCollation().isEmpty()) {
+        m_out << u"RTRIM(";
+        writeField(field);
+        m_out << u")";
+    } else if (isText(field) && findLoaded(field)) { // in the form of the scratch table's index
+        writeField(field);
+        m_out << u" COLLATE " << getCollation();
+    } else if (isText(field)) { // Some columns for texts keep those that read as numbers as such.
+        m_out << u"CAST(";
+        writeField(field);
+        m_out << u" AS TEXT) COLLATE " << getCollation();
+    } else {
+        writeField(field);
+    }
+}
+
+void QESelectWriter::writeSummary(const QESummary& summary)
+{
+    const QEField& field = summary.getSummarized();
+    auto write = [&](std::u16string_view function) {
+        m_out << function;
+        writeComparable(field);
+        m_out << u")";
+    };
+    switch (summary.getAggregate()) {
+    case QEAggregate::sum:
+        return write(u"SUM(");
+    case QEAggregate::average:
+        return write(u"AVG(1.0 * "); // Some databases give whole numbers for whole numbers.
+    case QEAggregate::maximum:
+        return write(u"MAX(");
+    case QEAggregate::minimum:
+        return write(u"MIN(");
+    case QEAggregate::count:
+        return write(u"COUNT(");
+    case QEAggregate::distinctCount:
+        return write(u"COUNT(DISTINCT ");
+    case QEAggregate::sampleDeviation:
+        return write(u"STDDEV_SAMP(");
+    case QEAggregate::populationDeviation:
+        return write(u"STDDEV_POP(");
+    case QEAggregate::sampleVariance:
+        return write(u"VAR_SAMP(");
+    case QEAggregate::populationVariance:
+        return write(u"VAR_POP(");
+    }
+}
+
+void QESelectWriter::writeResultFields()
+{
+    bool isCombined = combinesRows();
+    std::u16string_view separator = m_query.getOptions().isDistinct ? u"DISTINCT " : u"";
+    for (const auto& field : m_query.getResultFields()) {
+        m_out << separator;
+        if (isCombined)
+            writeComparable(*field);
+        else
+            writeField(*field);
+        separator = u", ";
+    }
+}
+
+// --- Tables
+
+QECode QESelectWriter::writeTable(const QETable& table)
+{
+    if (m_loaded.empty() && table.getKind() == QETableKind::command) {
+        m_out << u"(";
+        TRY(QEWriteCommand(m_out, table, &m_query.getParameterValues()));
+        m_out << u"\n) "; // whose last line may be a comment
+    } else if (m_loaded.empty() && (!table.getPlace().qualifiers.empty() || table.getLocation() != table.getName())) {
+        m_out.writePlace(table.getPlace());
+        m_out << u" ";
+    }
+    m_out.writeName(table.getName());
+    return {};
+}
+
+static std::u16string_view operatorOf(QELinkOperator linkOperator)
+{
+    switch (linkOperator) {
+    case QELinkOperator::equal:
+        break;
+    case QELinkOperator::notEqual:
+        return u" <> ";
+    case QELinkOperator::less:
+        return u" < ";
+    case QELinkOperator::lessOrEqual:
+        return u" <= ";
+    case QELinkOperator::greater:
+        return u" > ";
+    case QELinkOperator::greaterOrEqual:
+        return u" >= ";
+    }
+    return u" = ";
+}
+
+const QELoadedLink* QESelectWriter::findLoaded(const QETableLink& link) const
+{
+    auto loaded = std::ranges::find(m_loadedLinks, &link, &QELoadedLink::link);
+    return loaded == m_loadedLinks.end() ? nullptr : &*loaded;
+}
+
+static bool leadsTo(const QETableLink& link, const QETable& table)
+{
+    return link.getToField().getTable().getName().equalsNoCase(table.getName());
+}
+
+// A database joins by its own rules and with its indexes. What came from several has only the engine's rules in common,
+// and its dates have one form already.
+void QESelectWriter::writeLink(const QETableLink& link, const QETable& joined)
+{
+    const QEField& from = link.getFromField();
+    const QEField& to = link.getToField();
+    if (const QELoadedLink* pairs = findLoaded(link)) {
+        bool isForward = leadsTo(link, joined);
+        writeField(isForward ? to : from);
+        m_out << u" IN (SELECT " << (isForward ? pairs->to : pairs->from) << u" FROM ";
+        m_out.writeName(pairs->table);
+        m_out << u" WHERE " << (isForward ? pairs->from : pairs->to) << u" = ";
+        writeField(isForward ? from : to);
+        m_out << u")";
+        return;
+    }
+    bool hasForm = !getFunction(from.getType()).isEmpty() || !getFunction(to.getType()).isEmpty();
+    bool comparesHere = !m_loaded.empty() && !(hasForm && from.getType() == to.getType());
+    auto write = [&](const QEField& field) { comparesHere ? writeComparable(field) : writeField(field); };
+    write(from);
+    m_out << operatorOf(link.getOperator());
+    write(to);
+}
+
+QECode QESelectWriter::writeFrom(std::span<const QEJoinGroup> groups)
+{
+    std::u16string_view separator = u"\nFROM ";
+    for (const QEJoinGroup& group : groups) {
+        // Some databases join the comma's two sides before an outer join that follows.
+        bool needsBrackets = &group != &groups.front()
+            && std::ranges::any_of(group, [](const QEJoinStep& step) { return step.join != QEJoin::inner; });
+        m_out << separator << (needsBrackets ? u"(" : u"");
+        for (const QEJoinStep& step : group) {
+            if (step.links.empty()) {
+                TRY(writeTable(*step.table));
+                continue;
+            }
+            m_out << (step.join == QEJoin::inner      ? u" INNER JOIN "
+                    : step.join == QEJoin::leftOuter  ? u" LEFT OUTER JOIN "
+                    : step.join == QEJoin::rightOuter ? u" RIGHT OUTER JOIN "
+                                                      : u" FULL OUTER JOIN ");
+            TRY(writeTable(*step.table));
+            std::u16string_view connective = u" ON ";
+            for (const auto& link : step.links) {
+                m_out << connective;
+                writeLink(*link, *step.table);
+                connective = u" AND ";
+            }
+        }
+        m_out << (needsBrackets ? u")" : u"");
+        separator = u", ";
+    }
+    return {};
+}
+
+QECode QESelectWriter::writePairs(const QETableLink& link)
+{
+    auto writeValues = [this](const QETableField& field, std::u16string_view alias) -> QECode {
+        m_out << u"(SELECT DISTINCT ";
+        writeField(field);
+        m_out << u" AS k, " << m_dialect.textBytesFunction << u"(";
+        writeField(field);
+        m_out << u") AS bytes FROM ";
+        TRY(writeTable(field.getTable()));
+        m_out << u") " << alias;
+        return {};
+    };
+    m_out << u"SELECT a.k, b.k\nFROM ";
+    TRY(writeValues(link.getFromField(), u"a INNER JOIN "));
+    TRY(writeValues(link.getToField(), u"b ON a.k"));
+    m_out << operatorOf(link.getOperator()) << u"b.k";
+    return {};
+}
+
+std::vector<std::pair<KTString, KTString>> QESelectWriter::writeIndexes(const QEJoinStep& step) const
+{
+    struct Key {
+        KTString column;
+        bool isCollated = false;
+    };
+    std::vector<std::pair<KTString, KTString>> statements;
+    auto add = [&](const KTString& table, std::span<const Key> keys) {
+        QESQLWriter out(m_dialect);
+        out << u"CREATE INDEX ";
+        out.writeName(KTString(u"{Index ") + table + u"}");
+        out << u" ON ";
+        out.writeName(table);
+        for (const Key& key : keys) {
+            out << (&key == &keys.front() ? u" (" : u", ");
+            out.writeName(key.column);
+            if (key.isCollated)
+                out << u" COLLATE " << getCollation();
+        }
+        statements.emplace_back(table, (out << u")").getText());
+    };
+
+    std::vector<Key> keys;
+    for (const auto& link : step.links) {
+        bool isForward = leadsTo(*link, *step.table);
+        const QEField& field = isForward ? link->getToField() : link->getFromField();
+        const QELoadedLink* pairs = findLoaded(*link);
+        if (pairs)
+            add(pairs->table, std::array {Key {isForward ? pairs->from : pairs->to}});
+        // An index serves no column after the first one that isn't compared for equality.
+        auto place = link->getOperator() == QELinkOperator::equal ? keys.begin() : keys.end();
+        keys.insert(place, {findLoaded(field)->column, isText(field) && !pairs});
+    }
+    if (!keys.empty())
+        add(step.table->getName(), keys);
+    return statements;
+}
+
+// --- What comes last
+
+void QESelectWriter::writeGroups()
+{
+    std::u16string_view separator = u"\nGROUP BY ";
+    for (const auto& field : m_query.getGroupFields()) {
+        m_out << separator;
+        writeComparable(*field);
+        separator = u", ";
+    }
+}
+
+void QESelectWriter::writeSorts()
+{
+    std::u16string_view separator = u"\nORDER BY ";
+    for (const QESort& sort : m_query.getSorts()) {
+        m_out << separator;
+        writeComparable(*sort.field);
+        bool isDescending = sort.order == QESortOrder::descending;
+        m_out << (isDescending ? u" DESC" : u"");
+        if (!m_dialect.sortsNullsFirst)
+            m_out << (isDescending ? u" NULLS LAST" : u" NULLS FIRST"); // the other way round as a whole
+        separator = u", ";
+    }
+}
+
+void QESelectWriter::writeLimit()
+{
+    std::uint32_t rows = m_query.getOptions().maximumRows;
+    if (rows == 0 || !m_dialect.takesLimit)
+        return;
+    KTString number;
+    number.formatInt32u(rows);
+    m_out << u"\nLIMIT " << number;
+}

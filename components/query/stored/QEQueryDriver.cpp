@@ -1,0 +1,148 @@
+// The driver that runs a query definition as if it were the only stored procedure of a database.
+#include "query/QEConnectionInfo.h"
+#include "query/run/QERun.h"
+#include "query/stored/QEQueryDefinition.h"
+
+namespace {
+
+class QueryStatement final : public QEStatement {
+public:
+    explicit QueryStatement(QEQueryDefinition& definition)
+        : m_definition(definition)
+    {
+        for (const auto& field : definition.query->getResultFields())
+            m_columns.push_back({field->getName(), field->getType(), field->getLength(), field->getDescription()});
+    }
+
+    std::span<const QEColumnInfo> getColumns() const override { return m_columns; }
+
+    QECode execute(std::span<const QEBoundValue> values, std::span<const QEType> wanted) override
+    {
+        std::vector<QEParameter*> parameters = m_definition.getParameters();
+        if (values.size() != parameters.size())
+            return QEFail(plat::E_INVALIDARG, u"The query has other parameters.");
+        for (std::size_t i = 0; i < values.size(); ++i) {
+            for (const auto& table : m_definition.tables) {
+                if (QEParameter* parameter = table->findParameter(parameters[i]->getName()))
+                    m_definition.query->getParameterValues().set(parameter, values[i].value);
+            }
+        }
+        std::vector<QEType> types;
+        for (std::size_t i = 0; i < m_columns.size(); ++i)
+            types.push_back(i < wanted.size() && wanted[i] != QEType::unknown ? wanted[i] : m_columns[i].type);
+
+        setRun(std::make_unique<QERun>(TRY(QEPlanRun(*m_definition.query))));
+        m_run->setTypes(std::move(types));
+        m_hasUnreadBlock = true;
+        return m_run->start();
+    }
+
+    QECode fetch(QEBlock& block) override
+    {
+        if (!std::exchange(m_hasUnreadBlock, false))
+            TRY(m_run->fetch());
+        block.rowCount = m_run->getBlock().rowCount;
+        block.columns.resize(m_columns.size());
+        for (std::size_t i = 0; i < m_columns.size() && block.rowCount > 0; ++i)
+            block.columns[i] = m_run->getBlock().columns[m_run->getPlace(i)];
+        return {};
+    }
+
+    void close() override { setRun(nullptr); }
+
+    void cancel() override
+    {
+        std::scoped_lock lock(m_runMutex);
+        if (m_run)
+            m_run->cancel();
+    }
+
+private:
+    void setRun(std::unique_ptr<QERun> run)
+    {
+        std::scoped_lock lock(m_runMutex);
+        m_run = std::move(run);
+    }
+
+    QEQueryDefinition& m_definition;
+    std::vector<QEColumnInfo> m_columns;
+    std::mutex m_runMutex; // held while the run is replaced or cancelled
+    std::unique_ptr<QERun> m_run;
+    bool m_hasUnreadBlock = false; // starting a run reads its first block
+};
+
+class QueryDatabase final : public QEDatabase {
+public:
+    explicit QueryDatabase(QEQueryDefinition definition)
+        : m_definition(std::move(definition))
+    {
+        m_definition.query->getOptions().isExact = true; // Nobody filters or sorts its rows afterwards.
+    }
+
+    const QEDialect& getDialect() const override { return m_dialect; }
+    bool isAlive() override { return true; } // Its own connections log on again when they need to.
+    QEResult<std::vector<QETableInfo>> getTables() override
+    {
+        return std::vector {QETableInfo {.kind = QETableKind::procedure, .name = QEQueryDefinition::tableName}};
+    }
+    QEResult<std::vector<QEColumnInfo>> getColumns(const QETableInfo&) override { return std::vector<QEColumnInfo>(); }
+    QEResult<std::vector<QEIndexInfo>> getIndexes(const QETableInfo&) override { return std::vector<QEIndexInfo>(); }
+
+    QEResult<std::vector<QEParameterInfo>> getParameters(const QETableInfo&) override
+    {
+        std::vector<QEParameterInfo> parameters;
+        for (const QEParameter* each : m_definition.getParameters())
+            parameters.push_back(
+                {each->getName(), each->getType(), each->getLength(), QEDirection::input, each->getValue()});
+        return parameters;
+    }
+
+    QEResult<std::unique_ptr<QEStatement>> prepare(std::u16string_view sql) override
+    {
+        if (!sql.starts_with(u"{call "))
+            return QEFail(plat::E_NOTIMPL, u"A stored query takes no SQL.");
+        return std::unique_ptr<QEStatement>(std::make_unique<QueryStatement>(m_definition));
+    }
+
+private:
+    QEQueryDefinition m_definition;
+    QEDialect m_dialect {.takesSQL = false};
+};
+
+class QueryDriver final : public QEDriver {
+    std::u16string_view getName() const override { return u"vxdb_query.dll"; }
+    std::u16string_view getServerType() const override { return u"Query"; }
+    void describeLogon(QEPropertyBag&) const override { }
+
+    QEResult<std::unique_ptr<QEDatabase>> open(const QELogon& logon) const override
+    {
+        if (logon.storedQuery.text.isEmpty())
+            return QEFail(qe::sourceNotReached, u"There is no query definition.");
+        QEQueryDefinition definition =
+            TRY(QEQueryDefinition::fromText(logon.storedQuery.text, *logon.storedQuery.root));
+        const std::pair<std::u16string_view, const KTString&> replaced[] = {
+            {u"PreQEServerName", logon.server},
+            {u"PreQEDatabaseName", logon.database},
+            {u"UserId", logon.user},
+            {u"Password", logon.password},
+        };
+        for (const auto& table : definition.tables) {
+            QEConnectionInfo& connection = table->getConnection();
+            for (const auto& [name, value] : replaced) {
+                if (!value.isEmpty())
+                    connection.getLogonProperties().set(name, value);
+            }
+            connection.setReportFolder(logon.storedQuery.reportFolder);
+            TRY(connection.logOn());
+        }
+        return std::unique_ptr<QEDatabase>(std::make_unique<QueryDatabase>(std::move(definition)));
+    }
+};
+
+} // namespace
+
+const QEDriver* QEGetQueryDriver()
+{
+    static const QueryDriver driver;
+    return &driver;
+}

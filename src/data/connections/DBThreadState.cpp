@@ -1,0 +1,62 @@
+#include "data/connections/DBThreadState.h"
+
+#include "ktlib/locale/KTLocale.h"
+#include "ktlib/module/KTLocks.h"
+
+QERef<QERoot> initializeQueryEngine()
+{
+    constexpr std::int32_t runtimeLocation = 2; // inside a host program
+    auto root = plat::makeObject<QERoot>();
+    KTString language = GetLangName(plat::resolveLocale(GetGlobalLangID()));
+    root->setLanguage(language.isEmpty() ? u"en" : language);
+    root->getOptions().set(u"Runtime Location", runtimeLocation);
+    root->getOptions().set(u"ThreadSafe Mode", needsLocks());
+    return root;
+}
+
+static DBThreadState& getThreadState()
+{
+    thread_local DBThreadState state;
+    return state;
+}
+
+DBThreadState& DBThreadState::getProcessState()
+{
+    static DBThreadState state;
+    return state;
+}
+
+DBThreadState& DBThreadState::getCurrent() { return needsLocks() ? getThreadState() : getProcessState(); }
+
+QERoot& DBThreadState::getRoot()
+{
+    if (!m_root)
+        m_root = initializeQueryEngine();
+    return *m_root;
+}
+
+void DBThreadState::keep(QEConnectionInfo& connection)
+{
+    auto hasSameSession = [&](const auto& kept) { return kept->getSession() == connection.getSession(); };
+    if (std::ranges::none_of(m_connections, hasSameSession))
+        m_connections.emplace_back(&connection);
+}
+
+void DBThreadState::forget(const QESession& session)
+{
+    std::erase_if(m_connections, [&](const auto& kept) { return kept->getSession() == &session; });
+}
+
+void DBThreadState::clear()
+{
+    m_connections.clear();
+    m_root = nullptr;
+}
+
+void releaseThreadDatabaseState() { getThreadState().clear(); }
+
+void shutDownQueryEngine()
+{
+    DBThreadState::getProcessState().clear();
+    releaseThreadDatabaseState();
+}

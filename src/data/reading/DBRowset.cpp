@@ -1,0 +1,243 @@
+#include "data/reading/DBRowset.h"
+
+#include "data/DBDatabaseDefinition.h"
+#include "data/DBErrors.h"
+#include "data/reading/DBDebugFile.h"
+#include "ktlib/base/KTError.h"
+#include "messages/database.h"
+#include "messages/ktlib.h"
+#include "query/QEFieldSet.h"
+#include "reportdef/fieldmgr/RDFieldDefinition.h"
+#include "reportdef/fieldmgr/values/RDValueTypes.h"
+
+// --- The rows
+
+DBRowset::DBRowset(DBDatabaseDefinition& definition)
+    : m_definition(definition)
+    , m_guard(definition)
+{
+}
+
+DBRowset::~DBRowset() = default;
+
+void DBRowset::setEngineRowset(QERef<QERowset> rowset)
+{
+    m_rowset = std::move(rowset);
+    if (getQueryEngineDebugSwitches().writesRowset) {
+        m_log = std::make_unique<DBDebugFile>(u"qerowset");
+        logRow();
+    }
+}
+
+void DBRowset::logRow() const
+{
+    if (isAtEnd())
+        return;
+    m_log->open(u"row");
+    for (const QERowsetColumn* column : m_rowset->getColumns())
+        m_log->add(column->isNull() ? u"null" : u"value", column->getText());
+    m_log->close(u"row");
+}
+
+KTCode DBRowset::moveNext()
+{
+    if (!m_rowset)
+        return success;
+    if (QECode code = m_rowset->moveNext(); code.failed()) [[unlikely]]
+        return code == qe::cancelled ? KTRStoreError(codes::userCancelled)
+                                     : KTRStoreError(codes::retrieveDataFailed, mapped(code));
+    if (m_log) [[unlikely]]
+        logRow();
+    return success;
+}
+
+std::uint32_t DBRowset::getRowCount() const
+{
+    return m_rowset ? static_cast<std::uint32_t>(std::clamp<std::int64_t>(m_rowset->getRowCount(), 0, UINT32_MAX)) : 0;
+}
+
+KTResult<QERowsetColumn*> DBRowset::findFieldColumn(const RDFieldDefinition& field) const
+{
+    QERef<QEField> engineField = TRY(m_definition.getEngineField(field));
+    // A search by name could find another table's column, or another summary of the same one.
+    auto columns = m_rowset ? m_rowset->getColumns() : std::span<QERowsetColumn* const>();
+    auto found = std::ranges::find(columns, engineField.get(), &QERowsetColumn::getField);
+    if (found == columns.end())
+        found =
+            std::ranges::find_if(columns, [&](auto* each) { return QEIsSameField(*each->getField(), *engineField); });
+    if (found == columns.end())
+        return KTRStoreError(codes::rowsetColumnNotFound);
+    return *found;
+}
+
+// --- Binding
+
+QEBinding makeBinding(const DBFieldPlace& place, std::byte* record)
+{
+    const RDFieldDefinition& field = *place.field;
+    return {
+        .place = record + place.offset,
+        .size = std::min(field.getValueSize(), DBFieldPlace::largestSlot),
+        .type = valueTypeToEngineType(field.getValueType()),
+        .name = field.getFormulaName(),
+    };
+}
+
+DBBoundFields DBRowset::bindFieldColumns(std::span<const DBFieldPlace> places, std::byte* record) const
+{
+    using Reading = DBBoundFields::Reading;
+    DBBoundFields fields;
+    fields.m_yearShift = getYearShiftInDays();
+    fields.m_trimsTexts = trimsTrailingSpace();
+    for (const DBFieldPlace& place : places) {
+        KTResult<QERowsetColumn*> found = findFieldColumn(*place.field);
+        if (found.failed())
+            KTRIgnoreError();
+        QERowsetColumn* column = found.failed() ? nullptr : *found;
+        QEBinding slot = makeBinding(place, record);
+        RDValueType type = place.field->getValueType();
+        bool isText = type == RDValueType::string;
+
+        Reading reading = isText ? Reading::text : Reading::copied;
+        if (isMemoType(type) || isBinaryType(type))
+            reading = Reading::onDemand;
+        else if (!column)
+            reading = Reading::missing;
+        else if (isText && column->getField()->getType() == QEType::dateTime)
+            reading = Reading::momentAsText;
+        else if (column->isDirect() && column->getBoundPlace() == slot.place)
+            reading = isText ? Reading::directText : Reading::direct;
+        fields.m_items.push_back({&place, column, std::move(slot), reading, place.field->getValueSize()});
+    }
+    return fields;
+}
+
+// --- Reading a row
+
+void DBBoundFields::readFieldValues(std::uint8_t* presenceBits, std::vector<DBLongText>* longTexts)
+{
+    if (longTexts)
+        longTexts->clear();
+    for (Item& item : m_items) {
+        bool hasValue = read(item, longTexts);
+        if (!hasValue)
+            std::memset(item.slot.place, 0, item.slot.size);
+        else if (m_yearShift != 0) [[unlikely]]
+            shiftDate(item);
+        if (presenceBits) {
+            std::uint32_t bit = item.place->presenceBit;
+            std::uint8_t& bits = presenceBits[bit / 8];
+            bits = static_cast<std::uint8_t>((bits & ~(1U << bit % 8)) | unsigned {hasValue} << bit % 8);
+        }
+    }
+}
+
+void DBBoundFields::trim(std::u16string_view& text) const
+{
+    while (m_trimsTexts && text.ends_with(u' '))
+        text.remove_suffix(1);
+}
+
+// Returns whether the field has a value.
+bool DBBoundFields::read(Item& item, std::vector<DBLongText>* longTexts)
+{
+    switch (item.reading) {
+    case Reading::direct:
+        return !item.column->isNull();
+    case Reading::copied:
+        return item.column->copyTo(item.slot);
+    case Reading::directText:
+        if (item.column->isNull())
+            return false;
+        trimInPlace(item.slot);
+        return true;
+    case Reading::text:
+        return readText(item, longTexts);
+    case Reading::momentAsText:
+        return readMomentAsText(item);
+    case Reading::onDemand:
+        return true;
+    case Reading::missing:
+        break;
+    }
+    return false;
+}
+
+// Returns the length that the text had before.
+std::size_t DBBoundFields::trimInPlace(const QEBinding& slot) const
+{
+    auto* bytes = static_cast<std::byte*>(slot.place);
+    auto unitAt = [bytes](std::size_t index) {
+        return readValue<char16_t>({bytes + index * 2, 2});
+    }; // may be unaligned
+    std::size_t length = 0;
+    while (unitAt(length) != 0)
+        ++length;
+    for (std::size_t end = length; m_trimsTexts && end > 0 && unitAt(end - 1) == u' '; --end)
+        std::memset(bytes + (end - 1) * 2, 0, 2);
+    return length;
+}
+
+// Most texts of a wide column are short, so each is first copied to its slot, and again only if it may have been cut.
+bool DBBoundFields::readText(Item& item, std::vector<DBLongText>* longTexts)
+{
+    constexpr std::size_t slotUnits = DBFieldPlace::largestSlot / sizeof(char16_t);
+    if (!item.column->copyTo(item.slot))
+        return false;
+    bool mayBeCut = trimInPlace(item.slot) >= slotUnits - 2; // A cut keeps no half of a surrogate pair.
+    if (!mayBeCut || !longTexts || item.valueSize <= DBFieldPlace::largestSlot)
+        return true;
+
+    item.longText.resize(item.valueSize / sizeof(char16_t));
+    item.column->copyTo({item.longText.data(), item.valueSize, QEType::string});
+    std::u16string_view text = item.longText.c_str();
+    trim(text);
+    if (text.size() >= slotUnits) {
+        constexpr std::int32_t notStoredYet = -1;
+        auto* bytes = static_cast<std::byte*>(item.slot.place);
+        std::memset(bytes, 0, item.slot.size);
+        std::memcpy(bytes + sizeof(char16_t), &notStoredYet, sizeof notStoredYet);
+        longTexts->push_back({item.place, text});
+    }
+    return true;
+}
+
+bool DBBoundFields::readMomentAsText(const Item& item) const
+{
+    std::optional<QEMoment> moment = item.column->getMoment();
+    if (!moment || moment->date == noDate)
+        return false;
+    char16_t text[momentTextLength];
+    writeMomentText(*moment, text);
+    std::memset(item.slot.place, 0, item.slot.size);
+    if (item.slot.size > sizeof(char16_t))
+        std::memcpy(item.slot.place, text, std::min(sizeof text, item.slot.size - sizeof(char16_t)));
+    return true;
+}
+
+void DBBoundFields::shiftDate(const Item& item) const
+{
+    if (item.slot.type != QEType::date && item.slot.type != QEType::dateTime)
+        return;
+    // It is copied anew, because a row may be read twice.
+    item.column->copyTo(item.slot);
+    KTDate date = readValue<KTDate>({static_cast<const std::byte*>(item.slot.place), sizeof date}) - m_yearShift;
+    std::memcpy(item.slot.place, &date, sizeof date);
+}
+
+std::optional<KTString> DBBoundFields::readMemoValue(std::size_t index) const
+{
+    const QERowsetColumn* column = m_items[index].column;
+    if (!column || column->isNull())
+        return std::nullopt;
+    KTString whole = column->getText();
+    std::u16string_view text = whole.view().substr(0, mostTextBytes / sizeof(char16_t) - 1);
+    trim(text);
+    return text.size() == whole.view().size() ? std::move(whole) : KTString(text);
+}
+
+std::span<const std::byte> DBBoundFields::readBlobValue(std::size_t index) const
+{
+    const QERowsetColumn* column = m_items[index].column;
+    return column ? column->getBytes() : std::span<const std::byte>();
+}

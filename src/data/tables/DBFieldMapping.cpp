@@ -1,0 +1,205 @@
+#include "data/tables/DBFieldMapping.h"
+
+#include "data/DBDatabaseDefinition.h"
+#include "data/DBDialogs.h"
+#include "ktlib/base/KTError.h"
+#include "messages/ktlib.h"
+#include "reportdef/containers/definition/RDReportDefinition.h"
+#include "reportdef/containers/document/RDReportDocument.h"
+#include "reportdef/fieldmgr/RDDatabaseFieldDefinition.h"
+#include "reportdef/fieldmgr/RDFieldManager.h"
+
+// --- The matching rules
+
+bool areTypesCompatible(DBTypeMatch match, RDValueType reportType, RDValueType databaseType)
+{
+    if (match == DBTypeMatch::strict) {
+        return reportType == databaseType || (isMemoType(reportType) && isTextType(databaseType))
+            || (isNumericType(reportType) && isNumericType(databaseType));
+    }
+    if (reportType == RDValueType::blob || databaseType == RDValueType::blob)
+        return reportType == databaseType;
+    return isMemoType(reportType) || !isMemoType(databaseType);
+}
+
+// Drivers differ in how they quote names and how they name unnamed expressions.
+static bool namesMatch(const KTString& reportName, const KTString& name)
+{
+    if (reportName.equalsNoCase(name))
+        return true;
+    std::u16string_view text = reportName;
+    for (std::u16string_view quotes : {u"[]", u"\"\"", u"``"}) {
+        if (text.size() > 2 && text.front() == quotes[0] && text.back() == quotes[1])
+            return name.equalsNoCase(text.substr(1, text.size() - 2));
+    }
+    constexpr std::u16string_view oldPrefix = u"(expression)";
+    constexpr std::u16string_view newPrefix = u"expression";
+    return reportName.startsWith(oldPrefix, KTCase::ignore) && name.startsWith(newPrefix, KTCase::ignore)
+        && name.mid(newPrefix.size()).equalsNoCase(text.substr(oldPrefix.size()));
+}
+
+// A source name identifies a column on its own only where the column is known under another name.
+static bool sourceNamesMatch(const QEField& reportField, const QEField& candidate)
+{
+    const KTString& source = reportField.getSourceName();
+    return !source.isEmpty() && source.equalsNoCase(candidate.getSourceName())
+        && !(source.equalsNoCase(reportField.getName()) && source.equalsNoCase(candidate.getName()));
+}
+
+static void autoMatchField(const DBDatabaseField& field, DBTypeMatch match, std::span<const DBDatabaseField> candidates,
+    DBFieldMapping& mapping)
+{
+    auto partner = std::ranges::find_if(candidates, [&](const DBDatabaseField& candidate) {
+        return namesMatch(field.getEngineField().getName(), candidate.getEngineField().getName())
+            && areTypesCompatible(match, field.getValueType(), candidate.getValueType());
+    });
+    if (partner == candidates.end()) {
+        partner = std::ranges::find_if(candidates, [&](const DBDatabaseField& candidate) {
+            return sourceNamesMatch(field.getEngineField(), candidate.getEngineField());
+        });
+    }
+    if (partner == candidates.end())
+        mapping.dropped.push_back(field);
+    else
+        mapping.mapped.emplace_back(field, *partner);
+}
+
+static void pairIfCompatible(
+    const DBDatabaseField& field, const DBDatabaseField& partner, DBTypeMatch match, DBFieldMapping& mapping)
+{
+    if (areTypesCompatible(match, field.getValueType(), partner.getValueType()))
+        mapping.mapped.emplace_back(field, partner);
+    else
+        mapping.dropped.push_back(field);
+}
+
+DBFieldMapping autoMapFields(std::span<const DBDatabaseField> reportFields, std::span<const DBDatabaseField> candidates)
+{
+    DBFieldMapping mapping;
+    for (const DBDatabaseField& field : reportFields)
+        autoMatchField(field, DBTypeMatch::strict, candidates, mapping);
+    return mapping;
+}
+
+DBFieldMapping mapFieldsByIndexes(std::span<const DBDatabaseField> reportFields,
+    std::span<const DBDatabaseField> candidates, std::span<const std::int32_t> indexes)
+{
+    DBFieldMapping mapping;
+    for (std::size_t i = 0; i < reportFields.size(); ++i) {
+        if (i < indexes.size() && indexes[i] >= 0 && indexes[i] < std::ssize(candidates))
+            pairIfCompatible(
+                reportFields[i], candidates[static_cast<std::size_t>(indexes[i])], DBTypeMatch::loose, mapping);
+        else
+            autoMatchField(reportFields[i], DBTypeMatch::loose, candidates, mapping);
+    }
+    return mapping;
+}
+
+// --- The columns of a report's table
+
+static bool contains(std::span<const DBDatabaseField> fields, const DBDatabaseField& field)
+{
+    return std::ranges::find(fields, field) != fields.end();
+}
+
+// Returns the columns that the report uses or that links join.
+static std::vector<DBDatabaseField> getFieldsToMap(const DBDatabaseTable& table)
+{
+    std::vector<DBDatabaseField> fields;
+    auto add = [&](const DBDatabaseField& field) {
+        if (&field.getEngineTable() == &table.getEngineTable() && !contains(fields, field))
+            fields.push_back(field);
+    };
+    std::ranges::for_each(table.getOwner().getUsedFields(), add);
+    for (const DBTableLink& link : table.getOwner().getLinks() | std::views::reverse) {
+        add(link.getSourceField());
+        add(link.getDestinationField());
+    }
+    return fields;
+}
+
+namespace {
+
+// Makes the report refuse changes as it does during a job, unless one is running already.
+class ChangeBar {
+public:
+    explicit ChangeBar(RDReportDocument& main)
+        : m_main(std::ranges::all_of(main.getAllDocuments(), &RDReportDocument::isIdle) ? &main : nullptr)
+    {
+        if (m_main)
+            m_main->beginRun();
+    }
+    ChangeBar(const ChangeBar&) = delete;
+    ~ChangeBar()
+    {
+        if (m_main)
+            m_main->endRun();
+    }
+
+private:
+    RDReportDocument* m_main;
+};
+
+} // namespace
+
+// The host must not remove or move tables in its handler, because the change that is being collected refers to them.
+static KTResult<std::optional<std::vector<std::int32_t>>> askHost(
+    const DBDatabaseTable& table, std::span<const DBDatabaseField> fields, std::span<const DBDatabaseField> candidates)
+{
+    RDReportDocument& main = table.getOwner().getOwner().getReportDocument().getMainReport();
+    auto* listener = dynamic_cast<DBFieldMappingListener*>(main.getProxy());
+    if (!listener)
+        return std::optional<std::vector<std::int32_t>>();
+    const ChangeBar bar(main);
+    return listener->mapFields(table.getName(), fields, candidates);
+}
+
+KTResult<DBFieldMapping> mapFieldsByName(const DBDatabaseTable& oldTable, const DBDatabaseTable& newTable)
+{
+    const DBDatabaseDefinition& definition = oldTable.getOwner();
+    std::vector<DBDatabaseField> fields = getFieldsToMap(oldTable);
+    std::vector<DBDatabaseField> candidates = newTable.getAllFields();
+    DBFieldMapping mapping = autoMapFields(fields, candidates);
+    if (!mapping.dropped.empty() && definition.fieldMappingType == vxPromptFieldMapping)
+        mapping = TRY(askUserForMapping(oldTable, newTable, fields, mapping));
+    if (!mapping.dropped.empty() && definition.fieldMappingType == vxEventFieldMapping) {
+        if (const auto indexes = TRY(askHost(oldTable, fields, candidates)))
+            mapping = mapFieldsByIndexes(fields, candidates, *indexes);
+    }
+
+    // Unused formulas and hosts may refer to further columns. Nobody is asked about those.
+    for (const RDDatabaseFieldDefinition* field : oldTable.getReportFields()) {
+        if (const DBDatabaseField& column = *DBDatabaseField::of(*field); !contains(fields, column))
+            autoMatchField(column, DBTypeMatch::strict, candidates, mapping);
+    }
+    return mapping;
+}
+
+DBFieldMapping mapFieldsByPosition(const DBDatabaseTable& oldTable, const DBDatabaseTable& newTable)
+{
+    DBFieldMapping mapping;
+    std::size_t position = 0;
+    for (const DBDatabaseField& field : oldTable.getAllFields()) {
+        if (std::optional<DBDatabaseField> partner = newTable.getFieldAt(position++))
+            pairIfCompatible(field, *partner, DBTypeMatch::strict, mapping);
+        else
+            mapping.dropped.push_back(field);
+    }
+    return mapping;
+}
+
+std::uint32_t checkTableFields(const DBDatabaseTable& oldTable, const DBDatabaseTable& newTable)
+{
+    const RDFieldManager& manager = oldTable.getOwner().getOwner().getFieldManager();
+    for (const DBDatabaseField& field : getFieldsToMap(oldTable)) {
+        std::optional<DBDatabaseField> partner = newTable.findField(field.getName());
+        if (!partner)
+            return QETableChanges::fieldsRemoved;
+        const RDDatabaseFieldDefinition* definition = manager.findDatabaseField(field);
+        RDValueType type = definition ? definition->getValueType() : field.getValueType();
+        std::uint32_t size = definition ? definition->getValueSize() : field.getValueSize();
+        if (partner->getValueType() != type || partner->getValueSize() != size)
+            return QETableChanges::typeChanged;
+    }
+    return 0;
+}

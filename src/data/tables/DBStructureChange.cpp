@@ -1,0 +1,287 @@
+#include "data/tables/DBStructureChange.h"
+
+#include "data/parameters/DBListOfValues.h"
+#include "ktlib/base/KTError.h"
+#include "messages/database.h"
+#include "query/QEAliasNames.h"
+#include "reportdef/containers/definition/RDReportDefinition.h"
+#include "reportdef/fieldmgr/RDDatabaseFieldDefinition.h"
+#include "reportdef/fieldmgr/RDFieldManager.h"
+
+#include <unordered_map>
+
+using Relation = DBDatabaseTable::Relation;
+
+// --- Collecting
+
+void DBStructureChange::involve(DBDatabaseDefinition& definition)
+{
+    if (std::ranges::find(m_definitions, &definition) == m_definitions.end())
+        m_definitions.push_back(&definition);
+}
+
+bool DBStructureChange::isAliasTaken(const DBDatabaseDefinition& definition, const KTString& alias) const
+{
+    auto isAdded = [&](const Addition& each) {
+        return each.definition == &definition && each.table->getName().equalsNoCase(alias);
+    };
+    auto isRenamed = [&](const Renaming& each) {
+        return &each.table->getOwner() == &definition && each.alias.equalsNoCase(alias);
+    };
+    return definition.findTable(alias) || std::ranges::any_of(m_additions, isAdded)
+        || std::ranges::any_of(m_renamings, isRenamed);
+}
+
+KTString DBStructureChange::makeFreeAlias(const DBDatabaseDefinition& definition, const KTString& base) const
+{
+    KTString alias = base;
+    for (std::uint32_t number = 1; isAliasTaken(definition, alias); ++number) {
+        KTString digits;
+        digits.formatInt32u(number);
+        alias = base + u"_" + digits;
+    }
+    return alias;
+}
+
+void DBStructureChange::add(
+    DBDatabaseDefinition& definition, QERef<QETable> table, std::span<const DBParameterInfo> given)
+{
+    table->forceName(makeFreeAlias(definition, table->getName()));
+    m_additions.push_back({&definition, std::move(table), given});
+    involve(definition);
+}
+
+void DBStructureChange::addLink(DBDatabaseDefinition& definition, QERef<QETableLink> link)
+{
+    m_links.emplace_back(&definition, std::move(link));
+    involve(definition);
+}
+
+KTCode DBStructureChange::rename(DBDatabaseTable& table, const KTString& alias)
+{
+    if (table.getOwner().findTable(alias) != &table && isAliasTaken(table.getOwner(), alias))
+        return KTRStoreError(codes::aliasInUse, {}, alias);
+    if (!isValidAliasName(alias))
+        return KTRStoreError(codes::invalidDatabaseArgument);
+    m_renamings.push_back({&table, alias});
+    involve(table.getOwner());
+    return success;
+}
+
+KTString DBStructureChange::repairAlias(DBDatabaseTable& table)
+{
+    if (auto renaming = std::ranges::find(m_renamings, &table, &Renaming::table); renaming != m_renamings.end())
+        return renaming->alias;
+    KTString alias = makeValidAliasName(table.getName());
+    if (alias == table.getName())
+        return alias;
+    m_renamings.push_back({&table, makeFreeAlias(table.getOwner(), alias)});
+    involve(table.getOwner());
+    return m_renamings.back().alias;
+}
+
+static bool keepsChildren(const DBDatabaseTable& table) { return table.getConnectionInfo().usesDriver(db::xmlDriver); }
+
+KTCode DBStructureChange::replace(
+    DBDatabaseTable& table, QERef<QETable> newTable, Mapping kind, std::span<const DBParameterInfo> given)
+{
+    if (std::ranges::find(m_replacements, &table, &Replacement::table) != m_replacements.end())
+        return success;
+    newTable->forceName(table.getName());
+    DBDatabaseTable holder(table.getOwner(), newTable);
+    DBFieldMapping mapping =
+        kind == Mapping::byPosition ? mapFieldsByPosition(table, holder) : TRY(mapFieldsByName(table, holder));
+    newTable->forceName(repairAlias(table));
+
+    // The tables below it would be left without a parent.
+    if (!keepsChildren(table) && newTable->getLocation() != table.getLocation()) {
+        for (DBDatabaseTable* child : table.getChildTables(Relation::any))
+            TRY(remove(*child, DBDatabaseDefinition::Force::yes));
+    }
+    m_replacements.push_back({&table, std::move(newTable), std::move(mapping), kind, given});
+    involve(table.getOwner());
+    return success;
+}
+
+KTCode DBStructureChange::remove(DBDatabaseTable& table, DBDatabaseDefinition::Force force)
+{
+    std::vector<DBDatabaseTable*> tables;
+    for (const auto& other : table.getOwner().getTableList()) {
+        if (!keepsChildren(table) && other->findParentTable(Relation::any) == &table)
+            tables.push_back(other.get());
+    }
+    tables.push_back(&table);
+    for (const DBDatabaseTable* each : tables) {
+        if (force == DBDatabaseDefinition::Force::no && each->isUsed())
+            return KTRStoreError(codes::tableInUse, {}, each->getName());
+    }
+    for (DBDatabaseTable* each : tables) {
+        if (std::ranges::find(m_removals, each) == m_removals.end())
+            m_removals.push_back(each);
+    }
+    involve(table.getOwner());
+    return success;
+}
+
+// --- Applying
+
+static RDFieldManager& getFieldManager(const DBDatabaseTable& table)
+{
+    return table.getOwner().getOwner().getFieldManager();
+}
+
+// A formula that no longer compiles keeps its own error, which the next check or run reports.
+static void ignoreFailure(KTCode code)
+{
+    if (code.failed())
+        KTRIgnoreError();
+}
+
+void DBStructureChange::apply(const Renaming& renaming)
+{
+    DBDatabaseTable& table = *renaming.table;
+    KTString oldAlias = table.getName();
+    table.getEngineTable().forceName(renaming.alias);
+    for (auto& set : table.getOwner().m_parameterValueSets) {
+        if (set.tableName.equalsNoCase(oldAlias))
+            set.tableName = renaming.alias;
+    }
+    ignoreFailure(getFieldManager(table).renameInFormulas({RDRenaming::What::table, oldAlias, renaming.alias}));
+    updateListOfValuesSources(table.getOwner(), {oldAlias, renaming.alias});
+}
+
+using Partners = std::unordered_map<const QETableField*, const DBDatabaseField*>;
+
+// Deleting a field may delete others, so the columns are collected first.
+static void deleteFieldsWithoutPartner(const DBDatabaseTable& table, const Partners& partners)
+{
+    std::vector<DBDatabaseField> columns;
+    for (const RDDatabaseFieldDefinition* field : table.getReportFields()) {
+        if (const DBDatabaseField& column = *DBDatabaseField::of(*field); !partners.contains(&column.getEngineField()))
+            columns.push_back(column);
+    }
+    for (const DBDatabaseField& column : columns) {
+        getFieldManager(table).clearParameterLinksToField(column);
+        getFieldManager(table).deleteDatabaseField(column);
+    }
+}
+
+// Fields and formula texts are found by name. Names that change go through temporary ones, so that two columns can
+// exchange theirs.
+static void rebindFields(const DBDatabaseTable& table, const Partners& partners, bool renamesInItems)
+{
+    RDFieldManager& manager = getFieldManager(table);
+    auto remap = [&](const DBDatabaseField& from, const DBDatabaseField& to) {
+        ignoreFailure(manager.remapDatabaseField(from, std::make_shared<DBDatabaseField>(to), renamesInItems));
+    };
+    auto temporaryTable =
+        plat::makeObject<QETable>(&table.getEngineTable().getConnection(), table.getName(), QETableInfo());
+    std::vector<std::pair<DBDatabaseField, const DBDatabaseField*>> renamed;
+    for (RDDatabaseFieldDefinition* field : table.getReportFields()) {
+        DBDatabaseField column = *DBDatabaseField::of(*field);
+        const DBDatabaseField* partner = partners.at(&column.getEngineField());
+        bool keepsName = partner->getName() == column.getName();
+        if (keepsName && manager.findDatabaseField(column) != field) {
+            field->setColumn(std::make_shared<DBDatabaseField>(*partner)); // the second field of one column
+        } else if (keepsName) {
+            remap(column, *partner);
+        } else {
+            KTString name;
+            name.formatInt32u(static_cast<std::uint32_t>(renamed.size()));
+            const QETableField& old = column.getEngineField();
+            QETableField& temporary =
+                temporaryTable->addField(KTString(u"~mapped") + name, old.getType(), old.getLength());
+            remap(column, renamed.emplace_back(DBDatabaseField(table.getOwner(), temporary), partner).first);
+        }
+    }
+    for (const auto& [temporary, partner] : renamed)
+        remap(temporary, *partner);
+}
+
+void DBStructureChange::apply(const Replacement& replacement)
+{
+    DBDatabaseTable& table = *replacement.table;
+    DBDatabaseDefinition& definition = table.getOwner();
+    Partners partners;
+    for (const auto& [from, to] : replacement.mapping.mapped)
+        partners.emplace(&from.getEngineField(), &to);
+
+    deleteFieldsWithoutPartner(table, partners);
+    rebindFields(table, partners, replacement.kind == Mapping::byName);
+    for (const DBTableLink& each : definition.m_links) {
+        QETableLink& link = each.getEngineLink();
+        if (auto partner = partners.find(&link.getFromField()); partner != partners.end())
+            link.setFromField(&partner->second->getEngineField());
+        if (auto partner = partners.find(&link.getToField()); partner != partners.end())
+            link.setToField(&partner->second->getEngineField());
+    }
+    std::erase_if(definition.m_links, [&](const DBTableLink& link) { return link.touches(table); });
+    const DBDatabaseTable old = std::exchange(table, DBDatabaseTable(definition, replacement.newTable));
+    updateListOfValuesSources(definition, {old.getName(), table.getName(), &old, &replacement.mapping});
+}
+
+void DBStructureChange::applyRemoval(DBDatabaseTable& table)
+{
+    DBDatabaseDefinition& definition = table.getOwner();
+    deleteFieldsWithoutPartner(table, {});
+    std::erase_if(definition.m_links, [&](const DBTableLink& link) { return link.touches(table); });
+    definition.removeParameterValueSet(table.getName());
+    updateListOfValuesSources(definition, {.tableName = table.getName()});
+    if (definition.m_hiddenTable.get() == &table)
+        definition.m_hiddenTable.reset();
+    else
+        std::erase_if(definition.m_tables, [&](const auto& each) { return each.get() == &table; });
+}
+
+void DBStructureChange::applyTables()
+{
+    for (const Renaming& renaming : m_renamings)
+        apply(renaming);
+    for (const Replacement& replacement : m_replacements)
+        apply(replacement);
+    std::erase_if(m_replacements,
+        [&](const Replacement& each) { return std::ranges::find(m_removals, each.table) != m_removals.end(); });
+    for (DBDatabaseTable* table : m_removals)
+        applyRemoval(*table);
+    for (const Addition& addition : m_additions)
+        addition.definition->m_tables.push_back(
+            std::make_unique<DBDatabaseTable>(*addition.definition, addition.table));
+    for (const auto& [definition, link] : m_links)
+        definition->m_links.emplace_back(*definition, link);
+}
+
+KTCode DBStructureChange::applyParameters()
+{
+    std::vector<Addition> tables = m_additions;
+    for (const Replacement& replacement : m_replacements) {
+        if (!replacement.given.empty())
+            tables.push_back({&replacement.table->getOwner(), replacement.newTable, replacement.given});
+    }
+    for (const auto& [definition, table, given] : tables)
+        TRY(definition->updateStoredProcedureParameterFields(*table));
+    for (const auto& [definition, table, given] : tables)
+        TRY(definition->addParameterValueSet(*table, given));
+    for (DBDatabaseDefinition* definition : m_definitions)
+        TRY(definition->getOwner().getFieldManager().updateDatabaseFields(false));
+    return success;
+}
+
+KTCode DBStructureChange::commit()
+{
+    // Formulas are compiled once, at the end. A caller that is changing the structure itself does that later.
+    bool changesFields = !m_renamings.empty() || !m_replacements.empty() || !m_removals.empty();
+    std::vector<RDReportDefinition*> begun;
+    for (DBDatabaseDefinition* definition : m_definitions) {
+        if (RDReportDefinition& owner = definition->getOwner(); changesFields && !owner.isChangingStructure()) {
+            owner.beginChangingReportStructure();
+            begun.push_back(&owner);
+        }
+    }
+    applyTables();
+    for (RDReportDefinition* owner : begun)
+        ignoreFailure(owner->endChangingReportStructure(RDReportDefinition::KeepPrinter::yes));
+    KTCode code = applyParameters();
+    if (changesFields)
+        ignoreFailure(m_definitions.front()->getOwner().getMainReportDefinition().updateSubreportParameterLinks());
+    return code;
+}

@@ -1,0 +1,63 @@
+#include "data/tables/DBTableLocation.h"
+
+#include "data/DBDatabaseDefinition.h"
+#include "data/connections/DBConnectionInfo.h"
+#include "data/tables/DBDatabaseTable.h"
+#include "ktlib/files/KTPaths.h"
+#include "reportdef/containers/definition/RDReportDefinition.h"
+#include "reportdef/containers/document/RDReportDocument.h"
+
+static KTString getDesktopDatabaseFile(const DBConnectionInfo& connection)
+{
+    for (std::u16string_view attribute : {db::dataFile, std::u16string_view(u"Database Name")}) {
+        if (KTString file = connection.getAttributeValue(attribute); !file.isEmpty())
+            return file;
+    }
+    return connection.getServerAndDatabaseName().database;
+}
+
+DBTableLocation getTableLocation(const DBDatabaseTable& table)
+{
+    constexpr std::u16string_view desktopDriverSuffix = u"DAO.dll";
+    DBConnectionInfo connection = table.getConnectionInfo();
+    bool isDesktop = connection.getDllName().right(desktopDriverSuffix.size()).equalsNoCase(desktopDriverSuffix);
+    return {isDesktop ? getDesktopDatabaseFile(connection) : table.getLocation(), table.getSubLocation(),
+        table.getLocation(), connection.getConnectBuffer()};
+}
+
+void noteNewLocation(DBDatabaseDefinition& database)
+{
+    database.getOwner().getReportDocument().discardSavedData();
+    database.getOwner().setModified();
+}
+
+static bool isPath(const KTString& location)
+{
+    KTString drive, folder, name, extension;
+    FNSplit(location, drive, folder, name, extension);
+    return !drive.isEmpty() || !folder.isEmpty();
+}
+
+KTCode setTableLocation(DBDatabaseTable& table, const KTString& location, KTString subLocation, KTString connectBuffer)
+{
+    DBDatabaseDefinition& database = table.getOwner();
+    DBConnectionInfo connection = table.getConnectionInfo();
+    bool namesFile = isPath(location);
+    bool readsFile = !connection.getAttributeValue(db::dataFile).isEmpty();
+    bool isSameTable = subLocation.isEmpty() || subLocation == table.getSubLocation();
+
+    if (namesFile && readsFile && isSameTable && !connection.isConnected()) {
+        // The file isn't opened yet, and the other tables of the connection move with this one.
+        if (!connectBuffer.isEmpty())
+            connection.setConnectBuffer(connectBuffer);
+        connection.setAttributeValue(db::dataFile, location);
+    } else {
+        if (namesFile)
+            connectBuffer += (connectBuffer.isEmpty() ? u"" : u";") + makeConnectBufferEntry(db::dataFile, location);
+        if (subLocation.isEmpty())
+            subLocation = namesFile || location.isEmpty() ? table.getSubLocation() : location;
+        TRY(database.setTableLocationWithConnectionString(KTString(table.getName()), subLocation, connectBuffer));
+    }
+    noteNewLocation(database);
+    return success;
+}

@@ -1,0 +1,55 @@
+#include "print/analysis/DSOlapGridInstanceRecords.h"
+
+#include "ktlib/base/KTError.h"
+#include "messages/ktlib.h"
+#include "print/analysis/DSAnalysisRecordType.h"
+#include "print/analysis/DSObjectInstanceKey.h"
+#include "print/olap/DSOlapGridManager.h"
+#include "reportdef/olapgrid/RDOlapGridObject.h"
+#include "reportdef/report/RDObjectPath.h"
+#include "reportdef/report/RDRecordFields.h"
+#include "reportdef/report/RDReport.h"
+
+namespace {
+
+struct StoredOlapView {
+    KTString text;
+
+    static const KTRecordLayout& layout()
+    {
+        static constexpr KTRecordField fields[] = {stored<&StoredOlapView::text>("view")};
+        static constexpr KTRecordLayout layout {
+            DSAnalysisRecordType::olapGridInstance, analysisRecordVersion, 4, fields};
+        return layout;
+    }
+};
+constexpr KTRecordLayout olapGridInstanceEnd {DSAnalysisRecordType::endOfOlapGridInstance, analysisRecordVersion, 0};
+
+} // namespace
+
+// Grids are shared by all data sources, so the key names the first one.
+KTCode storeOlapGridInstance(KTRecordArchive& archive, const DSOlapGridInstance& instance)
+{
+    const RDObjectPath path = getObjectLocation(*instance.object->getReport(), *instance.object);
+    TRY(storeRecord(archive, StoredOlapView {instance.view.toXml()}));
+    TRY(storeRecord(archive, DSStoredInstanceKey {path.section, path.object, {}, instance.memberNames, 0}));
+    return storeRecord(archive, olapGridInstanceEnd, &instance);
+}
+
+KTResult<DSOlapGridInstance> loadOlapGridInstance(KTRecordArchive& archive)
+{
+    DSOlapGridInstance instance;
+    StoredOlapView view;
+    DSStoredInstanceKey key;
+    TRY(loadRecord(archive, view));
+    TRY(instance.view.readXml(view.text));
+    TRY(loadRecord(archive, key));
+    TRY(loadRecord(archive, olapGridInstanceEnd, &instance));
+
+    const RDObjectPath path {.section = key.section, .object = key.object};
+    instance.object = castTo<RDOlapGridObject>(getObjectAtLocation(*RDReport::of(archive), path));
+    instance.memberNames = std::move(key.memberNames);
+    if (!instance.object)
+        return KTRStoreError(codes::notSupported);
+    return instance;
+}

@@ -1,0 +1,212 @@
+// The values and variables that formulas and pages see through a data context.
+
+#include "ktlib/locale/KTLocale.h"
+#include "messages/datasource.h"
+#include "print/datasource/DSDataSource.h"
+#include "print/datasource/DSErrors.h"
+#include "print/datasource/context/DSDataContext.h"
+#include "print/datasource/manager/DataSourceManager.h"
+#include "print/parameters/DSDataSourceParameters.h"
+#include "print/records/DSDataValue.h"
+#include "print/state/DSReportState.h"
+#include "reportdef/containers/definition/DSReportDefinitionInterface.h"
+#include "reportdef/fieldmgr/formulas/RDFormulaFieldDefinition.h"
+#include "reportdef/fieldmgr/parameters/RDPromptingVarFieldDefinition.h"
+#include "values/PFValueText.h"
+
+static constexpr const void* noValue = nullptr;
+
+// --- Reading values
+
+SRRecord* DSDataContext::getRecord(FLRecord which) const
+{
+    switch (which) {
+    case FLRecord::previous:
+        return m_previous.get();
+    case FLRecord::current:
+        return getValueRecord();
+    case FLRecord::next:
+        return m_next.get();
+    }
+    return nullptr;
+}
+
+KTResult<const void*> DSDataContext::getValueBytes(RDFieldDefinition& field, FLRecord which)
+{
+    SRRecord* record = getRecord(which);
+    if (const DSFieldPlace* place = record ? record->getLayout().find(field) : nullptr)
+        return record->getValue(*place, which == FLRecord::current ? this : nullptr);
+    return getValueOutsideRecord(field, which);
+}
+
+KTResult<const void*> DSDataContext::getValueOutsideRecord(RDFieldDefinition& field, FLRecord which)
+{
+    if (!m_reader)
+        return noValue;
+    if (field.isRunningTotalField()) {
+        const void* value = nullptr;
+        if (m_observer && which != FLRecord::next)
+            value = which == FLRecord::current ? m_observer->getValue(field) : m_observer->getPreviousValue(field);
+        return !value && m_reader->convertsOtherNullsToDefault() ? getDefaultFieldValue(field.getValueType()) : value;
+    }
+    return m_reader->getConstantValue(field);
+}
+
+KTResult<std::span<const std::byte>> DSDataContext::getPictureBytes(RDFieldDefinition& field)
+{
+    SRRecord* record = getValueRecord();
+    return record ? record->getBytes(field) : std::span<const std::byte>();
+}
+
+KTResult<KTRef<FLDataValue>> DSDataContext::getFieldValue(RDFieldDefinition& field, FLRecord which)
+{
+    SRRecord* record = getRecord(which);
+    if (record && isBinaryType(field.getValueType()))
+        return TRY_AS(codes::fieldValueFailed, record->getFieldValue(field));
+    return makeDataValue(field, TRY_AS(codes::fieldValueFailed, getValueBytes(field, which)));
+}
+
+KTResult<KTString> DSDataContext::getFieldValueAsText(RDFieldDefinition& field)
+{
+    const void* value = TRY_AS(codes::fieldValueFailed, getValueBytes(field));
+    if (value && isTextType(field.getValueType()))
+        return KTString(textOfValue(value));
+    return formatValueText(field.getValueType(), value).value_or(KTString());
+}
+
+KTResult<bool> DSDataContext::isDuplicateOfPrevious(RDFieldDefinition& field)
+{
+    if (!m_previous || isBinaryType(field.getValueType()))
+        return false;
+    const void* current = TRY_AS(codes::previousValueFailed, getValueBytes(field));
+    const void* previous = TRY_AS(codes::previousValueFailed, getValueBytes(field, FLRecord::previous));
+    KTCase letterCase = m_dataSource->getDefinitionInterface().getDefinition().getStringCompare();
+    return compareValues(current, previous, field.getValueType(), letterCase) == 0;
+}
+
+KTCode DSDataContext::getFieldBytes(FLRecord which, FLField& field, const void*& bytes, KTRef<FLDataValue>&)
+{
+    bytes = TRY_AS(codes::fieldValueFailed, getValueBytes(static_cast<RDFieldDefinition&>(field), which));
+    return success;
+}
+
+KTCode DSDataContext::getFieldValues(FLRecord which, FLField& formulaField, FLFieldValues& out)
+{
+    auto& field = static_cast<RDFieldDefinition&>(formulaField);
+    out.values.clear();
+    out.flags.clear();
+    if (!field.isPromptingVarField()) {
+        if (KTRef<FLDataValue> value = TRY(getFieldValue(field, which)))
+            out.values.push_back(std::move(value));
+    } else if (m_dataSource) {
+        std::uint16_t id = static_cast<RDPromptingVarFieldDefinition&>(field).getParameterId();
+        if (const DSPromptingVarValue* value = m_dataSource->getParameters().findPromptingVarValue(id))
+            out = value->getFieldValues();
+    }
+    return success;
+}
+
+// --- Setting values
+
+void DSDataContext::setFieldValue(const RDFieldDefinition& field, const void* bytes)
+{
+    if (SRRecord* record = getValueRecord())
+        record->setFieldValue(field, bytes);
+}
+
+// Most reports use few special fields, and those that they don't use have no place.
+static const DSFieldPlace* findPlace(const SRRecord* record, const DSBoundField& field)
+{
+    return record && field ? field.findPlace(record->getLayout()) : nullptr;
+}
+
+void DSDataContext::setNumber(SRRecord& record, const DSBoundField& field, std::uint32_t number)
+{
+    if (const DSFieldPlace* place = findPlace(&record, field))
+        record.setValue(*place, &number);
+}
+
+void DSDataContext::numberCurrentRecord()
+{
+    setNumber(*m_current, m_reader->m_printTimeFields.recordNumber, m_recordCounter + 1);
+    setNumber(*m_current, m_reader->m_printTimeFields.groupNumber, m_groupCounter + 1);
+}
+
+void DSDataContext::setContentLocale(SRRecord& record)
+{
+    if (const DSFieldPlace* place = findPlace(&record, m_reader->m_printTimeFields.contentLocale))
+        record.setValue(*place, GetLocaleString(GetLocaleID()).c_str());
+}
+
+void DSDataContext::setPageNumber(std::uint32_t page)
+{
+    if (SRRecord* record = getValueRecord())
+        setNumber(*record, m_reader->m_printTimeFields.pageNumber, page);
+}
+
+void DSDataContext::setTotalPageCount(std::uint32_t total, std::uint32_t page)
+{
+    SRRecord* record = getValueRecord();
+    if (!record)
+        return;
+    setNumber(*record, m_reader->m_printTimeFields.totalPageCount, total);
+    if (const DSFieldPlace* place = findPlace(record, m_reader->m_printTimeFields.pageNofM)) {
+        KTString text;
+        text.loadMessage(total == unknownPageCount ? codes::pageNumberAlone : codes::pageNumberOfTotal, {page, total});
+        record->setValue(*place, text.c_str());
+    }
+}
+
+KTCode DSDataContext::evaluatePassFormulas(const RDSection& section)
+{
+    SRRecord* record = getValueRecord();
+    if (!record)
+        return success;
+    record->clearComputedValues();
+    for (RDFormulaFieldDefinition* formula : m_reader->getReportState()->getSectionFormulas(section))
+        record->setFieldValue(*formula, TRY_AS(codes::passFormulasFailed, DSDataSource::evaluateIn(*this, *formula)));
+    return success;
+}
+
+void DSDataContext::saveRecordValues(SRRecordValueSnapshot& snapshot) const
+{
+    if (const SRRecord* record = getValueRecord())
+        snapshot = record->saveValues();
+}
+
+void DSDataContext::restoreRecordValues(const SRRecordValueSnapshot& snapshot)
+{
+    if (SRRecord* record = getValueRecord())
+        record->restoreValues(snapshot);
+}
+
+// --- Formula variables
+
+KTCode DSDataContext::prepareFormulaVariables(const FLFormulaVariableValueSet* values)
+{
+    if (!m_reader)
+        return success;
+    if (!values)
+        values = (m_reader->m_runVariables ? m_reader->m_runVariables : m_reader->m_constantVariables).get();
+    return m_reader->restoreVariables(*m_variables, values);
+}
+
+KTResult<KTRef<FLFormulaVariableValueSet>> DSDataContext::createFormulaVariable(
+    FLFormulaVariableValueSet::Kind kind, const std::vector<FLFormulaVariable*>* only)
+{
+    if (!m_reader)
+        return KTRStoreError(codes::notSupported);
+    return m_reader->captureVariables(*m_variables, kind, only);
+}
+
+void DSDataContext::setFormulaVariableValues(const FLFormulaVariableValueSet* values)
+{
+    if (values)
+        m_variables->refreshFrom(values);
+}
+
+// A report and its subreports are one job for user-function libraries.
+void* DSDataContext::getCurrentValueHolder()
+{
+    return m_dataSource ? &m_dataSource->getDataSourceManager().getMainManager() : nullptr;
+}

@@ -1,0 +1,466 @@
+#include "print/datasource/manager/DataSourceManager.h"
+
+#include "data/DBDatabaseDefinition.h"
+#include "formulas/base/FLUserFunctionManager.h"
+#include "ktlib/module/DiagnosticLogger.h"
+#include "messages/datasource.h"
+#include "messages/totals.h"
+#include "olap/RDOLAPCubeManager.h"
+#include "print/crosstab/DSCrossTabGridManager.h"
+#include "print/datasource/DSDataSource.h"
+#include "print/datasource/DSDrillDownDataSource.h"
+#include "print/datasource/DSErrors.h"
+#include "print/graphics/PFObjectInstanceManager.h"
+#include "print/olap/DSOlapGridManager.h"
+#include "print/parameters/DSReportParameters.h"
+#include "print/records/SRTempStorage.h"
+#include "reportdef/containers/definition/RDReportDefinition.h"
+#include "reportdef/containers/document/RDReportDocument.h"
+#include "reportdef/fieldmgr/formulas/RDReportFormulaInterface.h"
+
+namespace {
+
+// The newest data sources are removed most often, so the search runs backwards.
+template <typename List, typename Test>
+auto findLast(List& list, Test test)
+{
+    return std::prev(std::ranges::find_if(list | std::views::reverse, test).base());
+}
+
+KTResult<std::unique_ptr<DSDrillDownParameters>> describeGroup(DSDataSourceBase& source, const DSGroupPath& path)
+{
+    std::optional<DSGroupNodeRef> group = TRY(source.getGroupIteratorForPath(path));
+    if (!group)
+        return KTRStoreError(codes::drillDownWithoutRecords);
+    auto drillDown = std::make_unique<DSDrillDownParameters>();
+    drillDown->level = group->getLevel();
+    drillDown->recordCount = group->getRecordCountWithDescendants();
+    drillDown->firstRecord = group->getFirstRecordNumber();
+    drillDown->isMerged = group->isOthersGroup();
+    drillDown->groupPath = path;
+    auto [first, second] = TRY(group->getGroupingValues());
+    drillDown->setFirstField(first.field, first.value);
+    drillDown->setSecondField(second.field, second.value);
+    return drillDown;
+}
+
+} // namespace
+
+DataSourceManager& DataSourceManager::of(const RDReportDocument& document)
+{
+    return static_cast<DataSourceManager&>(*document.getDataSources());
+}
+
+std::unique_ptr<RDDataSources> DataSourceManager::create(RDReportDocument& document)
+{
+    return std::make_unique<DataSourceManager>(document);
+}
+
+DataSourceManager::DataSourceManager(RDReportDocument& document)
+    : m_document(document)
+    , m_mainManager(document.isSubreport() ? of(document.getMainReport()) : *this)
+    , m_streamPool(document)
+    , m_crossTabGrids(std::make_unique<DSCrossTabGridManager>())
+    , m_olapGrids(std::make_unique<DSOlapGridManager>())
+{
+    if (const auto create = getUpperLayers().createObjectInstances)
+        m_objectInstances = create(document);
+}
+
+DataSourceManager::~DataSourceManager()
+{
+    while (!m_sources.empty())
+        removeDataSource(*m_sources.back());
+    if (m_hasUserFunctionJob)
+        m_document.getFormulaInterface().getUserFunctions().endJob(this);
+}
+
+std::vector<DataSourceManager*> DataSourceManager::getSubreportManagers() const
+{
+    std::vector<DataSourceManager*> managers;
+    for (RDReportDocument* subreport : m_document.getSubreports())
+        managers.push_back(&of(*subreport));
+    return managers;
+}
+
+std::vector<DataSourceManager*> DataSourceManager::getAllManagers()
+{
+    std::vector<DataSourceManager*> managers = getSubreportManagers();
+    managers.insert(managers.begin(), this);
+    return managers;
+}
+
+const std::shared_ptr<SRTempStorage>& DataSourceManager::getTempStorage()
+{
+    std::shared_ptr<SRTempStorage>& storage = m_mainManager.m_tempStorage;
+    if (!storage)
+        storage = std::make_shared<SRTempStorage>();
+    return storage;
+}
+
+void DataSourceManager::restartUserFunctions()
+{
+    FLUserFunctionManager& functions = m_document.getFormulaInterface().getUserFunctions();
+    if (std::exchange(m_hasUserFunctionJob, true))
+        functions.endJob(this);
+    functions.startJob(this);
+}
+
+// --- References
+
+KTResult<DSDataSourceRef*> DataSourceManager::obtainReference(bool mayPrompt)
+{
+    if (DSDataSourceRef* reference = getReferences().findRef(m_document)) {
+        TRY(reference->updateParameters(mayPrompt));
+        return reference;
+    }
+    const DSDataSourceRef* other = getReferences().findRef(m_document, DSDataSourceRefList::Which::any);
+    auto created = TRY(DSDataSourceRef::create(m_document, mayPrompt, other ? &other->getParameters() : nullptr));
+    return &getReferences().addOrReplace(std::move(created));
+}
+
+KTCode DataSourceManager::updateReportParameters()
+{
+    for (const auto& reference : getReferences().getAll())
+        TRY(reference->updateParameters(false));
+    return success;
+}
+
+const DSPromptingVarValue* DataSourceManager::findCurrentValue(std::uint16_t parameterID)
+{
+    const DSDataSourceRef* reference = getReferences().findRef(m_document.getMainReport());
+    const DSDataSourceParameters* own =
+        reference ? reference->getParameters().findDataSourceParameters(&m_document) : nullptr;
+    const DSPromptingVarValue* value = own ? own->findPromptingVarValue(parameterID) : nullptr;
+    return value && value->hasValue() ? value : nullptr;
+}
+
+void DataSourceManager::forgetSubreport(RDReportDocument& subreport)
+{
+    m_references.removeIf([&](DSDataSourceRef& reference) { return &reference.getReportDocument() == &subreport; });
+    for (const auto& reference : m_references.getAll())
+        reference->getParameters().removeParametersOf(&subreport);
+}
+
+// --- Finding data sources. Those of drill-downs form a tree below the one of the whole report.
+
+DSDataSourceBase* DataSourceManager::getDataSource(std::size_t index) const
+{
+    return index < m_sources.size() ? m_sources[index].get() : nullptr;
+}
+
+DSDataSourceBase* DataSourceManager::findRoot(const DSDataSourceParameters& parameters)
+{
+    if (std::exchange(m_isIndexStale, false)) {
+        m_index.clear();
+        for (const auto& source : m_sources)
+            addToIndex(*source);
+    }
+    // The oldest of several equal ones is the one that others are bound to.
+    DSDataSourceBase* root = nullptr;
+    const std::size_t hash = parameters.getHash();
+    auto search = [&](std::optional<std::size_t> lowest, std::optional<std::size_t> highest) {
+        auto end = m_index.upper_bound({hash, highest, UINT32_MAX});
+        for (auto entry = m_index.lower_bound({hash, lowest}); entry != end; ++entry) {
+            DSDataSourceBase* source = entry->second;
+            if ((!root || source->m_serialNumber < root->m_serialNumber)
+                && parameters.isEquivalentTo(source->getParameters(), {.ignoresDrillDown = true}))
+                root = source;
+        }
+    };
+    // Shared values count only when both sides compare them.
+    if (std::optional<std::size_t> sharedHash = parameters.getSharedValuesHash()) {
+        search(std::nullopt, std::nullopt);
+        search(sharedHash, sharedHash);
+    } else {
+        search(std::nullopt, SIZE_MAX);
+    }
+    return root;
+}
+
+void DataSourceManager::addToIndex(DSDataSourceBase& source)
+{
+    if (source.isDrillDown())
+        return;
+    const DSDataSourceParameters& parameters = source.getParameters();
+    source.m_indexKey = {parameters.getHash(), parameters.getSharedValuesHash(), source.m_serialNumber};
+    m_index.emplace(source.m_indexKey, &source);
+}
+
+// Returns the data source of the request, or else that of the innermost group around it.
+DSDataSourceBase* DataSourceManager::findNearestDataSource(const DSDataSourceParameters& request)
+{
+    DSDataSourceBase* source = findRoot(request);
+    const DSGroupPath& path = request.groupPath;
+    for (std::uint16_t level = 1; source && level <= path.getNLevels(); ++level) {
+        auto child = std::ranges::find(
+            source->m_children, DSGroupPath(path.getNumbers().first(level)), &DSDataSourceBase::getDrillDownGroupPath);
+        if (child == source->m_children.end())
+            break;
+        source = *child;
+    }
+    return source;
+}
+
+DSDataSourceBase* DataSourceManager::findDataSource(const DSDataSourceParameters& request)
+{
+    DSDataSourceBase* nearest = findNearestDataSource(request);
+    if (!nearest || nearest->getDrillDownGroupPath() != request.groupPath)
+        return nullptr;
+    if (!request.getDrillDownParameters() || request.groupPath.getNLevels() > 0)
+        return nearest;
+    // A drill-down without a path names its records by their numbers.
+    auto child = std::ranges::find_if(
+        nearest->m_children, [&](const DSDataSourceBase* source) { return source->getParameters().isEqual(request); });
+    return child != nearest->m_children.end() ? *child : nullptr;
+}
+
+// --- Creating data sources
+
+KTResult<DSDataSourceBase*> DataSourceManager::findOrCreateDataSource(const DSDataSourceParameters& request)
+{
+    TRY(prepareDataSources());
+    if (DSDataSourceBase* source = findDataSource(request))
+        return source;
+    DiagnosticLogger log(u"createNewDataSource");
+    KTResult<DSDataSourceBase*> source = createNewDataSource(request);
+    if (source.failed() && source.code() != codes::drillDownWithoutRecords)
+        return withCause(codes::createDataSourceFailed, source.code());
+    return source;
+}
+
+KTResult<DSDataSourceBase*> DataSourceManager::createNewDataSource(const DSDataSourceParameters& request)
+{
+    DSDataSourceBase* source = findNearestDataSource(request);
+    if (!source)
+        source = TRY(createRoot(request));
+
+    const DSGroupPath& path = request.groupPath;
+    if (path.getNLevels() == 0 && request.getDrillDownParameters())
+        return createDrillDown(*source, request);
+    while (source->getDrillDownGroupPath().getNLevels() < path.getNLevels()) {
+        DSDataSourceParameters inner = request;
+        inner.setDrillDownParameters(nullptr);
+        inner.groupPath.setNLevels(source->getDrillDownGroupPath().getNLevels() + 1U);
+        source = TRY(createDrillDown(*source, std::move(inner)));
+    }
+    return source;
+}
+
+KTResult<DSDataSourceBase*> DataSourceManager::createRoot(const DSDataSourceParameters& request)
+{
+    DSDataSourceParameters parameters = request;
+    parameters.setDrillDownParameters(nullptr);
+    parameters.groupPath = {};
+    DSDataSourceBase* parent = nullptr;
+    if (parameters.hasAlerts()) {
+        DSDataSourceParameters plain = parameters;
+        plain.clearAlerts();
+        parent = TRY(findOrCreateDataSource(plain));
+    }
+    DSDataSet& dataSet = *TRY(prepareDataSetOfLevel(1));
+    return &addDataSource(std::make_unique<DSDataSource>(*this, dataSet, parameters), dataSet, parent);
+}
+
+// A drill-down needs a query of its own where its parent has read only the totals of its group.
+KTResult<DSDataSourceBase*> DataSourceManager::createDrillDown(
+    DSDataSourceBase& parent, DSDataSourceParameters parameters)
+{
+    DSDataSourceUse use(&parent);
+    TRY(parent.m_dataSet->checkForChanges(&parent));
+    TRY(parent.startBackgroundProcessing());
+    if (!use || !parent.isDataValid())
+        return KTRStoreError(codes::userCancelled);
+    if (!parameters.getDrillDownParameters())
+        parameters.setDrillDownParameters(TRY(describeGroup(parent, parameters.groupPath)));
+
+    std::uint16_t level = parameters.groupPath.getNLevels();
+    if (level < parent.m_dataSet->getLevelRange().last) {
+        auto view = std::make_unique<DSDrillDownDataSource>(*this, *parent.m_dataSet, parameters, &parent.getReader());
+        return &addDataSource(std::move(view), *parent.m_dataSet, &parent);
+    }
+    DSDataSet& dataSet = *TRY(prepareDataSetOfLevel(level + 1U));
+    return &addDataSource(std::make_unique<DSDataSource>(*this, dataSet, parameters), dataSet, &parent);
+}
+
+DSDataSourceBase& DataSourceManager::addDataSource(
+    std::unique_ptr<DSDataSourceBase> created, DSDataSet& dataSet, DSDataSourceBase* parent)
+{
+    DSDataSourceBase& source = *m_sources.emplace_back(std::move(created));
+    source.m_dataSet = &dataSet;
+    dataSet.m_sources.push_back(&source);
+    source.m_parent.set(parent);
+    if (parent)
+        parent->m_children.push_back(&source);
+    addToIndex(source);
+    return source;
+}
+
+// --- Removing data sources
+
+void DataSourceManager::removeDataSource(DSDataSourceBase& source)
+{
+    if (std::exchange(source.m_isBeingRemoved, true))
+        return;
+    while (!source.m_children.empty())
+        removeDataSource(*source.m_children.back());
+    if (source.m_parent)
+        std::erase(source.m_parent->m_children, &source);
+
+    if (m_objectInstances)
+        m_objectInstances->removeDataSource(source);
+    m_index.erase(source.m_indexKey);
+    std::vector<DSDataSourceBase*>& ofSet = source.m_dataSet->m_sources;
+    ofSet.erase(findLast(ofSet, [&](const DSDataSourceBase* listed) { return listed == &source; }));
+    auto place = findLast(m_sources, [&](const auto& listed) { return listed.get() == &source; });
+    std::unique_ptr<DSDataSourceBase> removed = std::move(*place);
+    m_sources.erase(place);
+    source.changed(KTChange::goingAway);
+}
+
+void DataSourceManager::removeDataSources(const std::function<bool(DSDataSourceBase&)>& test)
+{
+    // Removing one may remove others, before and after it.
+    for (std::size_t index = m_sources.size(); index-- > 0; index = std::min(index, m_sources.size())) {
+        if (test(*m_sources[index]))
+            removeDataSource(*m_sources[index]);
+    }
+}
+
+void DataSourceManager::removeUnusedDataSources()
+{
+    removeDataSources([](DSDataSourceBase& source) { return source.getUseCount() == 0; });
+}
+
+void DataSourceManager::deleteAllDataSources()
+{
+    for (DataSourceManager* manager : getAllManagers()) {
+        manager->m_document.discardPFInfos(KTDoc::Children::excluded);
+        manager->removeDataSources([](DSDataSourceBase&) { return true; });
+        manager->markDataSetsStale();
+        manager->m_isDatabaseVerified = manager->m_isGroupByOverridden = false;
+    }
+}
+
+// The open cubes keep figures too.
+static void discardOlapData(DataSourceManager& manager)
+{
+    manager.getOlapGridManager().discardGrids();
+    if (manager.getDocument().hasDefinition())
+        manager.getDocument().getDefinition().getCubeManager().refresh();
+}
+
+void DataSourceManager::discardSavedData(Subreports subreports)
+{
+    m_document.discardPFInfos(KTDoc::Children::excluded);
+    removeUnusedDataSources();
+    for (const auto& source : m_sources) {
+        source->invalidateDataSource();
+        source->releaseSubreportDataSources(DSDataSourceBase::Release::all);
+    }
+    if (PFObjectInstanceManager* pictures = PFObjectInstanceManager::find(m_document))
+        pictures->flushCache();
+    discardOlapData(*this);
+    m_document.notify(RDChange::savedDataDiscarded);
+    if (subreports == Subreports::included) {
+        for (DataSourceManager* manager : getSubreportManagers())
+            manager->discardSavedData(subreports);
+    }
+    for (const auto& dataSet : m_dataSets)
+        dataSet->reset();
+    markDataSetsStale();
+    m_isDatabaseVerified = m_isGroupByOverridden = false;
+}
+
+// --- Data sets
+
+DSDataSet& DataSourceManager::findOrCreateDataSet(DSLevelRange range)
+{
+    auto found = std::ranges::find(m_dataSets, range, &DSDataSet::getLevelRange);
+    if (found != m_dataSets.end())
+        return **found;
+    bool hasEarlierSets = !m_readingRanges.empty() && range != m_readingRanges.front();
+    return *m_dataSets.emplace_back(std::make_unique<DSDataSet>(*this, range, hasEarlierSets));
+}
+
+KTResult<DSDataSet*> DataSourceManager::prepareDataSetOfLevel(std::uint32_t level)
+{
+    auto range = std::ranges::find_if(m_readingRanges, [&](DSLevelRange listed) { return listed.contains(level); });
+    if (range == m_readingRanges.end())
+        return KTRStoreError(codes::groupOutOfRange);
+    DSDataSet& dataSet = findOrCreateDataSet(*range);
+    TRY(dataSet.prepare());
+    return &dataSet;
+}
+
+KTResult<DSReportDefinitionInterface*> DataSourceManager::getDefinitionInterface()
+{
+    TRY(prepareDataSources());
+    return TRY(prepareDataSetOfLevel(1))->getDefinitionInterface();
+}
+
+void DataSourceManager::markDataSetsStale()
+{
+    m_needsAnalysis = true;
+    m_isIndexStale = true; // the hash depends on which parameters are used
+    for (const auto& dataSet : m_dataSets)
+        dataSet->markStale();
+}
+
+std::uint16_t DataSourceManager::getFormattingLevel(const DSDataSourceBase& source) const
+{
+    for (DSLevelRange range : m_formattingRanges) {
+        if (range.contains(source.getDrillDownLevel() + 1U) || range == DSLevelRange {})
+            return range.last;
+    }
+    return static_cast<std::uint16_t>(m_document.getDefinition().getNGroups() + 1);
+}
+
+// --- Flags and notifications
+
+void DataSourceManager::requestRefresh(Subreports subreports)
+{
+    m_isRefreshRequested = true;
+    m_isDatabaseVerified = false;
+    for (DataSourceManager* manager : getAllManagers()) {
+        if (!isSubreport() && manager->m_document.getDefinition().getDatabase())
+            DBDatabaseDefinition::of(manager->m_document.getDefinition()).usesDummyValues = false;
+        manager->m_isRefreshRequested |= subreports == Subreports::included;
+        if (manager->m_isRefreshRequested)
+            discardOlapData(*manager);
+    }
+}
+
+bool DataSourceManager::isRefreshRequested(Subreports subreports) const
+{
+    return m_isRefreshRequested
+        && (subreports == Subreports::excluded
+            || std::ranges::all_of(getSubreportManagers(), &DataSourceManager::m_isRefreshRequested));
+}
+
+bool DataSourceManager::isUsingDummyValues() const
+{
+    const RDReportDefinition& definition = m_document.getDefinition();
+    return !definition.getDatabase() || DBDatabaseDefinition::of(definition).usesDummyValues;
+}
+
+bool DataSourceManager::hasSavedData() const
+{
+    if (!m_sources.empty())
+        return std::ranges::all_of(m_sources, &DSDataSourceBase::hasRecords);
+    // A subreport that was never reached needs no data.
+    return isSubreport() && m_mainManager.hasDataSources() && m_mainManager.hasSavedData();
+}
+
+void DataSourceManager::notifyReportChanged()
+{
+    markDataSetsStale();
+    for (const auto& source : m_sources)
+        source->getReader().reportWasChanged();
+}
+
+void DataSourceManager::fileNameChanged()
+{
+    for (const auto& source : m_sources)
+        source->getReader().forgetSpecialValues();
+}

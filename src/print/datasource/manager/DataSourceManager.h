@@ -1,0 +1,179 @@
+#pragma once
+
+#include "print/Forward.h"
+#include "print/datasource/DSDataSet.h"
+#include "print/datasource/DSObjectInstances.h"
+#include "print/datasource/manager/DSDataSourceRef.h"
+#include "print/records/DSReportStreamPool.h"
+#include "reportdef/containers/RDUpperLayers.h"
+
+#include <functional>
+#include <map>
+
+class DSOlapGridManager;
+struct DSOlderData;
+struct PFSelectionNode;
+
+// The options of DataSourceManager::checkForChanges.
+struct DSCheckOptions {
+    bool mayPrompt = false; // for missing parameter values
+    bool forceParameterUpdate = false;
+};
+
+// Owns the data sources of one report document, and finds or creates the one for a set of parameters.
+class DataSourceManager final : public RDDataSources {
+public:
+    using Subreports = DSDataSourceBase::Subreports;
+
+    static DataSourceManager& of(const RDReportDocument&);
+    static std::unique_ptr<RDDataSources> create(RDReportDocument&); // for RDUpperLayers
+
+    explicit DataSourceManager(RDReportDocument&);
+    ~DataSourceManager() override;
+
+    RDReportDocument& getDocument() const { return m_document; }
+    DataSourceManager& getMainManager() const { return m_mainManager; }
+    bool isSubreport() const { return &m_mainManager != this; }
+    std::vector<DataSourceManager*> getSubreportManagers() const;
+    std::vector<DataSourceManager*> getAllManagers(); // this one, then those of its subreports
+    const std::shared_ptr<SRTempStorage>& getTempStorage(); // shared with the main report
+    DSReportStreamPool& getStreamPool() { return m_streamPool; }
+    DSCrossTabGridManager& getCrossTabGridManager() { return *m_crossTabGrids; }
+    DSOlapGridManager& getOlapGridManager() { return *m_olapGrids; }
+
+    // --- The references of the main report and its subreports
+    DSDataSourceRefList& getReferences() { return m_mainManager.m_references; }
+    // Returns the document's plain reference with up-to-date parameters, and creates it if there is none.
+    KTResult<DSDataSourceRef*> obtainReference(bool mayPrompt);
+
+    // --- Data sources
+    std::span<const std::unique_ptr<DSDataSourceBase>> getDataSources() const { return m_sources; }
+    DSDataSourceBase* getDataSource(std::size_t index) const; // null past the end
+    DSDataSourceBase* findDataSource(const DSDataSourceParameters&); // null when there is none
+    KTResult<DSDataSourceBase*> findOrCreateDataSource(const DSDataSourceParameters&);
+    void removeDataSource(DSDataSourceBase&); // destroys it, even if it is in use
+    void removeDataSources(const std::function<bool(DSDataSourceBase&)>&);
+    void removeUnusedDataSources();
+    void deleteAllDataSources();
+    void discardSavedData(Subreports);
+    // The deepest level that is formatted for the data source; the number of groups plus 1 when details are shown.
+    std::uint16_t getFormattingLevel(const DSDataSourceBase&) const;
+
+    // --- Data sets
+    std::span<const std::unique_ptr<DSDataSet>> getDataSets() const { return m_dataSets; }
+    DSDataSet& findOrCreateDataSet(DSLevelRange);
+    KTResult<DSReportDefinitionInterface*> getDefinitionInterface(); // of the first data set
+    void markDataSetsStale();
+    std::span<const DSLevelRange> getReadingRanges() const { return m_readingRanges; }
+
+    // --- Flags
+    void requestRefresh(Subreports);
+    void clearRefreshRequest() { m_isRefreshRequested = false; }
+    bool isRefreshRequested(Subreports) const;
+    bool isUsingDummyValues() const;
+    // A change check normally discards the records of a cancelled reading. Set this on the main report's manager while
+    // a request for a page is checked, so that the pages of the current view continue.
+    bool keepsPartialData = false;
+
+    // --- The change check (DataSourceManagerCheck.cpp). It runs before every job, and may replace the data source.
+    KTCode checkForChanges(DSDataSourceBase*&, DSReportParameters*, const DSCheckOptions& = {});
+    KTCode checkForSavedDataChanges(); // of all data sets of the report, without a run
+    KTCode prepareDataSources(); // compiles the formulas and decides on the level ranges
+    // Returns, for each level of a drill-down's path, the condition that selects the rows of its group.
+    KTResult<std::vector<PFSelectionNode>> buildGroupPathSelections(DSDataSourceBase&);
+
+    // --- RDDataSources
+    bool hasDataSources() const override { return !m_sources.empty(); }
+    bool hasSavedData() const override;
+    void notifyReportChanged() override;
+    void refresh() override { requestRefresh(Subreports::included); }
+    void discardSavedData() override { discardSavedData(Subreports::included); }
+    KTCode updateReportParameters() override;
+    const DSPromptingVarValue* findCurrentValue(std::uint16_t parameterID) override;
+    DSObjectInstances* getObjectInstances() override { return m_objectInstances.get(); }
+    void forgetSubreport(RDReportDocument&) override;
+    void fileNameChanged() override;
+
+    // --- RDDataSources: saving and loading (DataSourceManagerStorage.cpp)
+    KTResult<bool> loadSavedData(KTRecordArchive&, std::uint32_t streamID, std::uint16_t format) override;
+    KTCode finishLoading(bool) override { return success; } // the first change check brings the data up to date
+    KTResult<bool> loadV60DataSources(KTArchive&, std::uint16_t schema, Wanted) override; // DataSourceManagerOlder.cpp
+    bool adoptOldSavedData(RDOldSavedData&) override; // likewise
+    SavedData checkSavedData() override;
+    KTResult<bool> completeSavedData(Generate) override;
+    KTCode storeSavedData(KTRecordArchive&, std::uint32_t streamID) override;
+    KTCode storeWithoutSavedData() override;
+    // Replaces all data sources by those of the records. Returns false, and leaves none, if these can't be used.
+    bool loadDataSources(KTRecordArchive&);
+    std::vector<DSDataSourceBase*> getDataSourcesInStoredOrder() const;
+
+private:
+    friend class DSDataSourceBase;
+    friend class DSDataSource;
+
+    // What the formulas were last compiled for.
+    struct FormulaSurroundings {
+        KTDate date = noDate;
+        KTTime time = noTime;
+        bool isCaseSensitive = false;
+    };
+
+    DSDataSourceBase* findRoot(const DSDataSourceParameters&);
+    DSDataSourceBase* findNearestDataSource(const DSDataSourceParameters&);
+    KTResult<DSDataSourceBase*> createNewDataSource(const DSDataSourceParameters&);
+    KTResult<DSDataSourceBase*> createRoot(const DSDataSourceParameters&);
+    KTResult<DSDataSourceBase*> createDrillDown(DSDataSourceBase& parent, DSDataSourceParameters);
+    KTResult<DSDataSet*> prepareDataSetOfLevel(std::uint32_t level);
+    DSDataSourceBase& addDataSource(std::unique_ptr<DSDataSourceBase>, DSDataSet&, DSDataSourceBase* parent);
+    void addToIndex(DSDataSourceBase&);
+    void restartUserFunctions();
+    // DataSourceManagerStorage.cpp
+    KTCode store(KTRecordArchive&);
+    KTCode load(KTRecordArchive&);
+    void deleteDataSets();
+    KTCode loadDataSet(KTRecordArchive&);
+    KTCode storeReportParameters(KTRecordArchive&);
+    KTCode loadReportParameters(KTRecordArchive&);
+    KTResult<bool> completeDataOf(DSDataSourceRef&, Generate);
+    KTCode completeOlapGrids(DSDataSourceBase&);
+    void cleanUpBeforeSaving();
+    // DataSourceManagerOlder.cpp
+    KTResult<DSDataSourceBase*> adoptOlderData(DSOlderData&);
+    DSDataSourceBase* adoptOlderDrillDown(const DSDataSourceParameters&);
+    KTCode adoptPendingData();
+    void dropOlderData();
+    bool endConversion(KTCode result);
+    // DataSourceManagerCheck.cpp
+    KTCode updateParameters(DSDataSourceBase*&, DSReportParameters&, DSCheckOptions);
+    KTCode prepareDocuments();
+    KTCode checkFormulas();
+    KTCode checkSQLExpressions();
+    bool wantsVerification(const DSDataSourceBase&) const;
+    // DataSourceManagerGroupBy.cpp
+    void analyzeGroupBy();
+    KTResult<bool> overrideGroupBy(DSDataSourceBase&);
+    void applyLevelRanges(std::vector<DSLevelRange>);
+
+    FormulaSurroundings m_compiledFor;
+    RDReportDocument& m_document;
+    DataSourceManager& m_mainManager;
+    DSReportStreamPool m_streamPool;
+    std::unique_ptr<DSCrossTabGridManager> m_crossTabGrids;
+    std::unique_ptr<DSOlapGridManager> m_olapGrids;
+    std::unique_ptr<DSObjectInstances> m_objectInstances; // null where no library for charts is linked
+    std::shared_ptr<SRTempStorage> m_tempStorage; // of a main report; made on first use
+    std::map<DSDataSourceBase::IndexKey, DSDataSourceBase*> m_index; // of those that are no drill-downs
+    bool m_isIndexStale = false;
+    std::uint32_t m_lastSerialNumber = 0; // of a main report
+    std::atomic<bool> m_areSubreportsCancelled = false; // likewise
+    bool m_hasUserFunctionJob = false; // likewise
+    std::vector<std::unique_ptr<DSDataSourceBase>> m_sources; // in the order of creation
+    std::vector<std::unique_ptr<DSDataSet>> m_dataSets;
+    std::vector<DSLevelRange> m_readingRanges;
+    std::vector<DSLevelRange> m_formattingRanges;
+    DSDataSourceRefList m_references; // of a main report
+    bool m_isRefreshRequested = false;
+    bool m_needsAnalysis = true;
+    bool m_isGroupByOverridden = false; // details are read until the data is discarded
+    bool m_isDatabaseVerified = false;
+};

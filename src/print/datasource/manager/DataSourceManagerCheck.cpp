@@ -1,0 +1,223 @@
+#include "print/datasource/manager/DataSourceManager.h"
+#include "print/olap/DSOlapGridManager.h"
+
+#include "ktlib/base/KTError.h"
+#include "ktlib/module/DiagnosticLogger.h"
+#include "main/OptionGroups.h"
+#include "messages/datasource.h"
+#include "messages/ktlib.h"
+#include "print/datasource/manager/DSVerifyDatabase.h"
+#include "print/olap/DSOlapGridManager.h"
+#include "print/parameters/DSReportParameters.h"
+#include "reportdef/containers/definition/RDReportDefinition.h"
+#include "reportdef/containers/document/RDReportDocument.h"
+#include "reportdef/fieldmgr/RDFieldManager.h"
+#include "reportdef/fieldmgr/formulas/RDFormulaFieldDefinition.h"
+#include "reportdef/fieldmgr/formulas/RDSQLExpressionFieldDefinition.h"
+
+namespace {
+
+// Follows a data source through steps that may destroy it, and then finds the one that takes its place.
+class DSDataSourceWatch final : public KTObject {
+public:
+    explicit DSDataSourceWatch(DSDataSourceBase& source)
+        : m_manager(source.getDataSourceManager())
+        , m_parameters(source.getParameters())
+        , m_source(&source)
+    {
+        source.addDependent(*this);
+    }
+
+    DSDataSourceBase* get() const { return m_source; } // null after it was destroyed
+
+    KTResult<DSDataSourceBase*> reobtainDataSource()
+    {
+        if (m_source)
+            return m_source;
+        m_source = TRY(m_manager.findOrCreateDataSource(m_parameters));
+        m_source->addDependent(*this);
+        for (const auto& reference : m_manager.getReferences().getAll())
+            reference->getDataSource(); // binds those that had the former one
+        return m_source;
+    }
+
+    void dependeeChanged(KTObject&, const KTChange& change) override
+    {
+        if (change.code == KTChange::goingAway)
+            m_source = nullptr;
+    }
+
+private:
+    DataSourceManager& m_manager;
+    DSDataSourceParameters m_parameters;
+    DSDataSourceBase* m_source;
+};
+
+// A cancelled prompt doesn't end the run.
+KTCode unlessCancelled(KTCode code)
+{
+    if (code != codes::userCancelled)
+        return code;
+    KTRIgnoreError();
+    return success;
+}
+
+} // namespace
+
+// --- Preparing
+
+KTCode DataSourceManager::checkFormulas()
+{
+    RDReportDefinition& report = m_document.getDefinition();
+    FormulaSurroundings present {m_document.getPrintDate(), m_document.getPrintTime(), report.isCaseSensitive()};
+    bool isMomentChanged = present.date != m_compiledFor.date || present.time != m_compiledFor.time;
+    bool isCaseChanged = present.isCaseSensitive != m_compiledFor.isCaseSensitive;
+
+    // The current date, the levels of groups and comparisons of constant texts are folded into the code.
+    KTCode code;
+    auto check = [&](RDFieldDefinition& field) {
+        auto& formula = static_cast<RDFormulaFieldDefinitionBase&>(field);
+        if (!formula.isCompiled() || (isMomentChanged && formula.has(FLDependency::currentDate))
+            || (isCaseChanged && formula.comparesStringValues()) || formula.has(FLDependency::groupLevels))
+            code = formula.check();
+        return code.succeeded();
+    };
+    RDFieldManager& fields = report.getFieldManager();
+    bool isDone = fields.forEachField(RDFieldKind::customFunction, RDFieldManager::Which::used, check)
+        && check(report.getRecordSelectionFormula()) && check(report.getGroupSelectionFormula())
+        && check(report.getExtraSelectionFormula())
+        && fields.forEachField(RDFieldKind::formula, RDFieldManager::Which::used, check);
+    if (!isDone)
+        return KTRStoreError(codes::changeCheckFailed, code);
+    m_compiledFor = present;
+    return success;
+}
+
+KTCode DataSourceManager::checkSQLExpressions()
+{
+    for (auto* expression : m_document.getDefinition().getFieldManager().getFields<RDSQLExpressionFieldDefinition>()) {
+        if (!expression->isUsed() || expression->isValidated())
+            continue;
+        if (KTCode code = expression->check(); code.failed())
+            return KTRStoreError(codes::changeCheckFailed, code);
+    }
+    return success;
+}
+
+KTCode DataSourceManager::prepareDataSources()
+{
+    KTDate today = noDate;
+    KTTime now = noTime;
+    if (m_document.getPrintDate() == noDate || m_document.getPrintTime() == noTime)
+        GetToday(today, now);
+    if (m_document.getPrintDate() == noDate)
+        m_document.setPrintDate(today);
+    if (m_document.getPrintTime() == noTime)
+        m_document.setPrintTime(now);
+    m_document.getShared().keepsParametersOpen = true; // data sources with different values share the formulas
+
+    TRY(checkFormulas());
+    if (!isUsingDummyValues())
+        TRY(checkSQLExpressions());
+    if (m_needsAnalysis) {
+        analyzeGroupBy();
+        m_needsAnalysis = false;
+    }
+    return success;
+}
+
+// Not every edit of a report notifies its data sources, so a check of the main report takes nothing for granted. That
+// of a subreport, which comes once for each instance, relies on it.
+KTCode DataSourceManager::prepareDocuments()
+{
+    if (isSubreport())
+        return prepareDataSources();
+    for (DataSourceManager* manager : getAllManagers()) {
+        manager->markDataSetsStale();
+        manager->m_olapGrids->checkOlapGrids(manager->m_document.getDefinition());
+        TRY(manager->prepareDataSources());
+        TRY(manager->m_document.getDefinition().validateBeforeReading());
+    }
+    return success;
+}
+
+// --- Verifying
+
+static bool asksForVerification(const RDReportDocument* document)
+{
+    const RDReportDefinition& report = document->getDefinition();
+    bool isAskedFor = report.options.verifyOnEveryPrint || report.options.verifyStoredProcedures
+        || (getDatabaseOptionGroup().verifyWhenDBDriverUpgraded && report.settings.loadedFromOldVersion);
+    return isAskedFor && !report.getFieldManager().getFields(RDFieldKind::database).empty();
+}
+
+// The main report verifies its subreports too, because their fields can't change once it is being formatted.
+bool DataSourceManager::wantsVerification(const DSDataSourceBase& source) const
+{
+    if (isSubreport() || isUsingDummyValues() || source.isDrillDown() || m_isDatabaseVerified || source.hasRecords())
+        return false;
+    return std::ranges::any_of(m_document.getAllDocuments(), asksForVerification);
+}
+
+// --- The checks
+
+// Other values may call for another data source.
+KTCode DataSourceManager::updateParameters(
+    DSDataSourceBase*& source, DSReportParameters& parameters, DSCheckOptions options)
+{
+    if (!options.forceParameterUpdate && parameters.isComplete({.isStrict = options.mayPrompt}))
+        return success;
+    TRY(unlessCancelled(parameters.update({.prompts = options.mayPrompt})));
+    for (const auto& reference : getReferences().getAll()) {
+        if (&reference->getParameters() == &parameters && reference->getBoundDataSource() == source) {
+            source = nullptr;
+            source = TRY(reference->obtainDataSource());
+            break;
+        }
+    }
+    return success;
+}
+
+KTCode DataSourceManager::checkForChanges(
+    DSDataSourceBase*& source, DSReportParameters* parameters, const DSCheckOptions& options)
+{
+    if (!source)
+        return success;
+    DiagnosticLogger log(u"Checking for data source changes");
+    if (parameters)
+        TRY(updateParameters(source, *parameters, options));
+
+    DSDataSourceWatch watch(*source);
+    auto check = [&]() -> KTCode {
+        TRY(prepareDocuments());
+        DSDataSourceBase* present = TRY(watch.reobtainDataSource());
+        return present->m_dataSet->checkForChanges(present);
+    };
+    // Opening a report never logs on, so the check of an old report waits for its first run.
+    KTCode code = checkOnOpen(m_document.getDefinition());
+    if (code.succeeded())
+        code = check();
+    if (code.succeeded() && watch.get() && wantsVerification(*watch.get())) {
+        code = verifyDatabase(m_document.getDefinition(), {.parameters = parameters, .isPrinting = true}).code();
+        m_isDatabaseVerified = code.succeeded();
+        if (code.succeeded())
+            code = check();
+    }
+    if (code.succeeded() && watch.get()) {
+        KTResult<bool> isOverridden = overrideGroupBy(*watch.get());
+        code = isOverridden.succeeded() && *isOverridden ? check() : isOverridden.code();
+    }
+    source = watch.get();
+    return code;
+}
+
+KTCode DataSourceManager::checkForSavedDataChanges()
+{
+    DiagnosticLogger log(u"Checking for saved data changes");
+    TRY(prepareDocuments());
+    for (DataSourceManager* manager : getAllManagers()) {
+        for (std::size_t i = 0; i < manager->m_dataSets.size(); ++i)
+            TRY(manager->m_dataSets[i]->checkForChanges(nullptr));
+    }
+    return success;
+}

@@ -1,0 +1,224 @@
+#include "print/format/grids/PFGridPiece.h"
+
+#include "ktlib/base/KTError.h"
+#include "messages/pages.h"
+#include "print/datasource/DSErrors.h"
+#include "print/format/grids/PFGridView.h"
+#include "reportdef/grid/RDGridObject.h"
+
+using Role = PFGridHeading::Role;
+
+TwipRect makeGridRect(RDGridAxis axis, PFGridExtent along, PFGridExtent across)
+{
+    if (axis == RDGridAxis::columns)
+        std::swap(along, across);
+    return {across.start, along.start, across.end, along.end};
+}
+
+PFGridPiece::PFGridPiece(const PFGridInfo& info, TwipPoint origin, Nodes nodes, RowLabels rowLabels)
+    : m_info(info)
+    , m_origin(origin)
+    , m_rowLabels(rowLabels)
+{
+    for (RDGridAxis axis : bothAxes) {
+        placeStrips(axis, nodes[axis]);
+        if (!showsLabels(axis))
+            continue;
+        if (info.object.isOlapGridObject())
+            placeOlapHeadings(axis);
+        else
+            info.axes[axis].isIndented ? placeIndentedHeadings(axis) : placePlainHeadings(axis);
+        placeSummaryLabels(axis);
+    }
+}
+
+// --- Geometry
+
+TwipRect PFGridPiece::getRect() const
+{
+    return {m_origin.x, m_origin.y, getBody(RDGridAxis::columns).end + m_info.axes.columns.lines.end,
+        getBody(RDGridAxis::rows).end + m_info.axes.rows.lines.end};
+}
+
+TwipRect PFGridPiece::getRect(RDGridAxis axis, const PFGridStrip& strip) const
+{
+    return makeGridRect(axis, strip.along, getBody(otherAxis(axis)));
+}
+
+TwipRect PFGridPiece::getRect(RDGridAxis axis, const PFGridHeading& heading) const
+{
+    return makeGridRect(axis, heading.along, getAcross(axis, heading.lane));
+}
+
+PFGridExtent PFGridPiece::getAcross(RDGridAxis axis, const PFGridInfo::Lane& lane) const
+{
+    return {toTwips(across(axis, m_origin) + lane.start), toTwips(across(axis, m_origin) + lane.end)};
+}
+
+std::int32_t PFGridPiece::getNumber(RDGridAxis axis, std::size_t strip) const
+{
+    return m_info.axes[otherAxis(axis)].laneCount + static_cast<std::int32_t>(strip);
+}
+
+// --- Placing
+
+void PFGridPiece::placeStrips(RDGridAxis axis, std::span<const DSGridHeaderNode* const> nodes)
+{
+    const PFGridInfo::Axis& info = m_info.axes[axis];
+    const RDGridAxis other = otherAxis(axis);
+    RDGridLength place = along(axis, m_origin) + (showsLabels(other) ? m_info.axes[other].labelExtent : 0);
+    m_strips[axis].reserve(nodes.size());
+    for (const DSGridHeaderNode* node : nodes) {
+        const PFGridInfo::Level& level = info.levels[node->level];
+        m_strips[axis].push_back({node, &level, {toTwips(place), toTwips(place + level.length)}});
+        place += RDGridLength {level.length} + info.lines.between;
+    }
+}
+
+PFGridHeading& PFGridPiece::addHeading(
+    Role role, const DSGridHeaderNode& node, const PFReportObjectInfo* shown, std::size_t strip, PFGridInfo::Lane lane)
+{
+    const PFGridInfo::Level& level = m_info.axes[node.axis].levels[node.level];
+    return m_headings[node.axis].emplace_back(
+        PFGridHeading {role, &node, &level, shown, strip, strip, lane, m_strips[node.axis][strip].along});
+}
+
+// A group's heading is stretched over all its strips in this piece, so one that began earlier is named again.
+void PFGridPiece::placePlainHeadings(RDGridAxis axis)
+{
+    const std::span<const PFGridInfo::Level> levels = m_info.axes[axis].levels;
+    std::vector<PFGridHeading>& headings = m_headings[axis];
+    std::vector<std::optional<std::size_t>> open(levels.size()); // the latest heading of each level
+    for (std::size_t i = 0; i < m_strips[axis].size(); ++i) {
+        const PFGridStrip& strip = m_strips[axis][i];
+        if (const PFGridInfo::Level& own = *strip.level; own.totalLabel)
+            addHeading(Role::plain, *strip.node, &*own.totalLabel, i, own.totalLane);
+        for (const DSGridHeaderNode* node = strip.node; node; node = node->parent) {
+            const PFGridInfo::Level& level = levels[node->level];
+            if (std::optional<std::size_t>& index = open[node->level]; index && headings[*index].node == node) {
+                headings[*index].lastStrip = i;
+                headings[*index].along.end = strip.along.end;
+            } else if (level.heading) {
+                index = headings.size();
+                addHeading(Role::plain, *node, &*level.heading, i, level.headingLane);
+            }
+        }
+    }
+}
+
+void PFGridPiece::placeIndentedHeadings(RDGridAxis axis)
+{
+    for (std::size_t i = 0; i < m_strips[axis].size(); ++i) {
+        const PFGridStrip& strip = m_strips[axis][i];
+        const PFGridInfo::Level& level = *strip.level;
+        addHeading(Role::backdrop, *strip.node, nullptr, i, m_info.axes[axis].labels);
+        if (level.heading)
+            addHeading(Role::indented, *strip.node, &*level.heading, i, level.headingLane);
+        else if (level.totalLabel)
+            addHeading(Role::indented, *strip.node, &*level.totalLabel, i, level.totalLane);
+    }
+}
+
+// Each label is in line with the objects of its summary.
+void PFGridPiece::placeSummaryLabels(RDGridAxis axis)
+{
+    for (std::size_t i = 0; i < m_strips[axis].size(); ++i) {
+        const PFGridStrip& strip = m_strips[axis][i];
+        const std::uint16_t level = strip.node->level;
+        const auto objects = axis == RDGridAxis::rows ? m_info.getCell(level, 0) : m_info.getCell(0, level);
+        const std::size_t count = std::min(objects.size(), strip.level->summaryLabels.size());
+        auto startOf = [&](std::size_t k) { return toTwips(strip.along.start + along(axis, objects[k].offset)); };
+        for (std::size_t k = 0; k < count; ++k) {
+            PFGridHeading& label = addHeading(k == 0 ? Role::firstSummaryLabel : Role::laterSummaryLabel, *strip.node,
+                &strip.level->summaryLabels[k], i, m_info.axes[axis].summaryLabels);
+            label.along = {k > 0 ? startOf(k) : strip.along.start, k + 1 < count ? startOf(k + 1) : strip.along.end};
+        }
+    }
+}
+
+// --- Formatting
+
+// Formats an object of a cell or a heading for the request's grid value. It never grows beyond the rectangle's height.
+static KTResult<PFObjectPtr> formatInGrid(
+    const PFReportObjectInfo& info, const TwipRect& rect, PFObjectRequest& request)
+{
+    auto look = TRY_AS(codes::objectFormattingFailed, info.evaluateLook(request.context, request.gridValue));
+    PFObjectPtr object = TRY(PFFormattedReportObject::create(info, std::move(look), request.memory));
+    const Twips height = std::max(rect.height(), 0);
+    object->left = rect.left;
+    object->top = rect.top;
+    object->width = std::max(toTwips(std::int64_t {object->width} - info.rect.width() + rect.width()), 0);
+    object->height = height;
+    TRY_AS(codes::objectFormattingFailed, object->format(request));
+    object->height = std::min(object->height, height);
+    if (object->getLook().hasFrame && object->getLook().adornment->tightHorizontal)
+        object->shrinkToContent();
+    return object;
+}
+
+KTCode PFGridPiece::formatObjects(const PFGridView& view, const PFObjectRequest& ofSection)
+{
+    PFObjectRequest request = ofSection;
+    request.showsDuplicates = true;
+    TRY(formatCells(view, request));
+    for (RDGridAxis axis : bothAxes) {
+        for (PFGridHeading& heading : m_headings[axis]) {
+            if (heading.shown)
+                TRY(formatHeading(heading, view, request));
+        }
+    }
+    return success;
+}
+
+KTCode PFGridPiece::formatCells(const PFGridView& view, PFObjectRequest& request)
+{
+    const DSValueGrid& grid = view.getGrid();
+    m_cellObjects.reserve(m_strips.rows.size() * m_strips.columns.size() * grid.getValueTypes().size());
+    for (std::size_t r = 0; r < m_strips.rows.size(); ++r) {
+        for (std::size_t c = 0; c < m_strips.columns.size(); ++c) {
+            const PFGridStrip& row = m_strips.rows[r];
+            const PFGridStrip& column = m_strips.columns[c];
+            const DSGridCell cell = grid.getCell(*row.node, *column.node);
+            DSGridRowColumnValues groups(grid, row.node, column.node);
+            const auto objects = m_info.getCell(row.node->level, column.node->level);
+            for (std::size_t k = 0; k < std::min(objects.size(), grid.getValueTypes().size()); ++k) {
+                const PFGridValue value {cell.getValue(k), &groups};
+                if (!value.bytes)
+                    continue;
+                const auto& [info, offset] = objects[k];
+                const TwipRect rect = TwipRect {0, 0, info.rect.width(), info.rect.height()}
+                                          .offsetBy(offset.x, offset.y)
+                                          .offsetBy(column.along.start, row.along.start);
+                request.gridValue = &value;
+                m_cellObjects.push_back({TRY(formatInGrid(info, rect, request)), {r, c}});
+            }
+        }
+    }
+    return success;
+}
+
+KTCode PFGridPiece::formatHeading(PFGridHeading& heading, const PFGridView& view, PFObjectRequest& request) const
+{
+    const DSGridHeaderNode& node = *heading.node;
+    const RDGridAxis axis = node.axis;
+    const TwipSize margins = heading.level->margins;
+    auto inset = [](PFGridExtent extent, RDGridLength margin) {
+        return PFGridExtent {toTwips(extent.start + margin), toTwips(extent.end - margin)};
+    };
+    PFGridExtent place = inset(heading.along, along(axis, margins));
+    if (heading.isSummaryLabel()) {
+        const TwipSize size {heading.shown->rect.width(), heading.shown->rect.height()};
+        place.start = heading.role == Role::firstSummaryLabel ? place.start : heading.along.start;
+        place.end = toTwips(place.start + along(axis, size));
+    }
+    TwipRect rect = makeGridRect(axis, place, inset(getAcross(axis, heading.lane), across(axis, margins)));
+    rect.left += hasExpandButton(heading) ? expandButtonSize : 0;
+
+    const KTString name = heading.shown->field ? view.getGrid().getHeadingText(node) : KTString();
+    const bool isRow = axis == RDGridAxis::rows;
+    DSGridRowColumnValues groups(view.getGrid(), isRow ? &node : nullptr, isRow ? nullptr : &node);
+    const PFGridValue value {name.c_str(), &groups};
+    request.gridValue = &value;
+    heading.object = TRY(formatInGrid(*heading.shown, rect, request));
+    return success;
+}

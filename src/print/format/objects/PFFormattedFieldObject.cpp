@@ -1,0 +1,290 @@
+#include "print/format/objects/PFFormattedFieldObject.h"
+
+#include "ktlib/base/KTError.h"
+#include "ktlib/base/KTText.h"
+#include "main/OptionGroups.h"
+#include "messages/pages.h"
+#include "print/datasource/context/DSDataContext.h"
+#include "print/format/PFFormattedSection.h"
+#include "print/format/PFPageStartInfo.h"
+#include "print/records/DSDataValue.h"
+#include "reportdef/paragraphs/RDTextContent.h"
+#include "reportdef/report/RDReport.h"
+#include "reportdef/reportobj/RDReportObject.h"
+#include "reportdef/reportobj/sections/RDSection.h"
+#include "text/RDScriptTextLayout.h"
+#include "text/RDTextInterpretation.h"
+#include "values/PFSuppressedZero.h"
+
+using ValueRule = PFReportObjectInfo::ValueRule;
+
+// --- Values
+
+KTResult<const void*> getShownValue(DSDataContext& context, const DSBoundField& field, ValueRule rule)
+{
+    static constexpr std::uint32_t firstHorizontalPage = 1;
+    static constexpr double firstHorizontalPageInHundredths = 100;
+    if (!field || rule == ValueRule::password)
+        return nullptr;
+    if (rule == ValueRule::plain)
+        return context.getValueBytes(field);
+    const bool isInteger = isIntegerType(field->getValueType());
+    if (rule == ValueRule::horizontalPageNumber)
+        return isInteger ? static_cast<const void*>(&firstHorizontalPage) : &firstHorizontalPageInHundredths;
+    const void* total = TRY(context.getValueBytes(field));
+    return total && isInteger && readValue<std::uint32_t>(total) == DSDataContext::unknownPageCount ? nullptr : total;
+}
+
+bool showsDuplicates(const RDSection& section, const DSDataContext& context)
+{
+    if (section.getKind() == RDAreaPairKind::group)
+        return !section.isHeader();
+    return section.getKind() == RDAreaPairKind::detail && context.isGroupStart();
+}
+
+bool interpretMarkup(
+    RDTextContent& content, std::u16string_view text, VXTextFormat format, RDReport& report, LogicalFont* font)
+{
+    if (format != vxRTFText && format != vxHTMLText)
+        return false;
+    KTCode code = format == vxRTFText ? interpretRtfText(report.getFontManager(), content, text)
+                                      : interpretHtmlText(report.getFontManager(), content, text, font);
+    if (code.failed())
+        KTRIgnoreError();
+    return code.succeeded();
+}
+
+const PFFormattedFieldObject* PFFormattedFieldObject::of(const PFFormattedReportObject& object)
+{
+    return dynamic_cast<const PFFormattedFieldObject*>(&object);
+}
+
+static bool showsDisplayString(const PFReportObjectInfo& info)
+{
+    return info.hasConditionFormulas && info.reportObject.getObjectFormat().hasFormula(RDFormattingKind::displayString);
+}
+
+// A line under or through blanks can be seen.
+static bool isWhiteSpace(const void* value, const LogicalFont& font)
+{
+    const char16_t first = *static_cast<const char16_t*>(value);
+    constexpr char16_t firstNonAscii = 0x80;
+    return (first <= u' ' || first >= firstNonAscii) && IsWhiteString(textOfValue(value))
+        && !(font.getFontDesc().style & (KTFontDesc::underline | KTFontDesc::strikeOut));
+}
+
+KTResult<const void*> PFFormattedFieldObject::fetchValue(
+    const PFFormattedReportObject& object, PFObjectRequest& request)
+{
+    const PFReportObjectInfo& info = object.getInfo();
+    const PFObjectLook& look = object.getLook();
+    if (!info.field || !look.format->visible || !look.fontColour->font)
+        return nullptr;
+    if (look.fieldFormat->common.suppressIfDuplicated && !request.showsDuplicates
+        && TRY(request.context.isDuplicateOfPrevious(*info.field.get())))
+        return nullptr;
+    const void* value =
+        request.gridValue ? request.gridValue->bytes : TRY(getShownValue(request.context, info.field, info.valueRule));
+    if (!value || isSuppressedZero(info.valueType, value, *look.fieldFormat))
+        return nullptr;
+    m_isWhiteSpace = isTextType(info.valueType) && isWhiteSpace(value, *look.fontColour->font);
+    if (request.includesFieldValues) {
+        const std::size_t length = getValueLength(info.valueType, value);
+        m_value = std::memcpy(request.memory.allocate(length + 1, alignof(double)), value, length);
+    }
+    return value;
+}
+
+// A setting can keep viewers out of the innermost groups when these would show no details.
+static bool allowsDrillDown(const PFFormattedSection& section)
+{
+    if (!section.isGroupSection())
+        return section.getInfo().kind == RDAreaPairKind::report;
+    if (!getDatabaseOptionGroup().preventDrillDownToSuppressedDetailArea)
+        return true;
+    const RDSection& designed = section.getInfo().section;
+    const RDAreaPair* inner = designed.getReport()->getAreaPairOfLevel(designed.getAreaPair().getGroupLevel() + 1U);
+    return inner->isGroup() || !inner->isSuppressed();
+}
+
+bool PFFormattedFieldObject::isDrillable(const PFReportObjectInfo& info, const PFFormattedSection& section)
+{
+    const RDFieldDefinition* field = info.field.get();
+    return allowsDrillDown(section) && field
+        && (field->isDatabaseField() || field->isFormulaField() || field->isSummaryField()
+            || field->isGroupNameField());
+}
+
+// --- Values of one line
+
+KTCode PFFormattedOtherFieldObject::format(PFObjectRequest& request)
+{
+    KTResult<const void*> value = fetchValue(*this, request);
+    KTCode code = value.code();
+    m_hasContent = code.succeeded() && *value;
+    if (m_hasContent && !continuedFromPreviousPage) // its one line was shown on the page before
+        code = formatValue(*value, request);
+    return code.failed() ? KTRStoreError(codes::fieldObjectFormattingFailed, code) : success;
+}
+
+// Returns the first line of a string as a field of one line shows it.
+static std::u16string_view getFirstLine(std::u16string_view text)
+{
+    auto end = std::ranges::find_if(text, [](char16_t unit) { return unit == u'\r' || unit == u'\n'; });
+    while (end != text.begin() && (end[-1] == u' ' || end[-1] == u'\t'))
+        --end;
+    constexpr std::size_t longest = 32766;
+    text = {text.begin(), end};
+    return text.size() > longest ? KTUTF16SafeLeft(text, longest) : text;
+}
+
+KTCode PFFormattedOtherFieldObject::formatValue(const void* value, PFObjectRequest& request)
+{
+    const PFObjectLook& look = getLook();
+    const RDValueType type = m_info.valueType;
+    VXAlignment alignment = look.format->horizontalAlignment;
+    if (alignment == vxDefaultAlign)
+        alignment = isNumericType(type) ? vxRightAlign : vxLeftAlign;
+
+    if (showsDisplayString(m_info)) {
+        showParts({.mainText = getFirstLine(look.format->displayString), .alignment = alignment}, request);
+    } else if (type == RDValueType::string) {
+        showParts({.mainText = getFirstLine(textOfValue(value)), .alignment = alignment}, request);
+    } else {
+        PFFormattedValue& scratch = request.scratchValue;
+        scratch.layout = {.alignment = alignment, .showsCurrencySymbol = request.isFirstOnPage};
+        TRY(scratch.format(type, value, *look.fieldFormat));
+        showParts(scratch.getParts(), request);
+    }
+    return success;
+}
+
+void PFFormattedOtherFieldObject::showParts(PFValueParts parts, PFObjectRequest& request)
+{
+    const LogicalFont& font = *getLook().fontColour->font;
+    if (request.truncatesClippedText && !isNumericType(m_info.valueType) && !canGrow() && !isRotated())
+        parts.clipToWidth(font, getContentRect().width());
+    keepParts(parts, request.memory);
+    if (canGrow())
+        height = std::max(height, font.getHeight() + getVerticalInsets());
+}
+
+void PFFormattedOtherFieldObject::keepParts(const PFValueParts& parts, std::pmr::memory_resource& memory)
+{
+    using Side = PFValueParts::Side;
+    auto lengthOf = [](const Side& side) { return side.layout.size() + side.shown.size(); };
+    const std::size_t sidesLength = lengthOf(parts.fixedLeading) + lengthOf(parts.floatingLeading)
+        + lengthOf(parts.floatingTrailing) + lengthOf(parts.fixedTrailing);
+    const std::size_t size = (parts.mainText.size() + sidesLength) * sizeof(char16_t);
+    auto* next = static_cast<char16_t*>(memory.allocate(size, alignof(char16_t)));
+    auto keep = [&](std::u16string_view& text) {
+        char16_t* first = std::exchange(next, std::replace_copy(text.begin(), text.end(), next, u'\t', u' '));
+        text = {first, text.size()};
+    };
+
+    m_parts = parts;
+    keep(m_parts.mainText);
+    if (sidesLength == 0)
+        return;
+    for (Side* side :
+        {&m_parts.fixedLeading, &m_parts.floatingLeading, &m_parts.floatingTrailing, &m_parts.fixedTrailing}) {
+        if (lengthOf(*side) > 0) {
+            keep(side->layout);
+            keep(side->shown);
+        }
+    }
+}
+
+KTResult<bool> PFFormattedOtherFieldObject::fitAtPageBreak(PFObjectRequest& request)
+{
+    if (isVisible() && isRotated())
+        return true;
+    const Twips lineHeight = isVisible() && !continuedFromPreviousPage ? getLook().fontColour->font->getHeight() : 0;
+    const Twips needed = std::min(lineHeight + m_info.insets.top, height);
+    if (getSpaceBeforeCut(request) >= needed)
+        return PFFormattedReportObject::fitAtPageBreak(request);
+    if (beginsPage(request))
+        cut(request, needed, {});
+    return beginsPage(request);
+}
+
+void PFFormattedOtherFieldObject::shrinkToContent()
+{
+    if (!isVisible() || isRotated() || m_parts.alignment == vxJustified || m_parts.alignment == vxDefaultAlign)
+        return;
+    narrowTo(m_parts.getUsedRect(*getLook().fontColour->font, getContentRect(), 0));
+}
+
+void PFFormattedOtherFieldObject::setHorizontalPageNumber(
+    std::uint32_t number, std::uint32_t count, std::pmr::memory_resource& memory)
+{
+    const RDNumericFieldFormatInstance& format = getLook().fieldFormat->number;
+    if (count < 2 && format.suppressIfZero) {
+        m_hasContent = false;
+    } else if (number > 1 && isVisible()) {
+        PFFormattedValue value({.alignment = m_parts.alignment});
+        value.formatInteger(number, format);
+        keepParts(value.getParts(), memory);
+        if (m_value)
+            m_value = new (memory.allocate(sizeof number, alignof(std::uint32_t))) std::uint32_t(number);
+    }
+}
+
+KTString PFFormattedOtherFieldObject::getDisplayText() const
+{
+    KTString text = m_parts.getText();
+    text.replace(u"\u00A0", u" ");
+    return text;
+}
+
+void PFFormattedOtherFieldObject::draw(KTPort& port, const TwipRect& content) const
+{
+    const PFObjectLook& look = getLook();
+    m_parts.draw(port, *look.fontColour->font, look.fontColour->colour, content, look.format->textRotation);
+}
+
+void PFFormattedOtherFieldObject::dumpContent(KTString& out, TwipPoint, std::size_t) const
+{
+    if (m_parts.alignment == vxRightAlign || m_parts.alignment == vxHorCenterAlign)
+        out += m_parts.alignment == vxRightAlign ? u" right" : u" centred";
+    out += u" \"" + getDisplayText() + u"\"\n";
+}
+
+// --- Strings in lines
+
+KTCode PFFormattedStringFieldObject::format(PFObjectRequest& request)
+{
+    const std::int32_t maxLines = getLook().fieldFormat->string.maxNumberOfLines;
+    if (resumeLines(request, maxLines))
+        return success;
+    KTResult<const void*> value = fetchValue(*this, request);
+    if (value.failed())
+        return KTRStoreError(codes::fieldObjectFormattingFailed, value.code());
+    m_hasContent = *value != nullptr;
+    if (!m_hasContent)
+        return success;
+    auto layout = std::make_shared<RDScriptTextLayout>();
+    buildLayout(*layout, showsDisplayString(m_info) ? getObjectFormat().displayString.view() : textOfValue(*value));
+    fillSingleLine(*layout, maxLines);
+    showLines(std::move(layout), maxLines);
+    return success;
+}
+
+void PFFormattedStringFieldObject::buildLayout(RDScriptTextLayout& layout, std::u16string_view text) const
+{
+    const PFObjectLook& look = getLook();
+    const RDStringFieldFormatInstance& format = look.fieldFormat->string;
+    if (format.textInterpretation != vxStandardText) {
+        RDTextContent content;
+        if (interpretMarkup(
+                content, text, format.textInterpretation, *getReportObject().getReport(), look.fontColour->font))
+            return layout.format(content, getLineWidth());
+    }
+    RDParagraphFormat paragraph;
+    paragraph.indents = {format.leftIndent, format.rightIndent, format.firstLineIndent};
+    if (look.format->horizontalAlignment != vxDefaultAlign)
+        paragraph.alignment = look.format->horizontalAlignment;
+    paragraph.lineSpacing = {format.lineSpacingType, format.lineSpacing};
+    paragraph.readingOrder = static_cast<std::int32_t>(format.readingOrder);
+    layout.format(text, {*look.fontColour, format.characterSpacing}, paragraph, getLineWidth());
+}

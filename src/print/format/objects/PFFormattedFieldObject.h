@@ -1,0 +1,78 @@
+#pragma once
+
+#include "print/format/objects/PFFormattedLinesObject.h"
+#include "values/PFFormattedValue.h"
+
+// What both kinds of formatted field have: the raw value.
+class PFFormattedFieldObject {
+public:
+    static const PFFormattedFieldObject* of(const PFFormattedReportObject&); // null for other objects
+
+    // Returns the value's bytes if the page was asked to include field values, and otherwise null.
+    const void* getValue() const { return m_value; }
+
+protected:
+    ~PFFormattedFieldObject() = default;
+
+    // Returns null when the field shows nothing for this record.
+    KTResult<const void*> fetchValue(const PFFormattedReportObject&, PFObjectRequest&);
+    static bool isDrillable(const PFReportObjectInfo&, const PFFormattedSection&);
+
+    const void* m_value = nullptr;
+    bool m_isWhiteSpace = false;
+};
+
+// A value that takes one line in one font: a number, date, time or Boolean, or a string in a field of one line.
+class PFFormattedOtherFieldObject final : public PFFormattedReportObject, public PFFormattedFieldObject {
+public:
+    using PFFormattedReportObject::PFFormattedReportObject;
+
+    const PFValueParts& getParts() const { return m_parts; }
+
+    KTCode format(PFObjectRequest&) override;
+    KTResult<bool> fitAtPageBreak(PFObjectRequest&) override;
+    void shrinkToContent() override;
+    PFObjectPtr clone(std::pmr::memory_resource& memory) const override
+    {
+        return makeFormattedObject<PFFormattedOtherFieldObject>(memory, *this);
+    }
+    void setHorizontalPageNumber(std::uint32_t number, std::uint32_t count, std::pmr::memory_resource&) override;
+    bool isBlank() const override { return !isVisible() || m_isWhiteSpace; }
+    KTString getDisplayText() const override;
+    bool hasDrillDownGroup(const PFFormattedSection& section) const override { return isDrillable(m_info, section); }
+
+private:
+    KTCode formatValue(const void* value, PFObjectRequest&);
+    void showParts(PFValueParts, PFObjectRequest&);
+    void keepParts(const PFValueParts&, std::pmr::memory_resource&);
+    void draw(KTPort&, const TwipRect& content) const override;
+    void dumpContent(KTString& out, TwipPoint offset, std::size_t depth) const override;
+
+    PFValueParts m_parts; // the texts are in the section's memory
+};
+
+// A string or memo that is laid out in lines, and may be HTML or RTF.
+class PFFormattedStringFieldObject final : public PFFormattedLinesObject, public PFFormattedFieldObject {
+public:
+    using PFFormattedLinesObject::PFFormattedLinesObject;
+
+    KTCode format(PFObjectRequest&) override;
+    PFObjectPtr clone(std::pmr::memory_resource& memory) const override
+    {
+        return makeFormattedObject<PFFormattedStringFieldObject>(memory, *this);
+    }
+    bool isBlank() const override { return !isVisible() || m_isWhiteSpace; }
+    bool hasDrillDownGroup(const PFFormattedSection& section) const override { return isDrillable(m_info, section); }
+
+private:
+    void buildLayout(RDScriptTextLayout&, std::u16string_view text) const;
+};
+
+// Returns a field's value for the current record, or null if there is none or it must not be shown.
+KTResult<const void*> getShownValue(DSDataContext&, const DSBoundField&, PFReportObjectInfo::ValueRule);
+
+// Returns whether the section shows a value even if the record before has the same. The first record of a group does,
+// and so does a group's footer, where the record before belongs to the same group.
+bool showsDuplicates(const RDSection&, const DSDataContext&);
+// Interprets HTML or RTF into the content, which must be empty. Returns false for plain text and for broken markup.
+bool interpretMarkup(RDTextContent&, std::u16string_view text, VXTextFormat, RDReport&, LogicalFont* baseFont);

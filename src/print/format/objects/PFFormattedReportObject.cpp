@@ -1,0 +1,243 @@
+#include "print/format/objects/PFFormattedReportObject.h"
+
+#include "ktlib/base/KTError.h"
+#include "ktlib/base/KTUrl.h"
+#include "ktlib/documents/KTDoc.h"
+#include "ktlib/files/KTFile.h"
+#include "main/OptionGroups.h"
+#include "messages/ktlib.h"
+#include "platform/files/Path.h"
+#include "print/datasource/context/DSDataContext.h"
+#include "print/format/PFPageStartInfo.h"
+#include "print/format/grids/PFFormattedGridObject.h"
+#include "print/format/grids/PFFormattedOlapGridObject.h"
+#include "print/format/objects/PFFormattedChartObject.h"
+#include "print/format/objects/PFFormattedFieldObject.h"
+#include "print/format/objects/PFFormattedGraphicObject.h"
+#include "print/format/objects/PFFormattedMapObject.h"
+#include "print/format/objects/PFFormattedSubReportObject.h"
+#include "print/format/objects/PFFormattedTextObject.h"
+#include "reportdef/reportobj/RDReportObject.h"
+
+void PFObjectDestroyer::operator()(PFFormattedReportObject* object) const { std::destroy_at(object); }
+
+KTResult<PFObjectPtr> PFFormattedReportObject::create(
+    const PFReportObjectInfo& info, Look look, std::pmr::memory_resource& memory)
+{
+    using Kind = PFReportObjectInfo::Kind;
+    switch (info.kind) {
+    case Kind::field:
+        if ((look ? *look : info.designedLook).needsLineLayout)
+            return makeFormattedObject<PFFormattedStringFieldObject>(memory, info, std::move(look));
+        return makeFormattedObject<PFFormattedOtherFieldObject>(memory, info, std::move(look));
+    case Kind::text:
+        return makeFormattedObject<PFFormattedTextObject>(memory, info, std::move(look));
+    case Kind::ole:
+    case Kind::blobField:
+        return makeFormattedObject<PFFormattedGraphicObject>(memory, info, std::move(look));
+    case Kind::inPlaceSubreport:
+        return makeFormattedObject<PFFormattedInPlaceSubReportObject>(memory, info, std::move(look));
+    case Kind::onDemandSubreport:
+        return makeFormattedObject<PFFormattedOnDemandSubReportObject>(memory, info, std::move(look));
+    case Kind::grid:
+        if (info.reportObject.isOlapGridObject())
+            return makeFormattedObject<PFFormattedOlapGridObject>(memory, info, std::move(look));
+        return makeFormattedObject<PFFormattedGridObject>(memory, info, std::move(look));
+    case Kind::chart:
+        return makeFormattedObject<PFFormattedChartObject>(memory, info, std::move(look));
+    case Kind::map:
+        return makeFormattedObject<PFFormattedMapObject>(memory, info, std::move(look));
+    case Kind::unsupported:
+        break;
+    }
+    return KTRStoreError(codes::notSupported);
+}
+
+// Formulas move and widen an object by hundredths of a twip.
+static Twips adjust(Twips length, double hundredths, Twips least)
+{
+    constexpr double largest = INT32_MAX / 16;
+    if (hundredths == 0 || std::isnan(hundredths))
+        return length;
+    return static_cast<Twips>(std::clamp<double>(length + std::trunc(hundredths * 0.01), least, largest));
+}
+
+PFFormattedReportObject::PFFormattedReportObject(const PFReportObjectInfo& info, Look look)
+    : left(info.rect.left)
+    , top(info.rect.top)
+    , width(info.rect.right - info.rect.left)
+    , height(info.rect.bottom - info.rect.top)
+    , m_info(info)
+    , m_ownLook(std::move(look))
+{
+    constexpr Twips leastWidth = 10;
+    if (m_ownLook) {
+        left = adjust(left, getObjectFormat().deltaX, 0);
+        width = adjust(width, getObjectFormat().deltaWidth, leastWidth);
+    }
+}
+
+// --- Geometry
+
+TwipRect PFFormattedReportObject::getBorderRect() const
+{
+    const TwipRect& border = getLook().borderExtents;
+    return {left - border.left, top - getTopBorderExtent(), left + width + border.right,
+        top + height + getBottomBorderExtent()};
+}
+
+Twips PFFormattedReportObject::getTopBorderExtent() const
+{
+    return continuedFromPreviousPage && getObjectFormat().splitAdornment ? 0 : getLook().borderExtents.top;
+}
+
+Twips PFFormattedReportObject::getBottomBorderExtent() const
+{
+    return continuesOnNextPage && getObjectFormat().splitAdornment ? 0 : getLook().borderExtents.bottom;
+}
+
+TwipRect PFFormattedReportObject::getContentRect() const
+{
+    const TwipRect& insets = m_info.insets;
+    return {left + insets.left, top + insets.top, left + width - insets.right, top + height - insets.bottom};
+}
+
+bool PFFormattedReportObject::isBefore(const PFFormattedReportObject& other) const
+{
+    return std::tie(top, left) < std::tie(other.top, other.left);
+}
+
+void PFFormattedReportObject::narrowTo(const TwipRect& content)
+{
+    if (content.right < content.left)
+        return;
+    left = content.left - m_info.insets.left;
+    width = std::min(width, content.width() + m_info.insets.left + m_info.insets.right);
+}
+
+// --- Formatting
+
+void PFFormattedReportObject::startInSection(const PFContinuation& previous)
+{
+    const PFFormattedReportObjectState* state = previous.findState(m_info.reportObject);
+    if (!state) {
+        top -= previous.resumeOffset;
+        return;
+    }
+    continuedFromPreviousPage = true;
+    m_consumedHeight = state->consumedHeight;
+    top = getTopBorderExtent();
+    height = std::max(height - m_consumedHeight, 0);
+}
+
+Twips PFFormattedReportObject::getSpaceBeforeCut(const PFObjectRequest& request) const
+{
+    return request.bottomLimit - top - (getObjectFormat().splitAdornment ? 0 : getLook().borderExtents.bottom);
+}
+
+bool PFFormattedReportObject::beginsPage(const PFObjectRequest& request) const
+{
+    return request.isAtTop && top <= getTopBorderExtent();
+}
+
+void PFFormattedReportObject::cut(PFObjectRequest& request, Twips shownHeight, PFFormattedReportObjectState state)
+{
+    state.reportObject = &m_info.reportObject;
+    state.consumedHeight = m_consumedHeight + shownHeight;
+    request.next.addState(std::move(state));
+    continuesOnNextPage = true;
+    height = shownHeight;
+}
+
+KTResult<bool> PFFormattedReportObject::fitAtPageBreak(PFObjectRequest& request)
+{
+    const Twips space = getSpaceBeforeCut(request);
+    if (space > 0)
+        cut(request, space, {});
+    return space > 0;
+}
+
+KTCode PFFormattedReportObject::withdraw(PFObjectRequest& request)
+{
+    request.next.removeState(m_info.reportObject);
+    return success;
+}
+
+bool PFFormattedReportObject::shiftsLaterObjects() const
+{
+    return getObjectFormat().deltaX != 0 || getObjectFormat().deltaWidth != 0;
+}
+
+// --- Content
+
+std::int32_t PFFormattedReportObject::findText(
+    std::u16string_view text, std::int32_t start, KTCase letterCase, bool wholeWord) const
+{
+    KTString shown = isVisible() ? getDisplayText() : KTString();
+    if (text.empty() || start >= shown.getCharCount())
+        return KTString::notFound;
+    KTString sought = text;
+    sought.replace(u"\u00A0", u" ");
+    return shown.search(sought, start, letterCase, wholeWord);
+}
+
+KTString PFFormattedReportObject::resolveHyperlinkText() const
+{
+    const KTString& text = getObjectFormat().hyperlinkText;
+    if (text.isEmpty() || (getFormatOptionGroup().disableScriptsInHyperlinks && !IsSafeURI(text)))
+        return {};
+    const KTDoc* document = m_info.reportObject.getDocument();
+    while (document && document->getParent())
+        document = document->getParent();
+    if (getObjectFormat().hyperlinkType != vxHyperlinkHtml || text[0] != u'.' || !document
+        || document->getPathName().isEmpty())
+        return text;
+    const plat::PathParts path = plat::splitPath(document->getPathName());
+    return KTFile::GetAbsolutePathFromRelativePath(text, path.drive + path.folder);
+}
+
+void PFFormattedReportObject::drawWithOffset(KTPort& port, TwipPoint offset) const
+{
+    if (!isVisible())
+        return;
+    if (getLook().hasFrame)
+        drawFrame(port, getRect().offsetBy(offset.x, offset.y));
+    const TwipRect content = getContentRect();
+    draw(port, {content.left + offset.x, content.top + offset.y, content.right + offset.x, content.bottom + offset.y});
+}
+
+void PFFormattedReportObject::drawFrame(KTPort& port, const TwipRect& rect) const
+{
+    constexpr auto openEdge = static_cast<VXLineStyle>(RDAdornmentTypeInstance::noLine);
+    RDAdornmentTypeInstance border = *getLook().adornment;
+    if (getObjectFormat().splitAdornment && continuedFromPreviousPage)
+        border.topLineStyle = openEdge;
+    if (getObjectFormat().splitAdornment && continuesOnNextPage)
+        border.bottomLineStyle = openEdge;
+    RDAdornmentType::draw(border, rect, port);
+}
+
+// --- Dump
+
+void startDumpLine(KTString& out, std::size_t depth, std::u16string_view name, const TwipRect& rect)
+{
+    using std::to_string;
+    out += std::u16string(depth * 2, u' ');
+    out += name;
+    out += KTString::fromUtf8(" at " + to_string(rect.left) + "," + to_string(rect.top) + " size "
+        + to_string(rect.width()) + "x" + to_string(rect.height()));
+}
+
+void PFFormattedReportObject::dump(KTString& out, TwipPoint offset, std::size_t depth) const
+{
+    static constexpr const char16_t* kindNames[] = {
+        u"Field", u"Text", u"Picture", u"Blob", u"Subreport", u"Caption", u"Grid", u"Chart", u"Map"};
+    if (!isVisible())
+        return;
+    startDumpLine(out, depth, kindNames[static_cast<std::size_t>(m_info.kind)], getRect().offsetBy(offset.x, offset.y));
+    if (isDeferred)
+        out += u" deferred";
+    dumpContent(out, offset, depth);
+}
+
+void PFFormattedReportObject::dumpContent(KTString& out, TwipPoint, std::size_t) const { out += u'\n'; }

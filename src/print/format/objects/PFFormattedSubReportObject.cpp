@@ -1,0 +1,301 @@
+#include "print/format/objects/PFFormattedSubReportObject.h"
+
+#include "ktlib/base/KTError.h"
+#include "ktlib/drawing/KTPort.h"
+#include "messages/ktlib.h"
+#include "messages/pages.h"
+#include "print/datasource/context/DSDataContext.h"
+#include "print/datasource/manager/DSSubreportData.h"
+#include "print/datasource/manager/DataSourceManager.h"
+#include "print/format/PFPageBuilder.h"
+#include "print/parameters/DSDataSourceParameters.h"
+#include "print/parameters/DSReportParameters.h"
+#include "reportdef/containers/document/DSPerformanceStatistics.h"
+#include "reportdef/containers/document/RDReportDocument.h"
+#include "reportdef/fieldmgr/RDFieldManager.h"
+#include "reportdef/reportobj/sections/RDSection.h"
+#include "reportdef/reportobj/subreports/RDSubreportObject.h"
+#include "text/RDScriptTextLayout.h"
+
+using VariablesKind = FLFormulaVariableValueSet::Kind;
+
+// --- What both kinds share
+
+namespace {
+
+// The values of shared variables are part of what identifies a subreport's data. They are handed over through the
+// subreport's document for as long as this object lives.
+class SharedValuesScope {
+public:
+    SharedValuesScope(RDSubreportObject& subreport, const KTRef<FLFormulaVariableValueSet>& values)
+        : m_document(RDReportDocument::of(*subreport.getSubreportDocument()))
+    {
+        m_document.setFormulaVariableValueSet(values);
+    }
+    SharedValuesScope(const SharedValuesScope&) = delete;
+    SharedValuesScope& operator=(const SharedValuesScope&) = delete;
+    ~SharedValuesScope() { m_document.setFormulaVariableValueSet(nullptr); }
+
+private:
+    RDReportDocument& m_document;
+};
+
+} // namespace
+
+PFSubreportLink::PFSubreportLink(const PFReportObjectInfo& info)
+    : m_subreport(static_cast<RDSubreportObject&>(info.reportObject))
+{
+}
+
+const PFSubreportLink* PFSubreportLink::of(const PFFormattedReportObject& object)
+{
+    return dynamic_cast<const PFSubreportLink*>(&object);
+}
+
+KTResult<KTString> PFSubreportLink::evaluateText(
+    DSDataContext& context, RDFormattingKind kind, const KTString& fallback) const
+{
+    RDFormulaFieldDefinition* formula = m_subreport.getConditionFormula(kind);
+    std::u16string_view text = fallback;
+    if (formula && formula->hasCode())
+        TRY(formula->evaluateText({KTRef<FLRecordContext>(&context)}, text));
+    return KTString(text);
+}
+
+KTCode PFSubreportLink::prepareLink(DSDataContext& context, const PFFormattedReportObjectState* previous)
+{
+    RDReport* definition = m_subreport.getSubreportDefinition();
+    if (!definition)
+        return KTRStoreError(codes::notSupported);
+    m_tabText = TRY(evaluateText(context, RDFormattingKind::subreportTabText, {}));
+    m_tabText.trim();
+    if (previous && previous->sharedValues)
+        m_sharedValues = previous->sharedValues;
+    else if (const auto shared = definition->getFieldManager().getSharedVariables(); !shared.empty())
+        m_sharedValues = TRY(context.createFormulaVariable(VariablesKind::shared, &shared));
+    return success;
+}
+
+KTResult<std::unique_ptr<DSDataSourceRef>> PFSubreportLink::createDataSourceRef(const PFFormattedSection& section) const
+{
+    if (!m_subreport.getSubreportDefinition())
+        return KTRStoreError(codes::notSupported);
+    KTRef<DSDataContext> context = TRY(section.getDataContext());
+    SharedValuesScope scope(m_subreport, m_sharedValues);
+    TRY(getSubreportDataSource(m_subreport, *context, DSMissingSource::create));
+    const DSDataSourceParameters parameters = TRY(buildSubreportParameters(m_subreport, *context));
+    constexpr bool mayPrompt = false;
+    auto reference = TRY(DSDataSourceRef::create(RDReportDocument::of(*m_subreport.getSubreportDocument()), mayPrompt));
+    reference->setParameters(parameters);
+    return reference;
+}
+
+KTString PFSubreportLink::getBookmarkName() const
+{
+    using std::to_string;
+    const RDSectionId section = m_subreport.getSection()->getSectionId();
+    const TwipPoint position = m_subreport.getPosition();
+    const char kind = "UPRGD"[static_cast<std::size_t>(section.area.kind)];
+    return KTString::fromUtf8(std::string("SR_") + kind + "_" + to_string(section.area.index)
+        + (section.area.isHeader ? "_H_" : "_F_") + to_string(section.sectionIndex) + "_" + to_string(position.x) + "_"
+        + to_string(position.y));
+}
+
+// In a report without records, a subreport that is linked to the record has nothing to show.
+static bool lacksRecord(const RDSubreportObject& subreport, const DSDataContext& context)
+{
+    return context.isLastRecordShown() && subreport.hasLinkNeedingRecord();
+}
+
+static KTCode storeSubreportError(KTCode cause)
+{
+    return cause.failed() ? KTRStoreError(codes::subreportFormattingFailed, cause) : success;
+}
+
+// --- In place
+
+PFFormattedInPlaceSubReportObject::PFFormattedInPlaceSubReportObject(const PFReportObjectInfo& info, Look look)
+    : PFFormattedReportObject(info, std::move(look))
+    , PFSubreportLink(info)
+{
+}
+
+PFFormattedInPlaceSubReportObject::~PFFormattedInPlaceSubReportObject() = default;
+
+KTCode PFFormattedInPlaceSubReportObject::format(PFObjectRequest& request)
+{
+    const PFFormattedReportObjectState* previous = request.previous.findState(m_subreport);
+    m_hasContent = !lacksRecord(m_subreport, request.context);
+    if (!isVisible() || (previous && !previous->hasMoreContent))
+        return success;
+    TRY(storeSubreportError(prepareLink(request.context, previous)));
+    isDeferred = request.mayDefer && !previous;
+    if (isDeferred)
+        return success;
+    const DSPerformanceTimer timer(RDReportDocument::of(*m_subreport.getSubreportDocument()), DSPhase::subreport,
+        previous ? DSPerformanceTimer::Counts::no : DSPerformanceTimer::Counts::yes);
+    if (m_sharedValues)
+        m_variablesBefore = TRY(request.context.createFormulaVariable(VariablesKind::printing));
+    return storeSubreportError(formatContent(request));
+}
+
+// Returns null when the run was cancelled before the data was read.
+KTResult<DSDataSourceBase*> PFFormattedInPlaceSubReportObject::readData(PFObjectRequest& request)
+{
+    DSDataSourceBase* source = nullptr;
+    {
+        SharedValuesScope scope(m_subreport, m_sharedValues);
+        source = TRY(getSubreportDataSource(m_subreport, request.context, DSMissingSource::create));
+    }
+    KTCode code = source->getDataSourceManager().checkForChanges(source, request.reportParameters);
+    if (code.succeeded() && request.context.getDataSource()->usesPartialData() && !source->isComplete()) {
+        source->invalidateDataSource();
+        return nullptr;
+    }
+    if (code.succeeded())
+        code = source->startBackgroundProcessing();
+    if (code.failed())
+        return KTRStoreError(codes::subreportReadingFailed, code);
+    return source->isCancelled() ? nullptr : source;
+}
+
+std::shared_ptr<const PFPageStartInfo> PFFormattedInPlaceSubReportObject::findPageStart(
+    const PFObjectRequest& request) const
+{
+    if (const PFFormattedReportObjectState* previous = request.previous.findState(m_subreport))
+        return previous->subreportPageStart;
+    // If this page was formatted before, the start of the next one knows how many pages the subreport takes.
+    auto start = std::make_shared<PFPageStartInfo>();
+    const PFFormattedReportObjectState* known = request.following ? request.following->findState(m_subreport) : nullptr;
+    if (known && known->subreportPageStart && known->subreportPageStart->numberInRun > 1)
+        start->run = known->subreportPageStart->run;
+    else
+        start->run = std::make_shared<PFNumberingRun>();
+    return start;
+}
+
+KTCode PFFormattedInPlaceSubReportObject::formatContent(PFObjectRequest& request)
+{
+    const Twips ownHeight = std::max(m_info.rect.height() - m_consumedHeight, 0);
+    const Twips space = request.bottomLimit - top - getLook().borderExtents.bottom;
+    const bool mayContinue = getObjectFormat().canGrow || ownHeight > space;
+    const TwipSize frame {getContentRect().width(), (mayContinue ? space : ownHeight) - getVerticalInsets()};
+    height = ownHeight;
+    continuesOnNextPage = false;
+    m_page = nullptr;
+    m_mustMove = mayContinue && frame.height < 1;
+    DSDataSourceBase* source = frame.width < 1 || frame.height < 1 ? nullptr : TRY(readData(request));
+    if (!source)
+        return success;
+
+    const std::shared_ptr<const PFPageStartInfo> start = findPageStart(request);
+    PFPageBuilder::Setup setup {*source, request.reportParameters, frame};
+    setup.isEmbedded = true;
+    setup.mayBeAtTop = request.isAtTop;
+    setup.isCountOnly = request.isCountOnly;
+    setup.isTotalPageCountKnown = request.isTotalPageCountKnown;
+    setup.options.includeFieldValues = request.includesFieldValues;
+    PFBuiltPage built = TRY(PFPageBuilder(setup, *start).formatPage());
+    m_page = std::move(built.page);
+    if (!built.next)
+        source->endReading();
+    if (!m_page)
+        return success;
+
+    const bool hasSections = m_page->getContentHeight() > 0;
+    if (m_subreport.secondFlag && !built.next && (!source->hasRecords() || !hasSections))
+        m_hasContent = false;
+    const Twips needed = m_page->getContentHeight() + getVerticalInsets();
+    if (!built.next || !mayContinue) {
+        if (m_hasContent)
+            height = std::max(ownHeight, needed);
+        return success;
+    }
+    m_mustMove = !hasSections || (!request.isAtTop && !canSplit());
+    cut(request, needed, {.hasMoreContent = true, .subreportPageStart = built.next, .sharedValues = m_sharedValues});
+    return success;
+}
+
+bool PFFormattedInPlaceSubReportObject::overflows(Twips limit) const
+{
+    return m_mustMove || PFFormattedReportObject::overflows(limit);
+}
+
+KTResult<bool> PFFormattedInPlaceSubReportObject::fitAtPageBreak(PFObjectRequest& request)
+{
+    // Another object has moved the end of the page up, so the subreport must break earlier.
+    if (m_page && !m_mustMove && m_page->getContentHeight() + getVerticalInsets() > getSpaceBeforeCut(request)) {
+        TRY(withdraw(request));
+        TRY(storeSubreportError(formatContent(request)));
+    }
+    if (m_mustMove)
+        return false;
+    return continuesOnNextPage && request.next.findState(m_subreport)->hasMoreContent
+        ? KTResult<bool>(true)
+        : PFFormattedReportObject::fitAtPageBreak(request);
+}
+
+KTCode PFFormattedInPlaceSubReportObject::withdraw(PFObjectRequest& request)
+{
+    if (m_variablesBefore)
+        TRY(request.context.prepareFormulaVariables(m_variablesBefore.get()));
+    return PFFormattedReportObject::withdraw(request);
+}
+
+// The subreport counts as one place in the main report's page.
+std::int32_t PFFormattedInPlaceSubReportObject::findText(
+    std::u16string_view text, std::int32_t start, KTCase letterCase, bool wholeWord) const
+{
+    PFTextPosition position;
+    bool isFound = m_page && isVisible() && start == 0
+        && m_page->searchText(text, position, PFFormattedPage::Direction::forward, letterCase, wholeWord);
+    return isFound ? 0 : KTString::notFound;
+}
+
+void PFFormattedInPlaceSubReportObject::draw(KTPort& port, const TwipRect& content) const
+{
+    if (!m_page)
+        return;
+    port.save();
+    port.intersectClipRect(content);
+    m_page->drawPage(port, {content.left, content.top});
+    port.restore();
+}
+
+void PFFormattedInPlaceSubReportObject::dumpContent(KTString& out, TwipPoint offset, std::size_t depth) const
+{
+    out += u'\n';
+    const TwipRect content = getContentRect().offsetBy(offset.x, offset.y);
+    if (m_page)
+        m_page->dump(out, {content.left, content.top}, depth + 1);
+}
+
+// --- On demand
+
+PFFormattedOnDemandSubReportObject::PFFormattedOnDemandSubReportObject(const PFReportObjectInfo& info, Look look)
+    : PFFormattedLinesObject(info, std::move(look))
+    , PFSubreportLink(info)
+{
+}
+
+KTCode PFFormattedOnDemandSubReportObject::format(PFObjectRequest& request)
+{
+    constexpr std::int32_t noLineLimit = 0;
+    m_hasContent = !lacksRecord(m_subreport, request.context);
+    if (!isVisible())
+        return success;
+    TRY(storeSubreportError(prepareLink(request.context, nullptr)));
+    if (resumeLines(request, noLineLimit) || !getLook().fontColour->font)
+        return success;
+    KTResult<KTString> caption = evaluateText(
+        request.context, RDFormattingKind::onDemandCaption, m_subreport.getSubreportDefinition()->getSubreportName());
+    TRY(storeSubreportError(caption.code()));
+
+    RDParagraphFormat paragraph;
+    const VXAlignment alignment = getObjectFormat().horizontalAlignment;
+    paragraph.alignment = alignment == vxDefaultAlign ? vxHorCenterAlign : alignment;
+    auto layout = std::make_shared<RDScriptTextLayout>();
+    layout->format(*caption, {*getLook().fontColour}, paragraph, getLineWidth());
+    showLines(std::move(layout), noLineLimit);
+    return success;
+}

@@ -1,0 +1,220 @@
+#include "print/format/objects/PFFormattedTextObject.h"
+
+#include "ktlib/base/KTError.h"
+#include "messages/pages.h"
+#include "print/datasource/context/DSDataContext.h"
+#include "print/format/objects/PFFormattedFieldObject.h"
+#include "print/records/DSDataValue.h"
+#include "reportdef/report/RDReport.h"
+#include "reportdef/reportobj/RDTextObject.h"
+#include "reportdef/reportobj/sections/RDSection.h"
+#include "text/RDScriptTextLayout.h"
+#include "values/PFSuppressedZero.h"
+
+// --- The text for a record
+
+namespace {
+
+class TextBuilder {
+public:
+    TextBuilder(const RDTextObject& object, DSDataContext& context, PFDuplicates duplicates)
+        : m_object(object)
+        , m_overrides(object.getOverrides())
+        , m_context(context)
+        , m_duplicates(duplicates)
+    {
+    }
+
+    KTResult<std::unique_ptr<RDTextContent>> build(const KTString* inPlaceOfOwn)
+    {
+        if (inPlaceOfOwn || m_overrides.text) {
+            TRY(addReplacementText(inPlaceOfOwn ? *inPlaceOfOwn : *m_overrides.text));
+        } else {
+            for (const auto& paragraph : m_object.getContent().getParagraphs())
+                TRY(addParagraph(*paragraph));
+        }
+        return std::move(m_content);
+    }
+
+private:
+    RDFontColour withOverrides(const RDFontColourInstance& own) const
+    {
+        return RDFontColour(m_overrides.font.value_or(own.font), m_overrides.textColour.value_or(own.colour));
+    }
+
+    RDParagraph& getLastParagraph() const { return *m_content->getParagraphs().back(); }
+
+    void startParagraph(const RDParagraphFormat& format)
+    {
+        RDParagraph& paragraph = m_content->insertParagraph(std::make_unique<RDParagraph>());
+        paragraph.format = format;
+        paragraph.format.alignment = m_overrides.horizontalAlignment.value_or(format.alignment);
+    }
+
+    KTCode addReplacementText(const KTString& text)
+    {
+        const RDTextContent& source = m_object.getContent();
+        const RDParagraphElement* first = source.getFirstElement();
+        startParagraph(first ? source.getParagraphs().front()->format : RDParagraphFormat());
+        return m_content->appendText(text, withOverrides(first ? first->fontColour.get() : RDFontColourInstance()));
+    }
+
+    KTCode addParagraph(const RDParagraph& source)
+    {
+        startParagraph(source.format);
+        bool hasText = false;
+        for (const auto& element : source.getElements()) {
+            if (element->isFieldElement()) {
+                KTResult<bool> added = addField(static_cast<const RDFieldElement&>(*element));
+                if (added.failed())
+                    return KTRStoreError(codes::embeddedFieldFailed, added.code());
+                hasText = hasText || *added;
+            } else {
+                hasText = hasText || element->getCharCount() > 0;
+                getLastParagraph().addElement(std::make_unique<RDTextElement>(
+                    element->getText(), withOverrides(element->fontColour.get()), element->characterSpacing));
+            }
+        }
+        if (!hasText && m_object.dropBlankFieldParagraphs && source.hasFieldElement()
+            && m_object.getContent().getParagraphs().size() > 1)
+            m_content->removeParagraph(m_content->getParagraphs().size() - 1);
+        return success;
+    }
+
+    // Its font still counts for the height of the line.
+    KTResult<bool> addEmptyField(const RDFieldElement& element)
+    {
+        TRY(m_content->appendText({}, withOverrides(element.fontColour.get()), element.characterSpacing));
+        return false;
+    }
+
+    // Returns whether the field has any text.
+    KTResult<bool> addField(const RDFieldElement& designed)
+    {
+        const RDFieldElement& element = m_object.getElementInEffect(designed);
+        const DSBoundField field = element.getField();
+        const auto rule = field ? getValueRule(*field.get()) : PFReportObjectInfo::ValueRule::plain;
+        const void* bytes = TRY(getShownValue(m_context, field, rule));
+        if (!bytes)
+            return addEmptyField(element);
+
+        const RDValueType type = field->getValueType();
+        const KTRef<FLDataValue> value = makeDataValue(*field.get(), bytes);
+        const RDEvaluation evaluation {KTRef<FLRecordContext>(&m_context), value.get()};
+        RDReport& report = *m_object.getReport();
+        const RDFontColour look =
+            withOverrides(*TRY(element.fontColour.evaluateConditionFormulas(evaluation, report.getFontManager())));
+        const RDFieldFormat::Values format = TRY(element.fieldFormat.evaluateConditionFormulas(evaluation, type));
+        if (format->common.suppressIfDuplicated && m_duplicates == PFDuplicates::suppressed
+            && TRY(m_context.isDuplicateOfPrevious(*field.get())))
+            return addEmptyField(element);
+        TRY(value->getValueBuffer(bytes));
+        PFFormattedValue formatted({.isPlainText = true});
+        if (!isTextType(type) && !isSuppressedZero(type, bytes, *format))
+            TRY(formatted.format(type, bytes, *format));
+        const KTString text = isTextType(type) ? KTString(textOfValue(bytes)) : formatted.getText();
+
+        const bool isTagged = rule == PFReportObjectInfo::ValueRule::horizontalPageNumber;
+        if (isTagged)
+            getLastParagraph().appendElement(std::make_unique<RDTagElement>(RDTagElement::Kind::opens, designed));
+        if (RDTextContent markup;
+            interpretMarkup(markup, text, format->string.textInterpretation, report, look.getFont()))
+            TRY(m_content->appendRange(markup, 0, INT32_MAX));
+        else
+            TRY(m_content->appendText(text, look, element.characterSpacing));
+        if (isTagged)
+            getLastParagraph().appendElement(std::make_unique<RDTagElement>(RDTagElement::Kind::closes, designed));
+        if (format->string.readingOrder != RDReadingOrder::leftToRight)
+            getLastParagraph().format.readingOrder = static_cast<std::int32_t>(format->string.readingOrder);
+        return !text.isEmpty();
+    }
+
+    const RDTextObject& m_object;
+    const RDTextObject::ForRun& m_overrides;
+    DSDataContext& m_context;
+    const PFDuplicates m_duplicates;
+    std::unique_ptr<RDTextContent> m_content = std::make_unique<RDTextContent>();
+};
+
+} // namespace
+
+KTResult<std::unique_ptr<RDTextContent>> buildTextContent(
+    const RDTextObject& object, DSDataContext& context, PFDuplicates duplicates, const KTString* inPlaceOfOwn)
+{
+    return TextBuilder(object, context, duplicates).build(inPlaceOfOwn);
+}
+
+// --- On the page
+
+const RDTextObject& PFFormattedTextObject::getTextObject() const
+{
+    return static_cast<const RDTextObject&>(m_info.reportObject);
+}
+
+bool PFFormattedTextObject::differsFromDesign() const
+{
+    return !m_info.isConstantText || m_hasOverrides || width != m_info.rect.width();
+}
+
+KTCode PFFormattedTextObject::format(PFObjectRequest& request)
+{
+    const RDTextObject& text = getTextObject();
+    const RDTextObject::ForRun& overrides = text.getOverrides();
+    m_hasOverrides = overrides.text || overrides.font || overrides.textColour || overrides.horizontalAlignment;
+    if (!isVisible() || resumeLines(request, text.getMaxNumberOfLines()))
+        return success;
+    // A constant text then shows only in the first of consecutive detail sections.
+    if (text.getSuppressIfDuplicated() && m_info.isConstantText && !request.showsDuplicates
+        && text.getSection()->getKind() == RDAreaPairKind::detail) {
+        m_hasContent = false;
+        return success;
+    }
+
+    const RDReportObjectFormatInstance& designed = *m_info.designedLook.format;
+    const bool isShared = !differsFromDesign() && getObjectFormat().textRotation == designed.textRotation
+        && getObjectFormat().canGrow == designed.canGrow;
+    if (isShared && !m_info.constantLayout)
+        m_info.constantLayout = TRY(buildLayout(request));
+    showLines(isShared ? m_info.constantLayout : TRY(buildLayout(request)), text.getMaxNumberOfLines());
+    return success;
+}
+
+KTResult<std::shared_ptr<const RDScriptTextLayout>> PFFormattedTextObject::buildLayout(const PFObjectRequest& request)
+{
+    const RDTextObject& text = getTextObject();
+    auto layout = std::make_shared<RDScriptTextLayout>();
+    if (m_info.isConstantText && !m_hasOverrides) {
+        layout->format(text.getContent(), getLineWidth());
+    } else {
+        const PFDuplicates duplicates = request.showsDuplicates ? PFDuplicates::shown : PFDuplicates::suppressed;
+        auto content = TRY(buildTextContent(text, request.context, duplicates, request.labelText));
+        layout->format(*content, getLineWidth());
+        if (m_info.showsHorizontalPageNumber)
+            m_content = std::move(content);
+    }
+    fillSingleLine(*layout, text.getMaxNumberOfLines());
+    return layout;
+}
+
+// Copies of the object share the content. Each rewrites the tagged numbers in it and makes a layout of its own.
+void PFFormattedTextObject::setHorizontalPageNumber(
+    std::uint32_t number, std::uint32_t count, std::pmr::memory_resource&)
+{
+    if (!m_content || (number == 1 && count > 1))
+        return;
+    const RDTagElement* openTag = nullptr;
+    for (RDParagraphElement* element : m_content->getElements()) {
+        if (element->isTagElement()) {
+            openTag = openTag ? nullptr : static_cast<const RDTagElement*>(element);
+        } else if (openTag) {
+            const RDNumericFieldFormatInstance& format = openTag->field.fieldFormat.get().number;
+            PFFormattedValue value({.isPlainText = true});
+            if (count > 1 || !format.suppressIfZero)
+                value.formatInteger(number, format);
+            static_cast<RDTextElement*>(element)->text = value.getText();
+        }
+    }
+    auto layout = std::make_shared<RDScriptTextLayout>();
+    layout->format(*m_content, getLineWidth());
+    m_layout = std::move(layout);
+}

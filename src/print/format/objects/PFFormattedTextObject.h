@@ -1,0 +1,34 @@
+#pragma once
+
+#include "print/format/objects/PFFormattedLinesObject.h"
+
+// A text object with the values of its embedded fields for one record.
+class PFFormattedTextObject final : public PFFormattedLinesObject {
+public:
+    using PFFormattedLinesObject::PFFormattedLinesObject;
+
+    bool differsFromDesign() const; // it has fields, overrides or another width
+
+    KTCode format(PFObjectRequest&) override;
+    void shrinkToContent() override { }
+    PFObjectPtr clone(std::pmr::memory_resource& memory) const override
+    {
+        return makeFormattedObject<PFFormattedTextObject>(memory, *this);
+    }
+    void setHorizontalPageNumber(std::uint32_t number, std::uint32_t count, std::pmr::memory_resource&) override;
+
+private:
+    const RDTextObject& getTextObject() const;
+    KTResult<std::shared_ptr<const RDScriptTextLayout>> buildLayout(const PFObjectRequest&);
+
+    std::shared_ptr<RDTextContent> m_content; // kept only when it has a horizontal page number
+    bool m_hasOverrides = false;
+};
+
+// What becomes of an embedded field that suppresses duplicates and has the value of the record before.
+enum class PFDuplicates { shown, suppressed };
+
+// Returns the text that the object shows for the context's record: with the overrides of a format event, and with the
+// values of its fields in place of the fields. Horizontal page numbers are enclosed in tags.
+KTResult<std::unique_ptr<RDTextContent>> buildTextContent(
+    const RDTextObject&, DSDataContext&, PFDuplicates, const KTString* inPlaceOfOwn = nullptr);

@@ -1,0 +1,301 @@
+#include "reportdef/containers/definition/RDAreaPairs.h"
+
+#include "ktlib/archive/RecordType.h"
+#include "ktlib/base/KTError.h"
+#include "messages/document.h"
+#include "messages/ktlib.h"
+#include "reportdef/containers/definition/RDReportDefinition.h"
+#include "reportdef/fieldmgr/RDFieldManager.h"
+#include "reportdef/fieldmgr/totals/RDSummaryFieldDefinition.h"
+#include "reportdef/report/RDRecordFields.h"
+#include "reportdef/reportobj/RDTwips.h"
+
+// --- All kinds
+
+RDAreaPairBase::RDAreaPairBase(RDReportDefinition& definition, RDAreaPairKind kind, Sections sections)
+    : RDAreaPair(definition, kind)
+    , m_header(std::make_unique<RDArea>(*this, RDAreaSide::header))
+    , m_footer(std::make_unique<RDArea>(*this, RDAreaSide::footer))
+{
+    if (sections == Sections::none)
+        return;
+    m_header->insertSection();
+    if (kind != RDAreaPairKind::detail)
+        m_footer->insertSection();
+}
+
+RDAreaPairBase::~RDAreaPairBase() { changed(KTChange::goingAway); }
+
+RDReportDefinition& RDAreaPairBase::getDefinition() const { return RDReportDefinition::of(getReport()); }
+
+bool RDAreaPairBase::holdsForAreas(bool (RDArea::*test)() const) const
+{
+    return ((*m_header).*test)() && (getKind() == RDAreaPairKind::detail || ((*m_footer).*test)());
+}
+
+bool RDAreaPairBase::isSuppressed() const { return holdsForAreas(&RDArea::isSuppressed); }
+
+bool RDAreaPairBase::isHiddenForDrillDown() const { return holdsForAreas(&RDArea::isHiddenForDrillDown); }
+
+bool RDAreaPairBase::isNeverHiddenForDrillDown() const { return holdsForAreas(&RDArea::isNeverHiddenForDrillDown); }
+
+bool RDAreaPairBase::isHiddenOnlyForDrillDown() const
+{
+    return isHiddenForDrillDown() && (m_header->isHiddenOnlyForDrillDown() || m_footer->isHiddenOnlyForDrillDown());
+}
+
+Twips RDAreaPairBase::getWidth() const
+{
+    const RDReportDefinition& definition = getDefinition();
+    if (usesColumnLayout() && definition.reportInformation.detailWidth != 0)
+        return definition.reportInformation.detailWidth;
+    PageMargins margins = definition.getPageMargins();
+    return toTwips(std::int64_t {definition.getPageSize().width} - margins.left - margins.right);
+}
+
+void RDAreaPairBase::enumerateFormulas(RDFieldVisit& visit) const
+{
+    m_header->enumerateFormulas(visit, RDArea::WithSections::yes);
+    m_footer->enumerateFormulas(visit, RDArea::WithSections::yes);
+}
+
+KTString RDAreaPairBase::getDefaultName() const
+{
+    KTString name;
+    if (getKind() == RDAreaPairKind::detail)
+        name.loadString(codes::detailAreaPairName);
+    else
+        name.loadString(getKind() == RDAreaPairKind::page ? codes::pageAreaPairName : codes::reportAreaPairName);
+    return name;
+}
+
+void RDAreaPairBase::ensureXmlTagName()
+{
+    if (::ensureXmlTagName(getReport(), xmlTag, u"FormattedAreaPair", getDisplayName())
+        && getKind() == RDAreaPairKind::page)
+        xmlTag.flag = 1;
+}
+
+KTCode RDAreaPairBase::storeAreas(KTRecordArchive& archive) const
+{
+    RDAreaId id = m_header->getAreaId();
+    TRY(storeRecord(archive, RDAreaId::pairLayout(), &id));
+    TRY(m_header->store(archive));
+    return m_footer->store(archive);
+}
+
+// The type of the record and its place in the file decide what a pair is. Its stored identity is ignored.
+KTCode RDAreaPairBase::loadAreas(KTRecordArchive& archive)
+{
+    RDAreaId id;
+    TRY(loadRecord(archive, RDAreaId::pairLayout(), &id));
+    TRY(m_header->load(archive));
+    return m_footer->load(archive);
+}
+
+KTCode RDAreaPairBase::store(KTRecordArchive& archive) { return storeRecord(archive, getLayout(), this); }
+
+KTResult<std::unique_ptr<RDAreaPairBase>> RDAreaPairBase::load(
+    KTRecordArchive& archive, RDReportDefinition& definition, std::uint16_t groupIndex)
+{
+    std::unique_ptr<RDAreaPairBase> pair;
+    if (archive.isTSLVRecordOfType(RecordType::pageAreaPair))
+        pair = std::make_unique<RDPageAreaPair>(definition, Sections::none);
+    else if (archive.isTSLVRecordOfType(RecordType::reportAreaPair))
+        pair = std::make_unique<RDReportAreaPair>(definition, Sections::none);
+    else if (archive.isTSLVRecordOfType(RecordType::detailAreaPair))
+        pair = std::make_unique<RDDetailArea>(definition, Sections::none);
+    else if (archive.isTSLVRecordOfType(RecordType::groupAreaPair))
+        pair = std::make_unique<RDGroupAreaPair>(definition, groupIndex, Sections::none);
+    else
+        return KTRStoreError(codes::notSupported);
+    TRY(loadRecord(archive, pair->getLayout(), pair.get()));
+    return pair;
+}
+
+// --- Page, report and details
+
+RDPageAreaPair::RDPageAreaPair(RDReportDefinition& definition, Sections sections)
+    : RDAreaPairBase(definition, RDAreaPairKind::page, sections)
+{
+}
+
+const KTRecordLayout& RDPageAreaPair::getLayout() const
+{
+    static constexpr KTRecordField fields[] = {stored<&RDAreaPairBase::xmlTag>("xmlTag")};
+    static constexpr KTRecordField parts[] = {areasField()};
+    static constexpr KTRecordLayout layout {.type = RecordType::pageAreaPair,
+        .version = 0x0700,
+        .level = 1,
+        .fields = fields,
+        .parts = parts,
+        .end = RecordType::endOfPageAreaPair};
+    return layout;
+}
+
+RDReportAreaPair::RDReportAreaPair(RDReportDefinition& definition, Sections sections)
+    : RDAreaPairBase(definition, RDAreaPairKind::report, sections)
+{
+}
+
+const KTRecordLayout& RDReportAreaPair::getLayout() const
+{
+    static constexpr KTRecordField fields[] = {stored<&RDAreaPairBase::xmlTag>("xmlTag")};
+    static constexpr KTRecordField parts[] = {areasField()};
+    static constexpr KTRecordLayout layout {.type = RecordType::reportAreaPair,
+        .version = 0x0700,
+        .level = 1,
+        .fields = fields,
+        .parts = parts,
+        .end = RecordType::endOfReportAreaPair};
+    return layout;
+}
+
+RDDetailArea::RDDetailArea(RDReportDefinition& definition, Sections sections)
+    : RDAreaPairBase(definition, RDAreaPairKind::detail, sections)
+{
+}
+
+bool RDDetailArea::usesColumnLayout() const { return getDefinition().getReportKind() != RDReportKind::columnar; }
+
+const KTRecordLayout& RDDetailArea::getLayout() const
+{
+    static constexpr KTRecordField fields[] = {
+        stored<&RDDetailArea::copiesToPrint>("copiesToPrint"),
+        stored<&RDAreaPairBase::xmlTag>("xmlTag"),
+    };
+    static constexpr KTRecordField parts[] = {areasField()};
+    static constexpr KTRecordLayout layout {.type = RecordType::detailAreaPair,
+        .version = 0x0700,
+        .level = 1,
+        .fields = fields,
+        .parts = parts,
+        .end = RecordType::endOfDetailAreaPair};
+    return layout;
+}
+
+// --- Groups
+
+RDGroupAreaPair::RDGroupAreaPair(RDReportDefinition& definition, std::uint16_t index, Sections sections)
+    : RDAreaPairBase(definition, RDAreaPairKind::group, sections)
+{
+    m_groupIndex = index;
+}
+
+RDGroupAreaPair::~RDGroupAreaPair() { changed(KTChange::goingAway); } // while dependents can still ask for the options
+
+void RDGroupAreaPair::setGroupOptions(const RDGroupOptions& options)
+{
+    m_options.assign(options);
+    m_options.setAreaPair(this);
+    m_options.attach(RDGroupKind::report, static_cast<std::int16_t>(m_groupIndex), &getReport(), true);
+    changed(KTChange::groupOptionsReplaced);
+}
+
+void RDGroupAreaPair::setIndex(std::uint16_t index)
+{
+    m_groupIndex = index;
+    m_options.setAreaPair(this);
+}
+
+bool RDGroupAreaPair::usesColumnLayout() const
+{
+    const RDReportDefinition& definition = getDefinition();
+    return definition.getReportKind() == RDReportKind::multiColumn
+        && definition.reportInformation.formatsGroupsInColumns;
+}
+
+void RDGroupAreaPair::enumerateFormulas(RDFieldVisit& visit) const
+{
+    m_options.visitFields(visit, true);
+    RDAreaPairBase::enumerateFormulas(visit);
+}
+
+std::vector<RDSummaryFieldDefinition*> RDGroupAreaPair::getShownSummaryFields() const
+{
+    std::vector<RDSummaryFieldDefinition*> summaries;
+    getHeaderArea().collectSummaryFields(summaries);
+    getFooterArea().collectSummaryFields(summaries);
+    return summaries;
+}
+
+std::vector<RDSummaryFieldDefinition*> RDGroupAreaPair::getSummaryFields() const
+{
+    std::vector<RDSummaryFieldDefinition*> summaries;
+    for (auto* summary : getReport().getFieldManager().getFields<RDSummaryFieldDefinition>()) {
+        if (summary->getGroup() == this)
+            summaries.push_back(summary);
+    }
+    return summaries;
+}
+
+KTString RDGroupAreaPair::getShortName() const
+{
+    KTString name;
+    name.loadMessage(codes::groupAreaPairName, {std::int64_t {getGroupLevel()}});
+    return name;
+}
+
+KTString RDGroupAreaPair::getDisplayName() const
+{
+    return getShortName() + appendCondition({}, ConditionForm::displayName);
+}
+
+KTString RDGroupAreaPair::getDefaultName() const
+{
+    return getShortName() + appendCondition({}, ConditionForm::formulaName);
+}
+
+KTString RDGroupAreaPair::appendCondition(const KTString& name, ConditionForm form) const
+{
+    static constexpr KTCode letters[] = {
+        codes::ascendingLetter, codes::descendingLetter, codes::originalOrderLetter, codes::specifiedOrderLetter};
+    VXSortDirection direction = m_options.getSortDirection();
+    KTString letter;
+    if (static_cast<std::size_t>(direction) < std::size(letters))
+        letter.loadString(letters[direction]);
+
+    const RDFieldDefinition* field = m_options.getConditionField();
+    KTString fieldText;
+    if (field)
+        fieldText = form == ConditionForm::displayName ? field->getDescriptiveName() : field->getFormulaName();
+    else
+        fieldText.loadString(codes::unknownGroupField);
+    if (letter.isEmpty() || fieldText.isEmpty())
+        return {};
+
+    RDValueType type = field ? field->getValueType() : RDValueType::string;
+    bool namesPeriod = (type == RDValueType::boolean && direction == vxOriginalOrder)
+        || (type == RDValueType::date && direction != vxSpecifiedOrder);
+    KTString text;
+    if (form != ConditionForm::plain && namesPeriod)
+        text.loadMessage(codes::groupConditionWithPeriod,
+            {name.view(), fieldText.view(), m_options.getConditionName().view(), letter.view()});
+    else
+        text.loadMessage(codes::groupConditionText, {name.view(), fieldText.view(), letter.view()});
+    return text;
+}
+
+KTCode RDGroupAreaPair::storeOptions(KTRecordArchive& archive) const { return storeRecord(archive, m_options); }
+
+KTCode RDGroupAreaPair::loadOptions(KTRecordArchive& archive) { return m_options.load(archive, this); }
+
+const KTRecordLayout& RDGroupAreaPair::getLayout() const
+{
+    using Group = RDGroupAreaPair;
+    static constexpr KTRecordField fields[] = {
+        stored<&Group::repeatGroupHeader>("repeatGroupHeader"),
+        stored<&Group::keepGroupTogether>("keepGroupTogether"),
+        exchanged<&Group::getStoredIndent, &Group::setStoredIndent>("groupIndent"),
+        stored<&RDAreaPairBase::xmlTag>("xmlTag"),
+    };
+    static constexpr KTRecordField parts[] = {
+        areasField(), byHand<&Group::storeOptions, &Group::loadOptions>("options")};
+    static constexpr KTRecordLayout layout {.type = RecordType::groupAreaPair,
+        .version = 0x0700,
+        .level = 1,
+        .fields = fields,
+        .parts = parts,
+        .end = RecordType::endOfGroupAreaPair};
+    return layout;
+}

@@ -1,0 +1,353 @@
+#pragma once
+
+#include "ktlib/automation/KTObjectName.h"
+#include "ktlib/drawing/PageMargins.h"
+#include "ktlib/objects/KTObject.h"
+#include "ktlib/objects/KTRef.h"
+#include "reportdef/containers/Forward.h"
+#include "reportdef/containers/RDOwnedList.h"
+#include "reportdef/containers/document/RDReportOptions.h"
+#include "reportdef/report/RDAreaPair.h"
+#include "reportdef/report/RDReport.h"
+#include "reportdef/report/RDReportInformation.h"
+#include "reportdef/report/RDXmlTag.h"
+
+#include <set>
+
+class Printer;
+struct RDOwnFormula;
+
+// Hosts see these numbers plus 1.
+enum class RDReportKind : std::int32_t { columnar = 0, label = 1, multiColumn = 2 };
+// The expert that created a report. Files may hold other numbers.
+enum class RDCreationKind : std::int32_t { standard = 0, unstyled = 12, secondUnstyled = 13, levelled = 16 };
+
+// The stored settings of a definition that anyone may change without notifying the host.
+struct RDReportSettings {
+    RDReportKind reportKind = RDReportKind::columnar;
+    RDCreationKind creationKind = RDCreationKind::standard;
+    VXReportFormatStyle reportFormatStyle = vxRFStandardStyle; // see applyFormatStyle
+    bool adjustMarginsToPrinter = false;
+    bool alwaysSortLocally = false;
+    bool alwaysMoveKeptGroups = true; // a group that is kept together moves to the next page wherever it starts
+    bool keepImageColourDepth = false;
+    bool use70TextCompatibility = false;
+    std::int32_t fontSizePercent = 100;
+    std::uint16_t horizontalPageCount = 1; // 2 to 9 widen the page
+    bool loadedFromOldVersion = false; // the database must be verified before the next run
+    bool hyperlinkFixupPending = true;
+    bool usesUniqueTagNames = false;
+    std::int16_t xmlSetting29 = 0;
+    std::int32_t xmlRootKind = 0;
+    KTString xmlRootName;
+    // These are only loaded and stored again.
+    std::int16_t recordSetting13 = 1;
+    std::int16_t recordSetting33 = 0;
+    std::int32_t recordSetting39 = 100;
+    KTString recordSetting40;
+    std::array<KTString, 3> hyperlink; // report, bookmark and data context
+};
+
+// The root of a report's design: its areas, fields, database, selection, sorting and page setup. Edits notify the host
+// and mark the document modified. Indexes count from 0, and lookups return null when there is no such element.
+class RDReportDefinition final : public KTObject, public RDReport {
+public:
+    static constexpr std::size_t maxGroups = 25;
+    static constexpr std::size_t atEnd = SIZE_MAX;
+    enum class Notify : bool { no, yes };
+    enum class Subreports : bool { excluded, included };
+
+    explicit RDReportDefinition(RDReportDocument&); // empty, until initNew or load
+    ~RDReportDefinition() override;
+
+    // Without a database or a printer these are created. Only a main report has a page pair and a printer.
+    KTCode initNew(std::unique_ptr<RDDatabase> = nullptr, std::shared_ptr<Printer> = nullptr);
+    // The same for a report that is built from an older file. It keeps its options, has no fields yet, and its
+    // structure is still changing afterwards.
+    enum class PagePair : bool { no, yes };
+    void initConverted(std::unique_ptr<RDDatabase>, PagePair);
+
+    static RDReportDefinition& of(RDReport& report) { return static_cast<RDReportDefinition&>(report); }
+    static RDReportDefinition* of(RDReport* report) { return static_cast<RDReportDefinition*>(report); }
+
+    // --- Surroundings
+    RDReportDocument& getReportDocument() const { return m_document; }
+    bool isSubreport() const;
+    RDReportDefinition& getMainReportDefinition() const; // a main report returns itself
+    std::vector<RDReportDefinition*> getSubreportDefinitions() const; // in the order of the subreport objects
+    RDDatabase* getDatabase() const { return m_database.get(); }
+    RDFieldManager& getFieldManager() override { return *m_fieldManager; }
+    const RDFieldManager& getFieldManager() const { return *m_fieldManager; }
+    PromptManager* getPromptManager() override { return m_promptManager.get(); }
+
+    // --- Settings
+    RDReportSettings settings;
+    RDReportOptions options;
+    RDReportInformation reportInformation; // the layout of labels and columns
+    RDXmlTag xmlTag;
+    bool complexScriptMode = true; // not stored
+
+    RDReportKind getReportKind() const { return settings.reportKind; }
+    bool isCaseSensitive() const override { return options.caseSensitiveSQLData; }
+    KTCase getStringCompare() const { return isCaseSensitive() ? KTCase::exact : KTCase::ignore; }
+    void setCaseInsensitiveCompare(bool);
+    bool getPerformGroupingOnServer() const { return m_performGroupingOnServer; }
+    void setPerformGroupingOnServer(bool, Notify = Notify::yes); // stays off without useIndexForSpeed
+    bool getSuppressIfNoRecords() const { return m_suppressIfNoRecords; }
+    void setSuppressIfNoRecords(bool);
+    bool getShowAllHeadersOnDrillDown() const { return m_showAllHeadersOnDrillDown; }
+    void setShowAllHeadersOnDrillDown(bool);
+    void setMorePrintEngineErrorMessages(bool); // for a main report and its subreports; ignored in a subreport
+
+    // --- Changes of the structure. Meanwhile nothing is compiled and the modified flag is left alone.
+    void beginChangingReportStructure() { m_isChangingStructure = true; }
+    // Compiles every formula in use, going on after an error, and returns the last error.
+    enum class KeepPrinter : bool { no, yes }; // `no` also updates the database fields
+    KTCode endChangingReportStructure(KeepPrinter);
+    bool isChangingStructure() const override { return m_isChangingStructure; }
+    KTCode compileAllFormulas();
+    KTCode checkAllSQLExpressions();
+    KTCode validateBeforeReading(); // checks that page areas, totals, groups and charts can be computed
+    KTCode checkReportData(Subreports);
+    bool usesDataLayerDatabase(Subreports);
+
+    // --- Printer and page
+    const std::shared_ptr<Printer>& getMainReportPrinter() const; // never null
+    FontManager& getFontManager() override; // of the main report
+    // With `forJob`, the report is still saved with the printer that it had before.
+    enum class PrinterUse : bool { forJob, permanent };
+    void setPrinter(std::shared_ptr<Printer>, PrinterUse = PrinterUse::permanent, Notify = Notify::yes);
+    void useDefaultPrinterIfNone();
+    TwipSize getPageSize() const;
+    PageMargins getPageMargins() const; // those in force; all four are set
+    const PageMargins& getStoredPageMargins() const { return m_pageMargins; } // notSet defers to the printer
+    void setPageMargins(const PageMargins&);
+    PageMargins getPrinterMargins() const;
+    // Returns margins that keep the size of the printed area on another paper, or nothing for an invalid printer.
+    static std::optional<PageMargins> computeMarginsForPrinter(
+        const Printer& from, const Printer& to, const PageMargins&);
+
+    // --- Area pairs. RDReport has more lookups.
+    std::span<RDAreaPair* const> getAreaPairs() const override { return m_areaPairs.get(); }
+    RDAreaPair* getAreaPair(std::size_t index) const;
+    std::optional<std::size_t> getAreaPairIndex(const RDAreaPair&) const;
+    RDGroupAreaPair* getGroupAreaPair(std::size_t index) const; // from the outermost
+    RDDetailArea* getDetailAreaPair() const;
+    RDGroupAreaPair* findGroupAreaPair(const RDFieldDefinition&, std::optional<std::uint32_t> condition = {}) const;
+    // Creates a group with one header and one footer section. Fails with notSupported beyond maxGroups.
+    KTResult<RDGroupAreaPair*> addGroup(const RDGroupOptions&, std::size_t index = atEnd, Notify = Notify::yes);
+    void deleteGroupAreaPair(RDGroupAreaPair&);
+    void reorderGroups(std::span<RDGroupAreaPair* const>); // all groups, in their new order
+    void toggleAreaHideForDrillDown(RDArea&);
+    void foldPageAreasIntoReportAreas(); // for a report that becomes a subreport; deletes the page pair
+
+    // --- Sections. The height is set with RDSection::setHeight.
+    std::span<RDSection* const> getSections() const override { return m_sections; }
+    RDSection* getSection(std::size_t index) const;
+    std::optional<std::size_t> getSectionIndex(const RDSection&) const;
+    RDSection* getSectionByKind(RDAreaPairKind, std::size_t sectionIndex, std::size_t groupIndex, RDAreaSide) const;
+    RDSection& addSection(RDArea&, std::size_t indexInArea = atEnd);
+    void deleteSection(RDSection&); // with its objects
+    void toggleSectionSuppress(RDSection&);
+    void refreshSections();
+
+    // --- Report objects. See also getObjectLocation and findHeadingFor in the reportobj library.
+    std::vector<RDReportObject*> getObjects() const; // of all sections, in report order
+    std::vector<RDReportObject*> getObjects(bool (RDReportObject::*test)() const) const; // such as isLineObject
+    template <typename T>
+    T& insertObject(std::unique_ptr<T> object, RDSection& section, const TwipRect& rect, std::size_t index = atEnd)
+    {
+        return static_cast<T&>(insertAnyObject(std::move(object), section, rect, index));
+    }
+    void deleteObject(RDReportObject&) override;
+    KTCode moveObject(RDReportObject&, RDSection&, TwipPoint, std::size_t index = atEnd);
+    // Moves and resizes an object; the section grows with it. In columns, an object that can't fit is left unchanged.
+    KTCode placeObject(RDReportObject&, RDSection&, const TwipRect&);
+    KTCode setObjectBounds(RDReportObject&, const TwipRect&) override; // within its section
+    KTCode setFieldObjectFormat(RDFieldObject&, const RDFieldFormat&);
+    bool renameObject(RDReportObject&, const KTString& name); // its heading follows; false when the name is taken
+    void deleteObjectsUsingField(const RDFieldDefinition&);
+    RDFieldObject* findFieldObject(const RDFieldDefinition&) const;
+    RDTextObject* findHeadingByGuideline(RDFieldObject&) const;
+    void renameHeadingTexts(const KTString& oldText, const KTString& newText);
+    void renameFieldHeadings(const RDFieldDefinition&, const KTString& oldText, const KTString& newText);
+    Twips getMaximumSectionRight() const;
+    RDHorizontalRulerDefinition& getRuler() override;
+    void removeRuler();
+    RDGuideline& addGuideline(Twips position, std::size_t index = atEnd);
+
+    // --- Subreports
+    std::span<RDSubreportObject* const> getSubreportObjects() const { return m_subreportObjects; }
+    RDSubreportObject* findSubreportObject(const KTDoc& subreport) const;
+    RDSubreportPromptingVarLinkObject* getSubreportPromptingVarLinks(const KTDoc& subreport) const;
+    // Adds or changes the link of the parameter. Without a main report field the link is removed.
+    KTCode setSubreportLink(RDSubreportObject&, RDPromptingVarFieldDefinition& parameter,
+        RDFieldDefinition* mainReportField, RDFieldDefinition* subreportField, std::size_t index = atEnd);
+    bool checkSubreportLinks() const; // all links are complete
+    KTCode updateSubreportParameterLinks(); // drops the links whose fields no longer fit
+    std::vector<RDPromptingVarLinkItem*> collectSubreportLinkItems() const; // those that pass a summary in use
+
+    // --- The report's own formulas. They always exist, and may be empty.
+    RDFormulaFieldDefinition* getOwnFormula(FLFormulaKind) const override;
+    RDFormulaFieldDefinition& getRecordSelectionFormula() const
+    {
+        return *getOwnFormula(FLFormulaKind::recordSelection);
+    }
+    RDFormulaFieldDefinition& getGroupSelectionFormula() const { return *getOwnFormula(FLFormulaKind::groupSelection); }
+    // A viewer's further record selection. It is saved as a part of the record selection.
+    RDFormulaFieldDefinition& getExtraSelectionFormula() const
+    {
+        return *getOwnFormula(FLFormulaKind::reportCondition);
+    }
+    RDFormulaFieldDefinition& getRecordSearchFormula() const { return *getOwnFormula(FLFormulaKind::recordSearch); }
+    // These don't compile the text; the caller checks the formula.
+    void changeFormulaText(
+        RDFormulaFieldDefinitionBase&, const KTString&, FLSyntax, std::optional<std::int32_t> option = {});
+    void changeFormulaTextIfDifferent(RDFormulaFieldDefinitionBase&, const KTString&, FLSyntax);
+    void changeSqlExpressionText(RDSQLExpressionFieldDefinition&, const KTString&);
+    bool usesTotalPageCount() const; // or a subreport does
+    bool usesGeneratedLevelFormulas() const;
+
+    // --- Sorting and bursting. A setter replaces the entry, or appends at the list's length; other indexes return
+    // false.
+    std::span<RDSortField* const> getRecordSortFields() const { return m_recordSortFields.get(); }
+    std::span<RDSortField* const> getGroupSortFields() const override { return m_groupSortFields.get(); }
+    std::span<RDBurstingField* const> getBurstingFields() const { return m_burstingFields.get(); }
+    bool setRecordSortField(std::size_t index, std::unique_ptr<RDSortField>);
+    bool setGroupSortField(std::size_t index, std::unique_ptr<RDSortField>);
+    bool setBurstingField(std::size_t index, std::unique_ptr<RDBurstingField>);
+    RDSortField& addRecordSortField(RDFieldDefinition&, VXSortDirection);
+    RDSortField& addGroupSortField(RDFieldDefinition&, VXSortDirection);
+    bool deleteRecordSortField(std::size_t index);
+    enum class ResetGroup : bool { no, yes }; // ends the top-N sorting of a group that loses its last sort field
+    bool deleteGroupSortField(std::size_t index, ResetGroup);
+    bool swapRecordSortFields(std::size_t, std::size_t);
+    bool needsNoGroupSorting() const;
+
+    // --- Alerts, by descending evaluation level. Those of subreports follow the report's own.
+    std::span<FLAlert* const> getAlerts() const override { return m_alertList; }
+    std::vector<RDReportAlert*> getAlerts(Subreports) const;
+    RDReportAlert* findAlert(const KTString& name) const; // without regard to case
+    bool addAlert(RDReportAlert&); // false when the name is taken
+    bool removeAlert(RDReportAlert&);
+    void sortAlerts();
+
+    // --- XML tags
+    bool isXmlTagNameFree(const KTString& name) const { return !m_xmlTagNames.contains(name.string()); }
+    bool addXmlTagName(const KTString& name) { return m_xmlTagNames.insert(name.string()).second; }
+    KTString makeUniqueTagName(const KTString& name, bool isFieldName) override;
+    void rebuildXmlTagNames(); // from the tags of all elements
+    void clearXmlTags(); // drops the names that were generated, and keeps those of the user
+    void registerXmlTags(); // binds attributes to the objects that give their values
+    void prepareXmlTagsForSave();
+
+    // --- Storage
+    KTCode store(KTRecordArchive&) override;
+    KTCode load(KTRecordArchive&); // the structure is still changing afterwards
+    KTString dump() const; // the sections with their objects, the selection and the sorting
+
+    // --- The rest of RDReport
+    KTDoc* getDocument() const override;
+    RDReport* getMainReport() override { return &getMainReportDefinition(); }
+    KTString getSubreportName() const override;
+    FLReportInterface& getFormulaInterface() override;
+    RDColumnSource* getColumnSource() override;
+    KTObjectNameManager& getNameManager() override { return m_names; }
+    RDObjectInstances* getObjectInstances() override;
+    RDPrintMoment getPrintMoment() const override;
+    const RDBusinessCalendar* getBusinessCalendar() const override;
+    bool isClosing() const override;
+    bool keepsParametersOpen() const override;
+    std::uint16_t getFileVersion() const override;
+    std::int32_t getFontSizePercent() const override;
+    bool isMemberName(const KTString& name, std::int32_t id) const override;
+    std::span<RDCrossTab* const> getCrossTabs() const override { return crossTabs; }
+    std::span<RDOlapGrid* const> getOlapGrids() const override { return olapGrids; }
+    RDOLAPCubeManager& getCubeManager() override { return *m_cubeManager; }
+    std::vector<RDGroupOptions*> getDetailChartGroups() const override;
+    std::optional<RDValueType> findGridValueType(
+        const KTObject* formulaOwner, std::u16string_view groupName) const override;
+    void sendChangeHint(RDChange::Code, const RDChange& = {}) override;
+    bool setHintsOff(bool) override;
+    void setModified() override;
+    void reportError(KTCode) override;
+    KTCode renameInItems(const RDRenaming&) override;
+    void dropDatabaseField(RDFieldDefinition&) override;
+    KTCode updateReportParameters() override;
+    void addSubreportObject(RDSubreportObject&) override;
+    void removeSubreportObject(RDSubreportObject&) override;
+    void addHyperlinkObject(RDReportObject&) override;
+    void removeHyperlinkObject(RDReportObject&) override;
+    bool usesUniqueTagNames() const override { return settings.usesUniqueTagNames; }
+    void registerTag(const RDXmlTag& tag) override { addXmlTagName(tag.name); }
+    void dependeeChanged(KTObject& sender, const KTChange&) override;
+
+    // Grids enter and leave these lists themselves.
+    std::vector<RDCrossTab*> crossTabs;
+    std::vector<RDOlapGrid*> olapGrids;
+    std::span<RDReportObject* const> getHyperlinkedObjects() const { return m_hyperlinkedObjects; }
+
+private:
+    struct StoredRecord;
+
+    void applyDefaultOptions();
+    void createParts(PagePair);
+    RDOwnFormula& createOwnFormula(FLFormulaKind); // it isn't in use yet
+    void completeOwnFormulas(); // creates the missing ones and uses all
+    void announce(RDChange::Code, const RDChange& = {}); // notifies the host and marks the document modified
+    void announceSetting(RDChange::Code); // the same, unless the structure is changing
+    void reselectPrinter();
+    void destroyAreaPair(RDAreaPair&);
+    void renumberGroups();
+    void tellSectionAdded(RDSection&);
+    void tellSectionRemoved(RDSection&);
+    void sortOwnAlerts();
+    void rebuildSectionList();
+    void moveSectionContents(RDSection& target, RDSection& source);
+    RDReportObject& insertAnyObject(std::unique_ptr<RDReportObject>, RDSection&, const TwipRect&, std::size_t index);
+    template <typename T>
+    bool setListEntry(RDOwnedList<T>&, std::size_t index, std::unique_ptr<T>);
+    std::vector<RDXmlTag*> getXmlTags(); // of the report and all its elements
+    KTCode storeRecordSelection(KTRecordArchive&);
+    KTCode storeLists(KTRecordArchive&);
+    KTResult<StoredRecord> makeStoredRecord();
+    KTCode loadSurroundings(KTRecordArchive&, const StoredRecord&);
+    KTCode loadFormulas(KTRecordArchive&, const StoredRecord&);
+    KTCode loadAreaPairs(KTRecordArchive&, std::uint16_t count);
+    KTCode loadLists(KTRecordArchive&, const StoredRecord&);
+    void fixUpHyperlinks();
+
+    RDReportDocument& m_document;
+    bool m_isChangingStructure = true;
+    bool m_isDestroying = false;
+    bool m_performGroupingOnServer = false;
+    bool m_suppressIfNoRecords = false;
+    bool m_showAllHeadersOnDrillDown = false;
+    PageMargins m_pageMargins;
+    // Only a main report has these three.
+    std::unique_ptr<RDOLAPCubeManager> m_cubeManager;
+    std::shared_ptr<Printer> m_printer;
+    std::shared_ptr<Printer> m_storedPrinter; // saved instead while another one is selected for a job
+    std::unique_ptr<FontManager> m_fontManager;
+
+    KTObjectNameManager m_names;
+    std::set<std::u16string> m_xmlTagNames;
+    std::unique_ptr<RDDatabase> m_database;
+    std::unique_ptr<PromptManager> m_promptManager;
+    std::unique_ptr<RDFieldManager> m_fieldManager;
+    std::vector<std::unique_ptr<RDOwnFormula>> m_ownFormulas;
+    RDOwnedList<RDSortField> m_recordSortFields;
+    RDOwnedList<RDSortField> m_groupSortFields;
+    RDOwnedList<RDBurstingField> m_burstingFields;
+    std::vector<KTRef<RDReportAlert>> m_alerts;
+    std::vector<FLAlert*> m_alertList; // the same alerts
+
+    std::unique_ptr<RDHorizontalRulerDefinition> m_ruler;
+    RDOwnedList<RDAreaPairBase, RDAreaPair> m_areaPairs;
+    std::vector<RDSection*> m_sections;
+    std::vector<RDSubreportObject*> m_subreportObjects;
+    std::vector<RDReportObject*> m_hyperlinkedObjects;
+};
+
+// Returns the sections of these pairs in report order. The pairs are ordered page, report, groups, details.
+std::vector<RDSection*> getSectionsInReportOrder(std::span<RDAreaPair* const>);

@@ -1,0 +1,245 @@
+#include "ktlib/base/KTError.h"
+#include "messages/ktlib.h"
+#include "reportdef/containers/RDUpperLayers.h"
+#include "reportdef/containers/definition/RDAreaPairs.h"
+#include "reportdef/containers/definition/RDReportAlert.h"
+#include "reportdef/containers/definition/RDReportDefinition.h"
+#include "reportdef/containers/document/RDReportDocument.h"
+#include "reportdef/reportobj/RDDrawingObject.h"
+
+// The area pairs and their sections.
+
+// --- Lookups
+
+RDAreaPair* RDReportDefinition::getAreaPair(std::size_t index) const
+{
+    return index < m_areaPairs.size() ? getAreaPairs()[index] : nullptr;
+}
+
+std::optional<std::size_t> RDReportDefinition::getAreaPairIndex(const RDAreaPair& pair) const
+{
+    return findIndex(getAreaPairs(), pair);
+}
+
+RDGroupAreaPair* RDReportDefinition::getGroupAreaPair(std::size_t index) const
+{
+    return RDGroupAreaPair::of(RDReport::getGroupAreaPair(index));
+}
+
+RDDetailArea* RDReportDefinition::getDetailAreaPair() const
+{
+    return static_cast<RDDetailArea*>(RDReport::getDetailAreaPair());
+}
+
+RDGroupAreaPair* RDReportDefinition::findGroupAreaPair(
+    const RDFieldDefinition& field, std::optional<std::uint32_t> condition) const
+{
+    for (RDAreaPair* pair : getAreaPairs()) {
+        const RDGroupOptions* group = pair->getGroupOptions();
+        if (group && group->getConditionField() == &field && (!condition || group->getCondition() == *condition))
+            return RDGroupAreaPair::of(pair);
+    }
+    return nullptr;
+}
+
+RDSection* RDReportDefinition::getSection(std::size_t index) const
+{
+    return index < m_sections.size() ? m_sections[index] : nullptr;
+}
+
+std::optional<std::size_t> RDReportDefinition::getSectionIndex(const RDSection& section) const
+{
+    return findIndex(getSections(), section);
+}
+
+RDSection* RDReportDefinition::getSectionByKind(
+    RDAreaPairKind kind, std::size_t sectionIndex, std::size_t groupIndex, RDAreaSide side) const
+{
+    for (const RDAreaPair* pair : getAreaPairs()) {
+        if (pair->getKind() == kind && (!pair->isGroup() || pair->getGroupIndex() == groupIndex))
+            return pair->getArea(side).getSection(sectionIndex);
+    }
+    return nullptr;
+}
+
+// The report header precedes the page header, but the page footer follows the report footer.
+std::vector<RDSection*> getSectionsInReportOrder(std::span<RDAreaPair* const> pairs)
+{
+    std::vector<RDSection*> sections;
+    auto append = [&](const RDArea& area) {
+        for (const auto& section : area.getSections())
+            sections.push_back(section.get());
+    };
+    for (bool wantsReport : {true, false}) {
+        for (const RDAreaPair* pair : pairs) {
+            if ((pair->getKind() == RDAreaPairKind::report) == wantsReport)
+                append(pair->getHeaderArea());
+        }
+    }
+    for (std::size_t i = pairs.size(); i-- > 0;)
+        append(pairs[i]->getFooterArea());
+    return sections;
+}
+
+void RDReportDefinition::rebuildSectionList() { m_sections = getSectionsInReportOrder(getAreaPairs()); }
+
+void RDReportDefinition::tellSectionAdded(RDSection& section)
+{
+    if (RDDocumentProxy* proxy = m_document.getMainReport().getProxy())
+        proxy->sectionAdded(section);
+}
+
+void RDReportDefinition::tellSectionRemoved(RDSection& section)
+{
+    if (RDDocumentProxy* proxy = m_document.getMainReport().getProxy())
+        proxy->sectionRemoved(section);
+}
+
+// --- Groups
+
+// Dependents are notified once all groups have their new numbers.
+void RDReportDefinition::renumberGroups()
+{
+    std::vector<RDGroupAreaPair*> renumbered;
+    for (std::uint16_t index = 0; RDGroupAreaPair* group = getGroupAreaPair(index); ++index) {
+        if (group->getGroupIndex() != index) {
+            group->setIndex(index);
+            renumbered.push_back(group);
+        }
+    }
+    for (RDGroupAreaPair* group : renumbered)
+        group->changed(KTChange::groupsRenumbered);
+    for (const KTRef<RDReportAlert>& alert : m_alerts)
+        alert->computeEvaluationLevel();
+    sortOwnAlerts();
+}
+
+KTResult<RDGroupAreaPair*> RDReportDefinition::addGroup(
+    const RDGroupOptions& groupOptions, std::size_t index, Notify notify)
+{
+    std::size_t count = getNGroups();
+    if (count >= maxGroups)
+        return KTRStoreError(codes::notSupported);
+    index = std::min(index, count);
+    std::size_t firstGroup = m_areaPairs.size() - 1 - count;
+    RDGroupAreaPair& group = m_areaPairs.insert(
+        firstGroup + index, std::make_unique<RDGroupAreaPair>(*this, static_cast<std::uint16_t>(index)));
+    rebuildSectionList();
+    renumberGroups();
+    group.setGroupOptions(groupOptions);
+
+    tellSectionAdded(*group.getHeaderArea().getSection(0));
+    tellSectionAdded(*group.getFooterArea().getSection(0));
+    if (notify == Notify::yes)
+        announce(RDChange::summaryChanged);
+    return &group;
+}
+
+void RDReportDefinition::destroyAreaPair(RDAreaPair& pair)
+{
+    RDAreaPair* const only[] = {&pair};
+    for (RDSection* section : getSectionsInReportOrder(only)) {
+        while (!section->getObjects().empty())
+            section->deleteObject(*section->getObjects().back());
+        std::erase(m_sections, section);
+        tellSectionRemoved(*section);
+    }
+    std::unique_ptr<RDAreaPairBase> removed = m_areaPairs.takeElement(pair);
+    rebuildSectionList();
+}
+
+void RDReportDefinition::deleteGroupAreaPair(RDGroupAreaPair& group)
+{
+    sendChangeHint(RDChange::groupDeleted, {.areaPair = &group, .flag = true});
+    destroyAreaPair(group);
+    renumberGroups();
+    announce(RDChange::summaryChanged);
+}
+
+void RDReportDefinition::reorderGroups(std::span<RDGroupAreaPair* const> groups)
+{
+    assert(groups.size() == getNGroups());
+    std::size_t place = m_areaPairs.size() - 1 - groups.size();
+    for (const RDGroupAreaPair* group : groups)
+        m_areaPairs.swap(place++, *getAreaPairIndex(*group));
+    rebuildSectionList();
+    renumberGroups();
+    announce(RDChange::summaryChanged);
+}
+
+void RDReportDefinition::toggleAreaHideForDrillDown(RDArea& area)
+{
+    bool isApplicable = area.options.isOptionApplicable(RDSectionOptions::Option::hideForDrillDown);
+    if (isApplicable)
+        area.options.change().showArea = !area.options->showArea;
+    sendChangeHint(RDChange::areaOptions, {.area = &area});
+    if (isApplicable)
+        announce(RDChange::summaryChanged);
+}
+
+// --- Sections
+
+RDSection& RDReportDefinition::addSection(RDArea& area, std::size_t indexInArea)
+{
+    RDSection& section = area.insertSection(indexInArea);
+    rebuildSectionList();
+    tellSectionAdded(section);
+    announce(RDChange::sections);
+    return section;
+}
+
+void RDReportDefinition::deleteSection(RDSection& section)
+{
+    while (!section.getObjects().empty())
+        deleteObject(*section.getObjects().back());
+    sendChangeHint(RDChange::sectionDeleted, {.section = &section, .flag = true});
+    std::erase(m_sections, &section);
+    tellSectionRemoved(section);
+    section.getArea().removeSection(section);
+    setModified();
+}
+
+void RDReportDefinition::toggleSectionSuppress(RDSection& section)
+{
+    RDSectionOptions changed = section.getSectionOptions();
+    changed.change().visible = !changed->visible;
+    section.setSectionOptions(changed);
+    sendChangeHint(RDChange::sectionSuppression, {.section = &section, .flag = true});
+    announce(RDChange::sections);
+}
+
+void RDReportDefinition::refreshSections()
+{
+    for (RDReportObject* object : getObjects())
+        object->propagateRefresh();
+}
+
+// --- Page areas of a report that becomes a subreport
+
+void RDReportDefinition::moveSectionContents(RDSection& target, RDSection& source)
+{
+    target.setHeightValue(source.getHeight());
+    while (!source.getObjects().empty())
+        target.addObject(source.removeObject(*source.getObjects().front()));
+    while (!source.getEndingObjects().empty())
+        source.getEndingObjects().back()->setEndSection(&target);
+    RDSectionOptions moved = source.getSectionOptions();
+    moved.change().areaKind = target.getKind();
+    target.setSectionOptions(moved);
+}
+
+void RDReportDefinition::foldPageAreasIntoReportAreas()
+{
+    RDAreaPair* page = getPageAreaPair();
+    if (!page)
+        return;
+    for (RDAreaSide side : {RDAreaSide::header, RDAreaSide::footer}) {
+        for (const auto& source : page->getArea(side).getSections()) {
+            RDSection& target = getReportAreaPair()->getArea(side).insertSection();
+            moveSectionContents(target, *source);
+            tellSectionAdded(target);
+        }
+    }
+    destroyAreaPair(*page);
+    announce(RDChange::sections);
+}

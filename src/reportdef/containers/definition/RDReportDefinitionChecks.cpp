@@ -1,0 +1,129 @@
+#include "ktlib/base/KTError.h"
+#include "messages/document.h"
+#include "reportdef/containers/RDUpperLayers.h"
+#include "reportdef/containers/definition/RDAreaPairs.h"
+#include "reportdef/containers/definition/RDReportDefinition.h"
+#include "reportdef/fieldmgr/RDFieldManager.h"
+#include "reportdef/fieldmgr/totals/RDRunningTotalFieldDefinition.h"
+#include "reportdef/fieldmgr/values/RDValueTypes.h"
+#include "reportdef/reportobj/analysis/RDAnalysisObject.h"
+
+// The checks that precede the reading of data.
+
+static KTCode refuse(KTCode code, const RDFieldDefinition& field)
+{
+    return KTRStoreError(code, {}, field.getLookupName());
+}
+
+// The evaluation time of such a formula is not known. Its own error is reported when it is compiled.
+static bool isUncompiledFormula(const RDFieldDefinition& field)
+{
+    const auto* formula = castTo<RDFormulaFieldDefinition>(&field);
+    return formula && !formula->isCompiled();
+}
+
+static KTCode checkPageAreas(const RDReportDefinition& definition)
+{
+    const RDAreaPair* page = definition.getPageAreaPair();
+    if (!page)
+        return success;
+    PageMargins margins = definition.getPageMargins();
+    std::int64_t space = std::int64_t {definition.getPageSize().height} - margins.top - margins.bottom;
+    std::int64_t needed =
+        std::int64_t {page->getHeaderArea().getMinimumHeight()} + page->getFooterArea().getMinimumHeight();
+    return needed >= space ? KTRStoreError(codes::pageAreasTooLarge) : success;
+}
+
+static KTCode checkSummary(const RDSummaryFieldDefinition& summary)
+{
+    const RDAreaPair* group = summary.getGroup();
+    if (group && group->getGroupLevel() == RDAreaPair::noLevel)
+        return refuse(codes::summaryInDetailOrPageArea, summary);
+    // Cross-tabs can also total values that are known only while printing.
+    if (!summary.isUsed() || summary.getCrossTab())
+        return success;
+    if (const RDFieldDefinition* field = summary.getSummarizedField();
+        field && !isUncompiledFormula(*field) && !field->isRecurring())
+        return refuse(codes::summaryOnNonRecurringField, *field);
+    if (const RDFieldDefinition* second = summary.getSecondField();
+        second && second->isFormulaField() && !isUncompiledFormula(*second) && second->isPrintTime())
+        return refuse(codes::summaryOnNonRecurringField, *second);
+    return success;
+}
+
+static KTCode checkRunningTotal(RDRunningTotalFieldDefinition& total)
+{
+    RDFieldVisit visit;
+    total.visitFields(visit);
+    for (const RDFieldDefinition* field : visit.fields) {
+        bool isOwn = field == &total || field == total.getEvaluateCondition()->getFormula()
+            || field == total.getResetCondition()->getFormula();
+        if (!isOwn && !field->isRecurring() && !field->isSummaryField() && !field->isConstant()
+            && !field->isCustomFunctionField())
+            return refuse(codes::runningTotalOnPrintTimeFormula, *field);
+    }
+    return success;
+}
+
+static KTCode checkGroup(const RDGroupOptions& group)
+{
+    TRY(group.checkSpecifiedOrder());
+    const RDFieldDefinition* field = group.getConditionField();
+    if (!field)
+        return KTRStoreError(codes::groupOnNonRecurringField);
+    return isUncompiledFormula(*field) || field->isRecurring() ? success
+                                                               : refuse(codes::groupOnNonRecurringField, *field);
+}
+
+static KTCode checkChart(const RDAnalysisObject& chart)
+{
+    const auto* values = castTo<RDStandardValueGridDefinition>(chart.getValueGridDefinition());
+    for (std::size_t i = 0; values && i < values->getNValueFields(); ++i) {
+        const RDFieldDefinition* field = values->getValueField(i);
+        if (field && field->isSummaryField() && !isNumericType(field->getValueType()))
+            return refuse(codes::nonNumericSummaryInChart, *field);
+    }
+    RDFieldVisit visit;
+    chart.visitConditionFormulas(visit);
+    for (const RDFieldDefinition* field : visit.fields) {
+        if (field->isFormulaField() && field->hasPrintTimeSpecialDependency())
+            return refuse(codes::variablesModifiedInChart, *field);
+    }
+    return success;
+}
+
+KTCode RDReportDefinition::validateBeforeReading()
+{
+    TRY(checkPageAreas(*this));
+    for (const auto* summary : m_fieldManager->getFields<RDSummaryFieldDefinition>())
+        TRY(checkSummary(*summary));
+    for (auto* total : m_fieldManager->getFields<RDRunningTotalFieldDefinition>()) {
+        if (total->isUsed())
+            TRY(checkRunningTotal(*total));
+    }
+    for (std::size_t i = 0; const RDGroupOptions* group = getGroupOptions(i); ++i)
+        TRY(checkGroup(*group));
+    for (const RDReportObject* object : getObjects(&RDReportObject::isAnalysisObject))
+        TRY(checkChart(static_cast<const RDAnalysisObject&>(*object)));
+    return success;
+}
+
+KTCode RDReportDefinition::checkReportData(Subreports subreports)
+{
+    if (m_database)
+        TRY(m_database->checkReportData());
+    if (subreports == Subreports::included) {
+        for (RDReportDefinition* subreport : getSubreportDefinitions())
+            TRY(subreport->checkReportData(subreports));
+    }
+    return success;
+}
+
+bool RDReportDefinition::usesDataLayerDatabase(Subreports subreports)
+{
+    if (m_database && m_database->usesDataLayer())
+        return true;
+    return subreports == Subreports::included && std::ranges::any_of(getSubreportDefinitions(), [=](auto* subreport) {
+        return subreport->usesDataLayerDatabase(subreports);
+    });
+}

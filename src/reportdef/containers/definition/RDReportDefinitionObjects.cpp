@@ -1,0 +1,368 @@
+#include "ktlib/base/KTError.h"
+#include "messages/ktlib.h"
+#include "reportdef/containers/definition/RDAreaPairs.h"
+#include "reportdef/containers/definition/RDReportDefinition.h"
+#include "reportdef/containers/document/RDReportDocument.h"
+#include "reportdef/reportobj/RDFieldObject.h"
+#include "reportdef/reportobj/RDTextObject.h"
+#include "reportdef/reportobj/RDTwips.h"
+#include "reportdef/reportobj/analysis/RDAnalysisObject.h"
+#include "reportdef/reportobj/sections/RDRulerDefinition.h"
+#include "reportdef/reportobj/subreports/RDPromptingVarLinks.h"
+#include "reportdef/reportobj/subreports/RDSubreportObject.h"
+
+// The report objects, their headings and the links of subreports.
+
+// --- Finding objects
+
+std::vector<RDReportObject*> RDReportDefinition::getObjects() const { return getObjectsOf(m_sections); }
+
+std::vector<RDReportObject*> RDReportDefinition::getObjects(bool (RDReportObject::*test)() const) const
+{
+    std::vector<RDReportObject*> objects = getObjects();
+    std::erase_if(objects, [=](const RDReportObject* object) { return !(object->*test)(); });
+    return objects;
+}
+
+RDFieldObject* RDReportDefinition::findFieldObject(const RDFieldDefinition& field) const
+{
+    for (const RDAreaPair* pair : getAreaPairs()) {
+        for (RDAreaSide side : {RDAreaSide::header, RDAreaSide::footer}) {
+            if (RDFieldObject* object = pair->getArea(side).findFieldObjectForField(field))
+                return object;
+        }
+    }
+    return nullptr;
+}
+
+Twips RDReportDefinition::getMaximumSectionRight() const
+{
+    Twips right = 0;
+    for (const RDReportObject* object : getObjects())
+        right = std::max(right, object->getRectWithBorder().right);
+    return right;
+}
+
+std::vector<RDGroupOptions*> RDReportDefinition::getDetailChartGroups() const
+{
+    std::vector<RDGroupOptions*> groups;
+    for (RDReportObject* object : getObjects(&RDReportObject::isAnalysisObject)) {
+        auto* values =
+            castTo<RDDetailValueGridDefinition>(static_cast<RDAnalysisObject*>(object)->getValueGridDefinition());
+        for (std::size_t i = 0; values && i < values->getConditionCount(); ++i)
+            groups.push_back(values->getGroupOptions(i));
+    }
+    return groups;
+}
+
+std::optional<RDValueType> RDReportDefinition::findGridValueType(
+    const KTObject* formulaOwner, std::u16string_view groupName) const
+{
+    const RDReportObject* grid = nullptr;
+    if (const auto* field = castTo<RDFieldObjectInCrossTab>(formulaOwner))
+        grid = &field->getGrid();
+    else if (const auto* text = castTo<RDTextObjectInCrossTab>(formulaOwner))
+        grid = &text->getGrid();
+    return grid ? grid->findGroupValueType(groupName) : std::nullopt;
+}
+
+void RDReportDefinition::addHyperlinkObject(RDReportObject& object)
+{
+    if (!findIndex(getHyperlinkedObjects(), object))
+        m_hyperlinkedObjects.push_back(&object);
+}
+
+void RDReportDefinition::removeHyperlinkObject(RDReportObject& object) { std::erase(m_hyperlinkedObjects, &object); }
+
+// --- Inserting, moving and deleting
+
+RDReportObject& RDReportDefinition::insertAnyObject(
+    std::unique_ptr<RDReportObject> object, RDSection& section, const TwipRect& rect, std::size_t index)
+{
+    RDReportObject& inserted = section.addObject(std::move(object), index);
+    inserted.setRect(rect);
+    announce(RDChange::objectInserted, {.section = &section, .object = &inserted, .oldBounds = rect});
+    return inserted;
+}
+
+void RDReportDefinition::deleteObject(RDReportObject& object)
+{
+    RDSection* section = object.getSection();
+    if (!section || !section->indexOfObject(object))
+        return;
+    sendChangeHint(RDChange::objectDeleted, {.object = &object});
+    section->deleteObject(object);
+    setModified();
+}
+
+// Returns the rectangle within the width of a column, or nothing when the object can't be made to fit.
+static std::optional<TwipRect> fitIntoColumn(const RDReportObject& object, TwipRect rect, Twips width)
+{
+    constexpr Twips leastWidth = 2;
+    if (rect.right <= width)
+        return rect;
+    if (object.isInCrossTab() || object.isInGridSectionHeading())
+        return {};
+    if (object.isGridObject())
+        return rect.width() > width ? std::nullopt : std::optional(rect.offsetBy(width - rect.right, 0));
+    rect.left = std::min(rect.left, toTwips(std::int64_t {width} - leastWidth));
+    rect.right = width;
+    return rect;
+}
+
+KTCode RDReportDefinition::placeObject(RDReportObject& object, RDSection& section, const TwipRect& wanted)
+{
+    RDSection* oldSection = object.getSection();
+    if (!oldSection)
+        return KTRStoreError(codes::notSupported);
+    std::optional<TwipRect> rect =
+        getReportKind() == RDReportKind::columnar ? wanted : fitIntoColumn(object, wanted, section.getWidth());
+    if (!rect || (oldSection == &section && object.getRect() == *rect))
+        return success;
+
+    RDChange change {.section = oldSection, .object = &object, .oldBounds = object.getRectWithBorder(), .flag = true};
+    if (oldSection != &section) {
+        std::unique_ptr<RDReportObject> moved = oldSection->removeObject(object);
+        if (!moved)
+            return KTRStoreError(codes::notSupported);
+        section.addObject(std::move(moved));
+    }
+    object.setRect(*rect);
+    if (Twips bottom = object.getRectWithBorder().bottom; !object.isDrawingObject() && bottom > section.getHeight())
+        section.setHeightValue(bottom);
+    if (section.isFormatting())
+        return success;
+
+    RDReport* subreport =
+        object.isSubreportObject() ? static_cast<RDSubreportObject&>(object).getSubreportDefinition() : nullptr;
+    if (subreport)
+        of(*subreport).announce(RDChange::subreportResized);
+    announce(RDChange::objectBounds, change);
+    return success;
+}
+
+KTCode RDReportDefinition::setObjectBounds(RDReportObject& object, const TwipRect& rect)
+{
+    RDSection* section = object.getSection();
+    return section ? placeObject(object, *section, rect) : KTRStoreError(codes::notSupported);
+}
+
+KTCode RDReportDefinition::moveObject(RDReportObject& object, RDSection& section, TwipPoint position, std::size_t index)
+{
+    TwipRect rect = TwipRect {0, 0, object.getWidth(), object.getHeight()}.offsetBy(position.x, position.y);
+    TRY(placeObject(object, section, rect));
+    if (index != atEnd)
+        section.moveObjectToIndex(object, index);
+    object.propagateRefresh();
+    announce(RDChange::objectInserted, {.section = &section, .object = &object, .oldBounds = rect, .flag = true});
+    return success;
+}
+
+KTCode RDReportDefinition::setFieldObjectFormat(RDFieldObject& object, const RDFieldFormat& format)
+{
+    TRY(object.setFieldFormat(format));
+    if (!object.isFormatting())
+        announce(RDChange::fieldFormat, {.object = &object});
+    return success;
+}
+
+void RDReportDefinition::deleteObjectsUsingField(const RDFieldDefinition& field)
+{
+    auto usesField = [&](const std::unique_ptr<RDReportObject>& object) {
+        RDFieldVisit visit;
+        visit.throughSummaries = true;
+        object->visitConditionFormulas(visit);
+        return std::ranges::count(visit.fields, &field) > 0;
+    };
+    for (const RDSection* section : m_sections) {
+        // Deleting one object may delete others.
+        for (std::size_t i = section->getObjects().size(); i-- > 0;) {
+            if (i < section->getObjects().size() && usesField(section->getObjects()[i]))
+                deleteObject(*section->getObjects()[i]);
+        }
+    }
+}
+
+// Sort fields and groups release the field when it notifies them of its removal.
+void RDReportDefinition::dropDatabaseField(RDFieldDefinition& field) { deleteObjectsUsingField(field); }
+
+// --- Vertical guidelines
+
+RDHorizontalRulerDefinition& RDReportDefinition::getRuler()
+{
+    if (!m_ruler)
+        m_ruler = std::make_unique<RDHorizontalRulerDefinition>(*this);
+    return *m_ruler;
+}
+
+void RDReportDefinition::removeRuler() { m_ruler.reset(); }
+
+RDGuideline& RDReportDefinition::addGuideline(Twips position, std::size_t index)
+{
+    RDGuideline& guideline = getRuler().newGuideline(position, index);
+    announce(RDChange::layout);
+    return guideline;
+}
+
+// --- Names and headings
+
+bool RDReportDefinition::renameObject(RDReportObject& object, const KTString& name)
+{
+    RDFieldHeadingObject* heading = findHeadingFor(*this, object.getName());
+    if (!object.setName(name))
+        return false;
+    if (heading)
+        heading->setHeadedFieldName(object.getName());
+    return true;
+}
+
+static RDTextObject* findHeadingOnGuideline(const RDFieldObject& object, const KTString& text)
+{
+    for (const RDGuidelineConnection* own : object.getConnections()) {
+        for (const auto& other : own->guideline.getConnections()) {
+            auto* heading = own->guideline.isVertical() ? castTo<RDTextObject>(&other->object) : nullptr;
+            const RDSection* section = heading ? heading->getSection() : nullptr;
+            if (section && section->getKind() == RDAreaPairKind::page && section->isHeader()
+                && heading->getText() == text)
+                return heading;
+        }
+    }
+    return nullptr;
+}
+
+RDTextObject* RDReportDefinition::findHeadingByGuideline(RDFieldObject& object) const
+{
+    const RDFieldDefinition* field = object.getFieldDefinition();
+    return field && field->isDatabaseField() ? findHeadingOnGuideline(object, field->getName()) : nullptr;
+}
+
+static void renameHeading(RDTextObject& heading, const KTString& oldText, const KTString& newText)
+{
+    const RDTextContent& content = heading.getContent();
+    if (content.getParagraphs().size() != 1 || content.hasFieldElement() || heading.getText() != oldText
+        || oldText == newText)
+        return;
+    if (KTCode code = heading.setText(newText); code.failed())
+        heading.getReport()->reportError(code);
+}
+
+void RDReportDefinition::renameHeadingTexts(const KTString& oldText, const KTString& newText)
+{
+    for (RDReportObject* object : getObjects(&RDReportObject::isTextObject))
+        renameHeading(static_cast<RDTextObject&>(*object), oldText, newText);
+}
+
+void RDReportDefinition::renameFieldHeadings(
+    const RDFieldDefinition& field, const KTString& oldText, const KTString& newText)
+{
+    for (RDReportObject* object : getObjects(&RDReportObject::isFieldObject)) {
+        if (object->getFieldDefinition() != &field)
+            continue;
+        RDTextObject* heading = findHeadingFor(*this, object->getName());
+        if (!heading)
+            heading = findHeadingOnGuideline(static_cast<RDFieldObject&>(*object), oldText);
+        if (heading)
+            renameHeading(*heading, oldText, newText);
+    }
+}
+
+KTCode RDReportDefinition::renameInItems(const RDRenaming& renaming)
+{
+    std::vector<RDGroupOptions*> groups = getDetailChartGroups();
+    for (std::size_t i = 0; RDGroupOptions* group = getGroupOptions(i); ++i)
+        groups.push_back(group);
+    for (const RDCrossTab* crossTab : crossTabs) {
+        std::ranges::copy(crossTab->getRowGroups(), std::back_inserter(groups));
+        std::ranges::copy(crossTab->getColumnGroups(), std::back_inserter(groups));
+    }
+    for (RDGroupOptions* group : groups)
+        group->renameInRanges(renaming);
+    if (renaming.what == RDRenaming::What::column)
+        renameHeadingTexts(renaming.oldName, renaming.newName);
+    return success;
+}
+
+// --- Subreports
+
+void RDReportDefinition::addSubreportObject(RDSubreportObject& object)
+{
+    if (!findIndex(getSubreportObjects(), object))
+        m_subreportObjects.push_back(&object);
+}
+
+void RDReportDefinition::removeSubreportObject(RDSubreportObject& object) { std::erase(m_subreportObjects, &object); }
+
+std::vector<RDReportDefinition*> RDReportDefinition::getSubreportDefinitions() const
+{
+    std::vector<RDReportDefinition*> definitions;
+    for (const RDSubreportObject* object : m_subreportObjects) {
+        if (RDReportDocument* document = RDReportDocument::of(object->getSubreportDocument());
+            document && document->hasDefinition())
+            definitions.push_back(&document->getDefinition());
+    }
+    return definitions;
+}
+
+RDSubreportObject* RDReportDefinition::findSubreportObject(const KTDoc& subreport) const
+{
+    auto found = std::ranges::find(m_subreportObjects, &subreport, &RDSubreportObject::getSubreportDocument);
+    return found == m_subreportObjects.end() ? nullptr : *found;
+}
+
+RDSubreportPromptingVarLinkObject* RDReportDefinition::getSubreportPromptingVarLinks(const KTDoc& subreport) const
+{
+    const RDSubreportObject* object = getMainReportDefinition().findSubreportObject(subreport);
+    return object ? object->getPromptingVarLinks() : nullptr;
+}
+
+KTCode RDReportDefinition::setSubreportLink(RDSubreportObject& object, RDPromptingVarFieldDefinition& parameter,
+    RDFieldDefinition* mainReportField, RDFieldDefinition* subreportField, std::size_t index)
+{
+    RDReportDocument* subreport = RDReportDocument::of(object.getSubreportDocument());
+    if (!subreport)
+        return KTRStoreError(codes::notSupported);
+    if (!object.getPromptingVarLinks())
+        object.setPromptingVarLinks(std::make_unique<RDSubreportPromptingVarLinkObject>());
+    RDSubreportPromptingVarLinkObject& links = *object.getPromptingVarLinks();
+
+    RDPromptingVarLinkItem* link = links.findItem(parameter.getParameterId());
+    if (link && mainReportField) {
+        link->setMainReportField(mainReportField);
+        link->setSubreportField(subreportField);
+    } else if (link) {
+        links.detachItem(*link);
+    } else if (mainReportField) {
+        links.addItem(parameter, *mainReportField, subreportField, index);
+    }
+    announce(RDChange::subreportLinks);
+    subreport->notifyReportChanged();
+    return success;
+}
+
+bool RDReportDefinition::checkSubreportLinks() const
+{
+    return std::ranges::all_of(m_subreportObjects, [](const RDSubreportObject* object) {
+        return !object->getPromptingVarLinks() || object->getPromptingVarLinks()->isValid();
+    });
+}
+
+KTCode RDReportDefinition::updateSubreportParameterLinks()
+{
+    for (RDSubreportObject* object : getMainReportDefinition().m_subreportObjects)
+        TRY(object->dropInvalidLinks());
+    return success;
+}
+
+std::vector<RDPromptingVarLinkItem*> RDReportDefinition::collectSubreportLinkItems() const
+{
+    std::vector<RDPromptingVarLinkItem*> items;
+    for (const RDSubreportObject* object : getMainReportDefinition().m_subreportObjects) {
+        const RDSubreportPromptingVarLinkObject* links = object->getPromptingVarLinks();
+        for (std::size_t i = 0; links && i < links->getItems().size(); ++i) {
+            if (const RDFieldDefinition* field = links->getItems()[i]->getMainReportField();
+                field && field->isSummaryField())
+                items.push_back(links->getItems()[i].get());
+        }
+    }
+    return items;
+}

@@ -1,0 +1,414 @@
+#include "reportdef/containers/document/RDReportDocument.h"
+
+#include "formulas/base/FLFormulaVariable.h"
+#include "ktlib/base/KTError.h"
+#include "ktlib/documents/KTSummInfo.h"
+#include "ktlib/locale/KTLocale.h"
+#include "ktlib/module/KTAlert.h"
+#include "main/OptionGroups.h"
+#include "messages/ktlib.h"
+#include "olap/RDOLAPCubeManager.h"
+#include "platform/threads/TaskQueue.h"
+#include "reportdef/containers/RDChangeInProgress.h"
+#include "reportdef/containers/RDDestroy.h"
+#include "reportdef/containers/RDUpperLayers.h"
+#include "reportdef/containers/definition/RDReportDefinition.h"
+#include "reportdef/fieldmgr/formulas/RDReportFormulaInterface.h"
+#include "reportdef/reportobj/sections/RDSection.h"
+
+#include <ranges>
+
+const KTRuntimeClass RDReportDocument::runtimeClass {
+    "RDReportDocument", sizeof(RDReportDocument), KTRuntimeClass::notArchived, &KTDoc::runtimeClass, nullptr};
+
+// --- Life cycle
+
+RDReportDocument::RDReportDocument() { setSaveDataWithReport(getDatabaseOptionGroup().saveDataWithReport); }
+
+RDReportDocument::RDReportDocument(RDReportDocument& parent, std::uint32_t childID)
+    : KTDoc(parent, childID)
+{
+}
+
+RDReportDocument::~RDReportDocument()
+{
+    m_isClosing = true;
+    if (RDDocumentProxy* proxy = std::exchange(m_proxy, nullptr))
+        proxy->documentDestroyed();
+    destroyContents();
+}
+
+std::unique_ptr<KTDoc> RDReportDocument::makeChild(std::uint32_t id)
+{
+    return std::make_unique<RDReportDocument>(*this, id);
+}
+
+RDReport& RDReportDocument::getReport() { return *m_definition; }
+
+void RDReportDocument::createDefinition()
+{
+    m_definition = std::make_unique<RDReportDefinition>(*this);
+    m_formulaInterface = std::make_unique<RDReportFormulaInterface>(*m_definition);
+    const RDUpperLayers& layers = getUpperLayers();
+    if (layers.createDataSources)
+        m_dataSources = layers.createDataSources(*this);
+    if (layers.createPageInfos)
+        m_pageInfos = layers.createPageInfos(*this);
+}
+
+KTCode RDReportDocument::initializeFormulas(KTRecordArchive* storedVariables)
+{
+    bool isThreadSafe = getUpperLayers().isThreadSafe && getUpperLayers().isThreadSafe();
+    return storedVariables ? m_formulaInterface->load(*storedVariables, isThreadSafe)
+                           : m_formulaInterface->initialize(isThreadSafe);
+}
+
+KTCode RDReportDocument::initNew() { return initNew(nullptr); }
+
+KTCode RDReportDocument::initNew(std::unique_ptr<RDDatabase> database)
+{
+    if (isSubreport())
+        DeleteContents();
+    else
+        KTDoc::onNewDocument();
+    createDefinition();
+    TRY(initializeFormulas(nullptr));
+    TRY(m_definition->initNew(std::move(database)));
+    if (RDDatabase* own = m_definition->getDatabase())
+        own->setReportFolder(getMainReport().getPathName());
+    SetModifiedFlag(false);
+    return success;
+}
+
+// Pages refer to data sources, and those of subreports refer to the main report's.
+void RDReportDocument::releaseRunData()
+{
+    std::vector<RDReportDocument*> documents = getAllDocuments();
+    for (RDReportDocument* document : documents) {
+        if (document->m_pageInfos)
+            document->m_pageInfos->discard();
+        document->m_formulaVariableValues = nullptr;
+    }
+    RDDataSources* mainSources = getMainReport().getDataSources();
+    for (RDReportDocument* document : documents | std::views::reverse) {
+        if (document->isSubreport() && document->m_dataSources && mainSources)
+            mainSources->forgetSubreport(*document);
+        destroyInPlace(document->m_dataSources);
+        destroyInPlace(document->m_pageInfos);
+    }
+}
+
+void RDReportDocument::destroyContents()
+{
+    bool wasClosing = std::exchange(m_isClosing, true);
+    releaseRunData();
+    // A child leaves the list before it is destroyed, because its parts look at their siblings.
+    while (KTDoc* child = getNthChild(0))
+        delistChild(*child);
+    KTDoc::DeleteContents();
+    destroyInPlace(m_definition);
+    m_formulaInterface.reset();
+    attachments.clear();
+    m_isClosing = wasClosing;
+}
+
+void RDReportDocument::DeleteContents()
+{
+    destroyContents();
+    m_version = {};
+    m_printDate = noDate;
+    m_printTime = noTime;
+    m_isPrintDateTimeFixed = false;
+    m_nextMemberID = firstMemberID;
+    m_passThroughStreams.clear();
+    m_dataItems.clear();
+    m_saveHistory = {};
+    subreportSource = RDSubreportSourceRef();
+}
+
+void RDReportDocument::OnCloseDocument()
+{
+    m_isClosing = true;
+    KTDoc::OnCloseDocument();
+}
+
+// --- The tree of documents
+
+RDReportDocument& RDReportDocument::getMainReport() const
+{
+    return of(const_cast<RDReportDocument*>(this)->getMainDocument());
+}
+
+std::vector<RDReportDocument*> RDReportDocument::getSubreports() const
+{
+    std::vector<RDReportDocument*> subreports;
+    for (std::size_t i = 0; i < getNChildren(); ++i)
+        subreports.push_back(of(getNthChild(i)));
+    return subreports;
+}
+
+std::vector<RDReportDocument*> RDReportDocument::getAllDocuments()
+{
+    std::vector<RDReportDocument*> documents = getSubreports();
+    documents.insert(documents.begin(), this);
+    return documents;
+}
+
+// --- Changes
+
+void RDReportDocument::notify(RDChange::Code code, const RDChange& change)
+{
+    RDReportDocument& main = getMainReport();
+    if (isClosing() || main.notificationsOff)
+        return;
+    const RDChangeInProgress inProgress(main); // The sender and the change refer to parts of the report.
+    if (main.m_proxy)
+        main.m_proxy->documentChanged(*this, code, change);
+    if (isSubreport() && m_proxy)
+        m_proxy->documentChanged(*this, code, change);
+}
+
+void RDReportDocument::SetModifiedFlag(bool modified, Children children)
+{
+    if (modified && !isClosing() && !m_isRunning && !isSavingData()) {
+        for (RDReportDocument* document : getMainReport().getAllDocuments()) {
+            if (document->m_pageInfos)
+                document->m_pageInfos->designChanged();
+        }
+    }
+    if (m_definition && m_definition->isChangingStructure())
+        return;
+    KTDoc::SetModifiedFlag(modified, children);
+    if (modified)
+        notifyReportChanged();
+}
+
+void RDReportDocument::notifyReportChanged()
+{
+    if (m_dataSources && !isClosing())
+        m_dataSources->notifyReportChanged();
+}
+
+void RDReportDocument::refresh()
+{
+    m_definition->refreshSections();
+    m_definition->getCubeManager().refresh();
+    if (m_dataSources)
+        m_dataSources->refresh();
+}
+
+void RDReportDocument::discardSavedData()
+{
+    if (m_definition)
+        m_definition->getCubeManager().refresh();
+    if (m_dataSources)
+        m_dataSources->discardSavedData();
+}
+
+static bool wasCancelled(KTCode code)
+{
+    KTErrorChain chain = GetKTErrorChain(code);
+    for (const KTErrorInfo* entry = chain.getNewest().get(); entry; entry = entry->getPrevious().get()) {
+        if (entry->getCode() == codes::userCancelled)
+            return true;
+    }
+    return false;
+}
+
+bool RDReportDocument::recordError(KTCode code, bool& handled)
+{
+    m_lastError = code;
+    handled = false;
+    if (!wasCancelled(code) && !KTDoc::recordError(code, handled))
+        DisplayErrorChain(0);
+    return true;
+}
+
+KTResult<bool> RDReportDocument::generateSavedData()
+{
+    m_isSavingData = true;
+    KTResult<bool> isComplete = m_dataSources->completeSavedData(RDDataSources::Generate::yes);
+    m_isSavingData = false;
+    if (isComplete.failed() && wasCancelled(isComplete.code()))
+        return KTRStoreError(codes::userCancelled);
+    return isComplete.succeeded() && *isComplete;
+}
+
+// --- Runs
+
+void RDReportDocument::beginRun()
+{
+    for (RDReportDocument* document : getAllDocuments()) {
+        document->m_isRunning = true;
+        for (RDSection* section : document->m_definition->getSections())
+            section->beginRun();
+    }
+}
+
+void RDReportDocument::endRun()
+{
+    for (RDReportDocument* document : getAllDocuments()) {
+        if (!document->m_isRunning)
+            continue;
+        for (RDSection* section : document->m_definition->getSections())
+            section->endRun();
+        document->m_isRunning = false;
+    }
+}
+
+void RDReportDocument::discardPFInfos(Children children)
+{
+    if (children == Children::included) {
+        for (RDReportDocument* subreport : getSubreports())
+            subreport->discardPFInfos(children);
+    }
+    if (m_pageInfos)
+        m_pageInfos->discard();
+    resetPrintDateTime();
+}
+
+FLFormulaVariableValueSet* RDReportDocument::getFormulaVariableValueSet() const
+{
+    return m_formulaVariableValues.get();
+}
+
+void RDReportDocument::setFormulaVariableValueSet(KTRef<FLFormulaVariableValueSet> values)
+{
+    m_formulaVariableValues = std::move(values);
+}
+
+void RDReportDocument::setMessagePumping(bool isOn)
+{
+    for (RDReportDocument* document : getAllDocuments())
+        document->m_isMessagePumping = isOn;
+}
+
+void RDReportDocument::pumpWaitingMessages()
+{
+    if (isMessagePumping())
+        plat::pumpAll();
+}
+
+// --- Print date and time
+
+// The end of a subreport's pages must not change the date of a main report that is still being printed.
+void RDReportDocument::resetPrintDateTime()
+{
+    if (isSubreport() || m_isPrintDateTimeFixed)
+        return;
+    m_printDate = noDate;
+    m_printTime = noTime;
+}
+
+void RDReportDocument::setPrintDate(KTDate date, Fixed fixed)
+{
+    RDReportDocument& main = getMainReport();
+    main.m_printDate = date;
+    main.m_isPrintDateTimeFixed = fixed == Fixed::yes;
+    main.m_timeZoneText = GetMachineTimeZoneString();
+}
+
+// A fixed date stays fixed when a run fills in the time.
+void RDReportDocument::setPrintTime(KTTime time, Fixed fixed)
+{
+    RDReportDocument& main = getMainReport();
+    main.m_printTime = time;
+    main.m_isPrintDateTimeFixed |= fixed == Fixed::yes;
+    main.m_timeZoneText = GetMachineTimeZoneString();
+}
+
+const KTString& RDReportDocument::getDataLocaleText()
+{
+    if (m_dataLocaleText.isEmpty())
+        m_dataLocaleText = GetLocaleString(GetLocaleID());
+    return m_dataLocaleText;
+}
+
+// --- Saved data
+
+void RDReportDocument::setSaveDataWithReport(bool isOn)
+{
+    RDReportDocument& main = getMainReport();
+    main.m_savesData = isOn;
+    main.m_savesSummaries = isOn && (main.m_savesSummaries || getDatabaseOptionGroup().saveSummariesWithReport);
+    if (isOn)
+        main.savedDataChecked = false;
+}
+
+void RDReportDocument::setSaveSummariesWithReport(bool isOn)
+{
+    getMainReport().m_savesSummaries = isOn && getSaveDataWithReport();
+}
+
+bool RDReportDocument::hasSavedData(Children children) const
+{
+    if (!m_dataSources || !m_dataSources->hasSavedData())
+        return false;
+    return children == Children::excluded
+        || std::ranges::all_of(
+            getSubreports(), [](const RDReportDocument* subreport) { return subreport->hasSavedData(); });
+}
+
+void RDReportDocument::setSavePreviewPicture(bool isOn)
+{
+    if (std::exchange(savePreviewPicture, isOn) == isOn)
+        return;
+    if (!isOn && getSummInfo())
+        getSummInfo()->setThumbnail({});
+    else if (isOn && m_pageInfos)
+        m_pageInfos->makePreviewPicture();
+}
+
+// --- Names
+
+std::int32_t RDReportDocument::assignMemberID(RDNamedObjectWithProxy& object)
+{
+    if (object.getId() == RDNamedObjectWithProxy::noId)
+        object.setId(getMainReport().m_nextMemberID++);
+    return object.getId();
+}
+
+void RDReportDocument::prepareXmlTagsForExport()
+{
+    for (RDReportDocument* document : getAllDocuments()) {
+        document->m_definition->clearXmlTags();
+        document->m_definition->registerXmlTags();
+        document->m_definition->prepareXmlTagsForSave();
+    }
+}
+
+void RDReportDocument::SetTitle(const KTString& title)
+{
+    KTString own = getSummInfo() ? getSummInfo()->GetTitle() : KTString();
+    KTDoc::SetTitle(own.isEmpty() ? title : own);
+}
+
+void RDReportDocument::SetPathName(const KTString& path, bool addToRecent)
+{
+    KTDoc::SetPathName(path, addToRecent);
+    tellReportFolder(path);
+}
+
+void RDReportDocument::tellReportFolder(const KTString& path)
+{
+    for (RDReportDocument* document : getAllDocuments()) {
+        if (RDDatabase* database = document->m_definition ? document->m_definition->getDatabase() : nullptr)
+            database->setReportFolder(path);
+    }
+}
+
+// --- The storage
+
+void RDReportDocument::handsOffStorage()
+{
+    if (m_dataSources)
+        m_dataSources->handsOffStorage();
+    KTDoc::handsOffStorage();
+}
+
+void RDReportDocument::handsOnStorage()
+{
+    KTDoc::handsOnStorage();
+    if (m_dataSources)
+        m_dataSources->handsOnStorage();
+}

@@ -1,0 +1,257 @@
+#include "ktlib/base/KTError.h"
+#include "ktlib/documents/KTOleStreamFile.h"
+#include "messages/ktlib.h"
+#include "platform/files/Access.h"
+#include "platform/files/Path.h"
+#include "reportdef/containers/RDUpperLayers.h"
+#include "reportdef/containers/definition/RDReportDefinition.h"
+#include "reportdef/containers/document/RDReportDocument.h"
+#include "reportdef/fieldmgr/RDFieldManager.h"
+#include "reportdef/fieldmgr/formulas/RDFormulaFieldDefinition.h"
+#include "reportdef/reportobj/sections/RDSection.h"
+#include "reportdef/reportobj/subreports/RDPromptingVarLinks.h"
+#include "reportdef/reportobj/subreports/RDSubreportObject.h"
+
+using Forced = RDSubreportSourceRef::Forced;
+
+// --- Names
+
+RDReportDocument* RDReportDocument::findChildByName(const KTString& name) const
+{
+    std::vector<RDReportDocument*> subreports = getMainReport().getSubreports();
+    auto found = std::ranges::find(subreports, name, &RDReportDocument::m_subreportName);
+    return found == subreports.end() ? nullptr : *found;
+}
+
+bool RDReportDocument::isSubreportNameTaken(const KTString& name, const RDReportDocument* except) const
+{
+    const RDReportDocument* found = findChildByName(name);
+    return found && found != except;
+}
+
+void RDReportDocument::makeSubreportNameUnique(const KTString& name)
+{
+    m_subreportName = name;
+    for (std::uint32_t counter = 1; isSubreportNameTaken(m_subreportName, this); ++counter) {
+        KTString number;
+        number.formatInt32u(counter, true, 2);
+        m_subreportName += u" - " + number;
+    }
+}
+
+// --- Creating and removing
+
+KTResult<RDReportDocument*> RDReportDocument::createSubreport(const KTString& name)
+{
+    RDReportDocument* child = isSubreport() ? nullptr : of(createChild());
+    if (!child)
+        return KTRStoreError(isSubreport() ? codes::notSupported : codes::memoryFull);
+    if (KTCode code = child->initNew(); code.failed()) {
+        deleteChild(*child);
+        return code;
+    }
+    child->makeSubreportNameUnique(name);
+    return child;
+}
+
+KTResult<RDReportDocument*> RDReportDocument::openChild(const KTString& path)
+{
+    RDReportDocument* child = isSubreport() ? nullptr : of(createChild());
+    if (!child)
+        return KTRStoreError(isSubreport() ? codes::notSupported : codes::memoryFull);
+    if (KTCode code = child->open(path, KTOpenMode::readWithoutSavedData); code.failed()) {
+        deleteChild(*child);
+        return code;
+    }
+    child->subreportSource = RDSubreportSourceRef(path);
+    child->subreportSource.refreshFileTime();
+    child->subreportSource.setTimeStamp(*child);
+    return child;
+}
+
+// Afterwards the document no longer reads from its source file.
+KTCode RDReportDocument::becomeSubreport()
+{
+    using namespace plat::access;
+    m_definition->foldPageAreasIntoReportAreas();
+    // Its ids come from another report.
+    for (const RDAreaPair* pair : m_definition->getAreaPairs()) {
+        pair->getHeaderArea().setId(RDNamedObjectWithProxy::noId);
+        pair->getFooterArea().setId(RDNamedObjectWithProxy::noId);
+    }
+    for (RDSection* section : m_definition->getSections())
+        section->setId(RDNamedObjectWithProxy::noId);
+    for (RDReportObject* object : m_definition->getObjects())
+        object->setId(RDNamedObjectWithProxy::noId);
+
+    const KTString& mainPath = getMainReport().getPathName();
+    if (mainPath.isEmpty())
+        KTDoc::SetPathName({}); // the database keeps the folder of the source
+    else
+        SetPathName(mainPath);
+
+    plat::Ref<plat::IStorage> own;
+    KTCode code =
+        codeOfStorage(getParent()->getStorage()->createStorage(getStorageName(), create | exclusive | readWrite, own));
+    if (code.succeeded())
+        code = SaveToStorage(std::move(own));
+    if (code.failed())
+        return KTRStoreError(codes::fileInUse, code);
+    markEnciphered = true;
+    SetModifiedFlag();
+    return success;
+}
+
+KTResult<RDReportDocument*> RDReportDocument::importSubreport(const KTString& path)
+{
+    RDReportDocument* child = TRY(openChild(path));
+    plat::PathParts parts = plat::splitPath(path);
+    child->makeSubreportNameUnique(parts.name + parts.extension);
+    if (KTCode code = child->becomeSubreport(); code.failed()) {
+        deleteChild(*child);
+        return code;
+    }
+    return child;
+}
+
+KTCode RDReportDocument::removeChild(KTDoc& child)
+{
+    if (child.getParent() == this) {
+        if (m_pageInfos && !m_isRunning)
+            m_pageInfos->designChanged(); // the main report's pages show the subreport's objects
+        of(child).discardSavedData();
+        of(child).releaseRunData();
+    }
+    return KTDoc::removeChild(child);
+}
+
+void RDReportDocument::removeOrphanChildren()
+{
+    for (RDReportDocument* child : getSubreports()) {
+        if (!m_definition->findSubreportObject(*child))
+            deleteChild(*child);
+    }
+}
+
+// --- Importing again
+
+static RDFieldDefinition* findNamesake(RDFieldManager& fields, const RDFieldDefinition& field)
+{
+    KTResult<RDFieldDefinition*> found = fields.findFieldByName(field.getFormulaName());
+    return found.succeeded() && *found && (*found)->getFieldKindCode() == field.getFieldKindCode() ? *found : nullptr;
+}
+
+static RDParameterSettings getSettings(const RDPromptingVarFieldDefinition& parameter)
+{
+    return {
+        .promptText = parameter.getPromptText(),
+        .valueType = parameter.getValueType(),
+        .editMask = parameter.getEditMask(),
+        .allowsNull = parameter.allowsNullValue(),
+        .allowsMultipleValues = parameter.allowsMultipleValues(),
+        .allowsDiscreteValues = parameter.allowsDiscreteValues(),
+        .allowsRangeValues = parameter.allowsRangeValues(),
+        .disallowsEditing = parameter.isEditingDisallowed(),
+        .creationWord = parameter.isMadeForLink(),
+    };
+}
+
+// A link whose subreport field no longer exists is dropped.
+static KTResult<std::unique_ptr<RDSubreportPromptingVarLinkObject>> carryOverLinks(
+    const RDSubreportPromptingVarLinkObject& old, RDFieldManager& fields)
+{
+    auto links = std::make_unique<RDSubreportPromptingVarLinkObject>();
+    for (const auto& link : old.getItems()) {
+        RDFieldDefinition* selected =
+            link->getSubreportField() ? findNamesake(fields, *link->getSubreportField()) : nullptr;
+        if (!link->isComplete() || (link->getSubreportField() && !selected))
+            continue;
+        const RDPromptingVarFieldDefinition& oldParameter = *link->getParameterField();
+        RDPromptingVarFieldDefinition* parameter = fields.findPromptingVarFieldByName(oldParameter.getName());
+        if (!parameter)
+            parameter = TRY(fields.addOrUpdatePromptingVarField(oldParameter.getName(), getSettings(oldParameter)));
+        links->addItem(*parameter, *link->getMainReportField(), selected);
+    }
+    return links;
+}
+
+static KTCode prependConditions(RDFormulaFieldDefinition& formula, const KTString& conditions)
+{
+    if (conditions.isEmpty())
+        return success;
+    const KTString& own = formula.getText();
+    formula.setFormulaText(own.isEmpty() ? conditions : conditions + u"\r\nand(" + own + u"\r\n)", formula.getSyntax());
+    return formula.check();
+}
+
+// Makes the selection formulas of a subreport select on its links.
+static KTCode addLinkConditions(const RDSubreportPromptingVarLinkObject& links, RDReportDefinition& subreport)
+{
+    KTString onRecords;
+    KTString onGroups;
+    for (const auto& link : links.getItems()) {
+        const RDFieldDefinition* field = link->getSubreportField();
+        if (!field || !link->getParameterField()->isMadeForLink())
+            continue;
+        KTString& conditions = field->isPrintTime() ? onGroups : onRecords;
+        if (!conditions.isEmpty())
+            conditions += u"\r\nand\r\n";
+        conditions += u"(" + field->getFormulaForm() + u" = " + link->getParameterField()->getFormulaForm() + u")";
+    }
+    TRY(prependConditions(subreport.getRecordSelectionFormula(), onRecords));
+    return prependConditions(subreport.getGroupSelectionFormula(), onGroups);
+}
+
+KTCode RDReportDocument::replaceSubreport(RDSubreportObject& object, RDReportDocument& replacement)
+{
+    RDReportDocument& old = of(*object.getSubreportDocument());
+    replacement.subreportSource.mode = old.subreportSource.mode;
+    TRY(replacement.becomeSubreport());
+    std::unique_ptr<RDSubreportPromptingVarLinkObject> links;
+    if (const RDSubreportPromptingVarLinkObject* oldLinks = object.getPromptingVarLinks()) {
+        links = TRY(carryOverLinks(*oldLinks, replacement.m_definition->getFieldManager()));
+        TRY(addLinkConditions(*links, *replacement.m_definition));
+    }
+
+    if (m_proxy)
+        m_proxy->subreportWillBeReplaced(object);
+    object.setChildDocumentId(replacement.getChildID());
+    object.setPromptingVarLinks(std::move(links));
+    replacement.m_subreportName = old.m_subreportName;
+    deleteChild(old);
+    SetModifiedFlag();
+    if (m_proxy)
+        m_proxy->subreportWasReplaced(object);
+    return success;
+}
+
+KTResult<bool> RDReportDocument::reimportSubreport(RDSubreportObject& object, Forced forced)
+{
+    const RDReportDocument* old = of(object.getSubreportDocument());
+    if (!old || old->subreportSource.isRepositoryURI())
+        return KTRStoreError(codes::notSupported);
+    KTResult<RDReportDocument*> opened = openChild(old->subreportSource.getPath());
+    if (opened.failed())
+        return KTRStoreError(codes::dosError, opened.code());
+
+    RDReportDocument& replacement = **opened;
+    if (forced == Forced::no && !old->subreportSource.timeStampDiffers(replacement)) {
+        deleteChild(replacement);
+        return false;
+    }
+    if (KTCode code = replaceSubreport(object, replacement); code.failed()) {
+        deleteChild(replacement);
+        return code;
+    }
+    return true;
+}
+
+// A source that can't be imported leaves the stored subreport in place.
+void RDReportDocument::reimportSubreports()
+{
+    for (RDReportDocument* child : getSubreports()) {
+        RDSubreportObject* object = m_definition->findSubreportObject(*child);
+        if (object && child->subreportSource.needsReimport(Forced::no))
+            m_lastError = reimportSubreport(*object, Forced::no).code();
+    }
+}

@@ -1,0 +1,649 @@
+#include "reportdef/fieldmgr/formulas/RDFormulaFieldDefinition.h"
+
+#include "formulas/base/FLFormulaCompiler.h"
+#include "formulas/base/FLFormulaVariable.h"
+#include "formulas/base/FLUserFunctionManager.h"
+#include "formulas/parser/FLParser.h"
+#include "ktlib/base/KTError.h"
+#include "messages/formulas.h"
+#include "reportdef/fieldmgr/RDFieldManager.h"
+#include "reportdef/fieldmgr/values/RDValueTypes.h"
+
+const KTRuntimeClass RDFormulaFieldDefinitionBase::runtimeClass {"RDFormulaFieldDefinitionBase",
+    sizeof(RDFormulaFieldDefinitionBase), KTRuntimeClass::notArchived, &RDFieldDefinition::runtimeClass, nullptr};
+const KTRuntimeClass RDFormulaFieldDefinition::runtimeClass {"RDFormulaFieldDefinition",
+    sizeof(RDFormulaFieldDefinition), KTRuntimeClass::notArchived, &RDFormulaFieldDefinitionBase::runtimeClass,
+    nullptr};
+
+// --- Rules by what a formula is for
+
+namespace {
+
+enum class Result : std::uint8_t { free, condition, ownType, number };
+
+enum class Standing : std::uint8_t {
+    hidden,
+    visible, // to people, in the list of formulas
+    ofUsers, // hidden, and removed with its last use
+};
+
+struct PurposeRow {
+    FLFormulaKind kind;
+    RDValueType type; // before the first compile
+    Result result;
+    Standing standing;
+};
+
+} // namespace
+
+static const PurposeRow& rowOf(FLFormulaKind kind)
+{
+    using enum FLFormulaKind;
+    using enum RDValueType;
+    static constexpr PurposeRow rows[] = {
+        {formulaField, string, Result::free, Standing::visible},
+        {recordSelection, boolean, Result::condition, Standing::hidden},
+        {groupSelection, boolean, Result::condition, Standing::hidden},
+        {recordSearch, boolean, Result::condition, Standing::hidden},
+        {groupSearch, boolean, Result::condition, Standing::hidden},
+        {groupOrder, number, Result::free, Standing::ofUsers},
+        {formatting, string, Result::ownType, Standing::ofUsers}, // the type is that of the property
+        {FLFormulaKind {7}, string, Result::condition, Standing::hidden}, // in files only
+        {runningTotalCondition, string, Result::free, Standing::hidden},
+        {whileReading, string, Result::ownType, Standing::ofUsers},
+        {reportCondition, boolean, Result::condition, Standing::hidden},
+        {customFunction, string, Result::free, Standing::hidden},
+        {alertCondition, boolean, Result::ownType, Standing::ofUsers},
+        {alertMessage, string, Result::ownType, Standing::ofUsers},
+        {topNValue, number, Result::number, Standing::ofUsers},
+        {groupSortOrder, number, Result::number, Standing::ofUsers},
+        {FLFormulaKind {17}, number, Result::condition, Standing::hidden}, // in files only
+    };
+    static constexpr PurposeRow other {{}, string, Result::condition, Standing::visible};
+    auto found = std::ranges::find(rows, kind, &PurposeRow::kind);
+    return found == std::end(rows) ? other : *found;
+}
+
+static RDValueType typeOfResultKind(RDResultKind kind)
+{
+    using enum RDResultKind;
+    if (kind == boolean || kind == fontStrikeOut || kind == fontUnderline)
+        return RDValueType::boolean;
+    bool isListed = (kind >= colour && kind <= readingOrder) || kind == deltaX || kind == deltaWidth;
+    return isListed && kind != text && kind != fontName ? RDValueType::number : RDValueType::string;
+}
+
+RDFormulaFieldDefinitionBase::RDFormulaFieldDefinitionBase(
+    RDFieldManager* manager, const KTString& name, const RDFormulaPurpose& purpose)
+    : RDFieldDefinition(manager)
+    , m_purpose(purpose)
+{
+    if (m_purpose.formattedField)
+        m_purpose.formattedField->addDependent(*this);
+    KTString nameOfKind = isFormattingFormula() ? getFormattingFormulaName(purpose.formattingKind)
+                                                : getSelectionFormulaName(purpose.kind);
+    storeName(nameOfKind.isEmpty() ? name : nameOfKind);
+    RDValueType type = isFormattingFormula() ? typeOfResultKind(purpose.resultKind) : rowOf(purpose.kind).type;
+    storeValueType(type, getParameterValueSize(type));
+}
+
+bool RDFormulaFieldDefinitionBase::reportsUseChanges() const
+{
+    return rowOf(m_purpose.kind).standing == Standing::visible;
+}
+
+void RDFormulaFieldDefinitionBase::setNameFromFormattingFormulaKind(RDFormattingKind kind)
+{
+    if (KTString name = getFormattingFormulaName(kind); !name.isEmpty())
+        setName(name);
+}
+
+KTString RDFormulaFieldDefinitionBase::getDisplayName() const { return u"@" + RDFieldDefinition::getName(); }
+
+FLReportInterface* RDFormulaFieldDefinitionBase::getFormulaInterface() const
+{
+    return getReport() ? &getReport()->getFormulaInterface() : nullptr;
+}
+
+bool RDFormulaFieldDefinitionBase::isCheckDeferred() const
+{
+    return !getFormulaInterface() || getFieldManager()->isCheckDeferred();
+}
+
+// --- Text
+
+void RDFormulaFieldDefinitionBase::setFormulaText(const KTString& text, FLSyntax syntax)
+{
+    if (text == m_text && syntax == m_syntax)
+        return;
+    KTString oldText = std::exchange(m_text, text);
+    m_syntax = syntax;
+    discardCompiledState();
+    tellUsers(TextChanged {oldText});
+}
+
+void RDFormulaFieldDefinitionBase::tellUsers(const KTChange& change)
+{
+    m_hasWaitingUsers = true;
+    changed(change);
+}
+
+bool RDFormulaFieldDefinitionBase::formulasDiffer(
+    const RDFormulaFieldDefinitionBase* a, const RDFormulaFieldDefinitionBase* b)
+{
+    if (a == b || !a || !b)
+        return a != b;
+    return a->m_text != b->m_text || a->m_syntax != b->m_syntax || a->m_option != b->m_option;
+}
+
+// It isn't counted, as its object keeps it. The formula is notified of its removal.
+void RDFormulaFieldDefinitionBase::setFormattedField(RDFieldDefinition* field)
+{
+    if (m_purpose.formattedField)
+        m_purpose.formattedField->removeDependent(*this);
+    m_purpose.formattedField = field;
+    if (field)
+        field->addDependent(*this);
+}
+
+KTCode RDFormulaFieldDefinitionBase::setContextValue(RDFieldDefinition* formattedField)
+{
+    setFormattedField(formattedField);
+    return check();
+}
+
+KTCode RDFormulaFieldDefinitionBase::setContextObject(KTObject* owner, RDFieldDefinition* formattedField)
+{
+    m_purpose.owner = owner;
+    if (formattedField)
+        setFormattedField(formattedField);
+    return check();
+}
+
+// --- Compiling
+
+// Formulas that come up while another one is compiled, by being used or no longer used, by losing their code or by
+// serving it unused, wait here until that is done. So chains of formulas may be long, and each is compiled once.
+class RDFormulaFieldDefinitionBase::Compiling {
+public:
+    Compiling()
+        : m_isOutermost(!current)
+    {
+        if (m_isOutermost)
+            current = this;
+    }
+    ~Compiling()
+    {
+        if (m_isOutermost)
+            current = nullptr;
+    }
+
+    // To be called at the end, unless memory has run out.
+    void checkWaiting()
+    {
+        if (!m_isOutermost)
+            return;
+        for (std::size_t i = 0; i < m_waiting.size(); ++i) {
+            RDFormulaFieldDefinitionBase* formula = std::exchange(m_waiting[i], nullptr);
+            if (!formula)
+                continue;
+            if (!formula->isUsed())
+                formula->releaseAll();
+            else if ((formula->m_mustBeChecked || !formula->m_hasFound) && ++m_checks[formula] <= mostChecks)
+                (void)formula->check(); // an error stays with the formula
+        }
+    }
+
+    static bool isActive() { return current != nullptr; }
+    // False when nothing is compiled just now.
+    static bool addWaiting(RDFormulaFieldDefinitionBase& formula)
+    {
+        if (current)
+            current->m_waiting.push_back(&formula);
+        return current;
+    }
+    // True once for each formula, so that failing formulas that refer to each other don't notify each other for ever.
+    static bool isFirstFailure(const RDFormulaFieldDefinitionBase& formula)
+    {
+        return current->m_failed.insert(&formula).second;
+    }
+    static void forget(RDFormulaFieldDefinitionBase& formula)
+    {
+        if (current)
+            std::ranges::replace(current->m_waiting, &formula, nullptr);
+    }
+
+private:
+    // Far more than it ever takes. Formulas with errors that change each other must come to an end, too.
+    static constexpr unsigned mostChecks = 100;
+    static thread_local Compiling* current;
+
+    bool m_isOutermost;
+    std::unordered_map<const RDFormulaFieldDefinitionBase*, unsigned> m_checks;
+    std::unordered_set<const RDFormulaFieldDefinitionBase*> m_failed;
+    std::vector<RDFormulaFieldDefinitionBase*> m_waiting;
+};
+thread_local RDFormulaFieldDefinitionBase::Compiling* RDFormulaFieldDefinitionBase::Compiling::current = nullptr;
+
+RDFormulaFieldDefinitionBase::~RDFormulaFieldDefinitionBase()
+{
+    Compiling::forget(*this);
+    releaseAll();
+}
+
+KTCode RDFormulaFieldDefinitionBase::check()
+{
+    if (isCheckDeferred()) {
+        discardCompiledState();
+        return success;
+    }
+    Guard guard(*this); // fields that are compiled on the way may notify the owner, which then releases it
+    m_mustBeChecked = false;
+    KTCode code;
+    KTErrorChain errors;
+    {
+        Compiling compiling;
+        code = compile();
+        errors = GetKTErrorChain();
+        if (code.failed()) {
+            holdFieldsOfText();
+            // An error stays with its formula: the users compile without its code, as they do when a report is opened.
+            if (std::exchange(m_hasWaitingUsers, true) && Compiling::isFirstFailure(*this))
+                changed(KTChange::compiledAgain);
+        }
+        m_hasFailedByRing = code == codes::runningTotalUsesFormula;
+        compiling.checkWaiting();
+    }
+    checkRunningTotalRings(getFieldManager());
+    m_hasNewParameters = false;
+    if (code.failed()) // those of formulas that waited come after it
+        SetKTErrorChain(errors);
+    return code;
+}
+
+// The result is not needed: a formula that fails has no code.
+void RDFormulaFieldDefinitionBase::checkAgain()
+{
+    m_mustBeChecked = true;
+    if (!Compiling::addWaiting(*this))
+        (void)check();
+}
+
+void RDFormulaFieldDefinitionBase::doWithCode(
+    std::span<RDFormulaFieldDefinition* const> formulas, const std::function<void()>& action)
+{
+    Compiling compiling;
+    KTErrorChain errors = GetKTErrorChain();
+    for (RDFormulaFieldDefinition* formula : formulas) {
+        if (!formula->getCompiled())
+            (void)formula->check(); // an error stays with the formula
+    }
+    action();
+    compiling.checkWaiting();
+    SetKTErrorChain(errors);
+}
+
+bool RDFormulaFieldDefinitionBase::isInRunningTotalRing()
+{
+    auto closesRing = [&](const RDFieldHold<>& field) { return field->dependsOn(*this); };
+    return std::ranges::any_of(getFieldsOfText(), closesRing);
+}
+
+void RDFormulaFieldDefinitionBase::checkRunningTotalRings(RDFieldManager* manager)
+{
+    if (!manager || Compiling::isActive() || manager->getFields(RDFieldKind::runningTotal).empty()
+        || manager->isCheckDeferred() || manager->isClosing())
+        return;
+    Compiling compiling;
+    KTErrorChain errors = GetKTErrorChain();
+    manager->forEachField(RDFieldKind::formula, RDFieldManager::Which::used, [](RDFieldDefinition& field) {
+        auto& formula = static_cast<RDFormulaFieldDefinitionBase&>(field);
+        bool readsTotals = formula.m_hasFound ? formula.dependsOnRunningTotals() : formula.m_hasFailedByRing;
+        if (readsTotals && formula.isInRunningTotalRing() == formula.m_hasFound) {
+            formula.discardCompiledState();
+            formula.tellUsers(KTChange::codeLost);
+            formula.checkAgain();
+        }
+        return true;
+    });
+    compiling.checkWaiting();
+    SetKTErrorChain(errors);
+}
+
+KTCode RDFormulaFieldDefinitionBase::compile()
+{
+    FLReportInterface& formulaInterface = *getFormulaInterface();
+    RDPrintMoment moment = getReport()->getMainReport()->getPrintMoment();
+    formulaInterface.setPrintDateTime(moment.date, moment.time);
+    alertFields.clear();
+
+    FLFormulaCompiler& compiler = formulaInterface.getCompiler();
+    switch (rowOf(m_purpose.kind).result) {
+    case Result::free:
+        return compiler.compile(*this);
+    case Result::ownType:
+        return compiler.compileWithResultType(*this, getValueType());
+    case Result::number:
+        return compiler.compileWithResultType(*this, RDValueType::number);
+    case Result::condition:
+        break;
+    }
+    return compiler.compileSelection(*this);
+}
+
+void RDFormulaFieldDefinitionBase::setCompiled(FLCompiledFormula compiled)
+{
+    if (!isUsed() && !Compiling::addWaiting(*this))
+        return;
+
+    // What is used before and after never becomes unused meanwhile.
+    for (const FLFieldUse& field : compiled.fields)
+        static_cast<RDFieldDefinition&>(*field).addDependent(*this);
+    countUses(compiled, true);
+    discardCompiledState();
+    FLCompiledFormula former = std::exchange(m_found, std::move(compiled));
+    m_hasFound = true;
+    m_isCompiled = true;
+    followAlerts(true);
+    releaseFields(std::move(former.fields));
+    releaseHeldFields();
+
+    setValueType(m_found.valueType, m_found.valueSize);
+    if (FLFieldTime oldTime = former.getEvaluationTime(); oldTime != getEvaluationTime())
+        changed(EvaluationTimeChanged {oldTime});
+    if (std::exchange(m_hasWaitingUsers, false))
+        changed(KTChange::compiledAgain);
+}
+
+void RDFormulaFieldDefinitionBase::discardCompiledState()
+{
+    m_isCompiled = false;
+    m_fixedResult.reset();
+    if (!std::exchange(m_hasFound, false))
+        return;
+    followAlerts(false);
+    countUses(m_found, false);
+    m_found.code = {};
+    m_found.variables.clear();
+    m_found.userFunctions.clear();
+    m_found.alerts.clear();
+    m_found.prototype.reset();
+}
+
+void RDFormulaFieldDefinitionBase::countUses(const FLCompiledFormula& compiled, bool more)
+{
+    static constexpr void (FLFormulaVariable::*adjustUses[])(bool) = {&FLFormulaVariable::adjustBeforeReadingUseCount,
+        &FLFormulaVariable::adjustReadingUseCount, &FLFormulaVariable::adjustPrintTimeUseCount};
+    for (FLFormulaVariable* variable : compiled.variables) {
+        (variable->*adjustUses[static_cast<int>(compiled.getEvaluationTime())])(more);
+        if (more)
+            variable->addUse();
+        else
+            variable->releaseUse();
+    }
+
+    FLReportInterface* formulaInterface = getFormulaInterface();
+    if (!formulaInterface)
+        return;
+    FLUserFunctionManager& functions = formulaInterface->getUserFunctions();
+    for (std::uint16_t function : compiled.userFunctions) {
+        if (more)
+            functions.useFunction(function);
+        else
+            functions.releaseFunction(function);
+    }
+    if (compiled.has(FLDependency::spelledOutNumbers))
+        functions.useSpelledOutNumbers(more);
+}
+
+void RDFormulaFieldDefinitionBase::followAlerts(bool isOn)
+{
+    for (const KTRef<FLAlert>& alert : m_found.alerts) {
+        auto* sender = dynamic_cast<KTObjectWithDependencies*>(alert.get());
+        if (sender && isOn)
+            sender->addDependent(*this);
+        else if (sender)
+            sender->removeDependent(*this);
+    }
+}
+
+bool RDFormulaFieldDefinitionBase::hasNoSpecialDependencies() const
+{
+    return !usesNonLocalVariables() && !has(FLDependency::adjacentRecords)
+        && !has(FLDependency::recordTimeUserFunctions) && !has(FLDependency::randomNumbers)
+        && m_found.userFunctions.empty();
+}
+
+// --- Being used
+
+void RDFormulaFieldDefinitionBase::onUse(bool isUsed)
+{
+    if (isUsed) {
+        if (!isCheckDeferred() && !Compiling::addWaiting(*this))
+            (void)check();
+        return;
+    }
+    if (!Compiling::addWaiting(*this)) // another one in the same formula may need it
+        releaseAll();
+    if (getHoldCount() > 0 && livesByUsers() && !isCheckDeferred())
+        changed(KTChange::goingAway); // its holders release it
+}
+
+bool RDFormulaFieldDefinitionBase::livesByUsers() const { return rowOf(m_purpose.kind).standing == Standing::ofUsers; }
+
+// --- Referenced fields
+
+std::vector<RDFieldDefinition*> RDFormulaFieldDefinitionBase::getReferencedFields() const
+{
+    std::vector<RDFieldDefinition*> fields;
+    for (const FLFieldUse& field : m_found.fields)
+        fields.push_back(static_cast<RDFieldDefinition*>(field.get()));
+    return fields;
+}
+
+void RDFormulaFieldDefinitionBase::releaseFields(std::vector<FLFieldUse> fields)
+{
+    for (const FLFieldUse& field : fields)
+        static_cast<RDFieldDefinition&>(*field).removeDependent(*this);
+}
+
+void RDFormulaFieldDefinitionBase::releaseAll()
+{
+    discardCompiledState();
+    releaseFields(std::exchange(m_found.fields, {}));
+    releaseHeldFields();
+}
+
+// That destroys some of them, which notifies others.
+void RDFormulaFieldDefinitionBase::releaseHeldFields() { auto released = std::exchange(m_heldFields, {}); }
+
+// Returns none for a text that can't be parsed.
+static std::vector<RDFieldHold<>> parseFieldsOfText(FLFormulaInterface& formulaInterface, FLFormula& formula)
+{
+    std::vector<RDFieldHold<>> fields;
+    KTResult<FLNodePtr> tree = parseFormula(formulaInterface, formula);
+    std::vector<const FLNode*> open {tree.succeeded() ? tree->get() : nullptr};
+    while (!open.empty()) {
+        const FLNode* node = open.back();
+        open.pop_back();
+        if (!node)
+            continue;
+        if (node->field && node->field.get() != &formula.asField())
+            fields.emplace_back(static_cast<RDFieldDefinition*>(node->field.get()));
+        open.insert(open.end(), {node->first.get(), node->second.get()});
+    }
+    return fields;
+}
+
+std::vector<RDFieldHold<>> RDFormulaFieldDefinitionBase::getFieldsOfText()
+{
+    std::vector<RDFieldHold<>> fields;
+    if (m_hasFound || isCheckDeferred()) {
+        for (RDFieldDefinition* field : getReferencedFields())
+            fields.emplace_back(field);
+        return fields;
+    }
+    Compiling compiling; // parsing uses the fields for a moment
+    KTErrorChain errors = GetKTErrorChain();
+    fields = parseFieldsOfText(*getFormulaInterface(), *this);
+    compiling.checkWaiting();
+    SetKTErrorChain(errors);
+    return fields;
+}
+
+// Formulas that are only held are unused and pass no changes on, so the fields that they name are held too.
+void RDFormulaFieldDefinitionBase::holdFieldsOfText()
+{
+    std::vector<RDFieldHold<>> fields;
+    std::unordered_set<const RDFieldDefinition*> visited {this};
+    auto holdFieldsOf = [&](RDFormulaFieldDefinitionBase& formula) {
+        for (const RDFieldHold<>& field : parseFieldsOfText(*getFormulaInterface(), formula)) {
+            if (visited.insert(field.get()).second)
+                fields.emplace_back(*this, field.get());
+        }
+    };
+    if (isUsed())
+        holdFieldsOf(*this);
+    for (std::size_t i = 0; i < fields.size(); ++i) {
+        if (auto* formula = castTo<RDFormulaFieldDefinitionBase>(fields[i].get()))
+            holdFieldsOf(*formula);
+    }
+    m_heldFields.swap(fields);
+    releaseFields(std::exchange(m_found.fields, {}));
+}
+
+void RDFormulaFieldDefinitionBase::dropField(const RDFieldDefinition& dropped)
+{
+    discardCompiledState();
+    auto stays = [&](const FLFieldUse& field) { return field.get() != static_cast<const FLField*>(&dropped); };
+    auto rest = std::ranges::stable_partition(m_found.fields, stays);
+    std::vector<FLFieldUse> fields(std::move_iterator(rest.begin()), std::move_iterator(rest.end()));
+    m_found.fields.erase(rest.begin(), rest.end());
+    releaseFields(std::move(fields));
+    std::erase_if(m_heldFields, [&](const auto& field) { return field.get() == &dropped; });
+}
+
+bool RDFormulaFieldDefinitionBase::isAnyBehind(const std::function<bool(RDFieldDefinition&)>& test) const
+{
+    std::unordered_set<const RDFieldDefinition*> visited;
+    std::vector<const RDFormulaFieldDefinitionBase*> open {this};
+    while (!open.empty()) {
+        const RDFormulaFieldDefinitionBase* formula = open.back();
+        open.pop_back();
+        for (RDFieldDefinition* field : formula->getReferencedFields()) {
+            if (!visited.insert(field).second)
+                continue;
+            if (test(*field))
+                return true;
+            if (field->isFormulaField() || field->isCustomFunctionField())
+                open.push_back(static_cast<RDFormulaFieldDefinitionBase*>(field));
+        }
+    }
+    return false;
+}
+
+bool RDFormulaFieldDefinitionBase::dependsOnAny(std::span<RDFieldDefinition* const> fields)
+{
+    auto isListed = [&](RDFieldDefinition& field) { return std::ranges::find(fields, &field) != fields.end(); };
+    return isListed(*this) || isAnyBehind(isListed);
+}
+
+bool RDFormulaFieldDefinitionBase::isSingleUseField() const
+{
+    return isAnyBehind([](RDFieldDefinition& field) {
+        return !field.isFormulaField() && !field.isCustomFunctionField() && field.isSingleUseField();
+    });
+}
+
+void RDFormulaFieldDefinitionBase::visitFields(RDFieldVisit& visit)
+{
+    if ((isFormattingFormula() && !visit.withFormattingFormulas) || !visit.enter(*this))
+        return;
+    for (RDFieldDefinition* field : getReferencedFields())
+        field->visitFields(visit);
+    for (const KTRef<FLAlert>& alert : m_found.alerts) {
+        for (FLField* formula : {alert->getConditionFormula(), alert->getMessageFormula()}) {
+            if (formula)
+                static_cast<RDFieldDefinition*>(formula)->visitFields(visit);
+        }
+    }
+}
+
+void RDFormulaFieldDefinitionBase::dependeeChanged(KTObject& sender, const KTChange& change)
+{
+    RDFieldDefinition::dependeeChanged(sender, change);
+    auto* field = castTo<RDFieldDefinition>(&sender);
+    if (!field)
+        return;
+
+    if (change.code == KTChange::goingAway && field == m_purpose.formattedField)
+        m_purpose.formattedField = nullptr;
+    auto isSender = [&](const auto& reference) { return reference.get() == field; };
+    bool isReferenced = std::ranges::any_of(m_found.fields, isSender) || std::ranges::any_of(m_heldFields, isSender);
+    if (!isReferenced)
+        return;
+
+    if (change.code == KTChange::goingAway)
+        dropField(*field);
+    bool searches = m_purpose.kind == FLFormulaKind::recordSearch || m_purpose.kind == FLFormulaKind::groupSearch;
+    if (searches && (change.code == KTChange::goingAway || change.code == KTChange::fieldRemoved)) {
+        setFormulaText({}, FLSyntax::vortane);
+        return checkAgain();
+    }
+    if (change.code == KTChange::goingAway)
+        return;
+
+    bool hadCode = m_isCompiled; // its users are notified once, also when formulas refer to each other
+    if (isCheckDeferred()) {
+        discardCompiledState();
+        if (hadCode)
+            changed(KTChange::invalidated);
+    } else if (change.code == KTChange::textChanged || change.code == KTChange::codeLost) {
+        // It gets its code back when the other formula has been compiled.
+        bool passesTextOn = isCustomFunctionField() || m_purpose.kind == FLFormulaKind::groupSortOrder;
+        discardCompiledState();
+        if (hadCode)
+            tellUsers(passesTextOn ? change : KTChange::codeLost);
+    } else if (change.code != KTChange::renamed) {
+        m_hasNewParameters |= change.code == KTChange::promptingChanged;
+        checkAgain();
+    }
+    if (m_purpose.kind == FLFormulaKind::alertCondition || m_purpose.kind == FLFormulaKind::alertMessage)
+        changed(change);
+}
+
+// --- Formulas that are no functions
+
+RDFormulaFieldDefinition* RDFormulaFieldDefinition::clone(const RDFormulaFieldDefinition* formula)
+{
+    if (!formula || !formula->getFieldManager())
+        return nullptr;
+    RDFormulaPurpose purpose = formula->getPurpose();
+    purpose.formattingKind = RDFormattingKind::none; // the name is there
+    RDFormulaFieldDefinition& copy = formula->getFieldManager()->createFormulaField(formula->getName(), purpose);
+    copy.setFormulaText(formula->getText(), formula->getSyntax());
+    copy.setFormulaOption(formula->getFormulaOption());
+    copy.setLinkedField(formula->getLinkedField());
+    return &copy;
+}
+
+bool RDFormulaFieldDefinition::isTemplateField() const
+{
+    return getText().find(u"Vortane Report Template Field") > 0; // behind the mark of a comment
+}
+
+void RDFormulaFieldDefinition::onUse(bool isUsed)
+{
+    if (!isUsed)
+        m_linkedField.set(nullptr);
+    RDFormulaFieldDefinitionBase::onUse(isUsed);
+}
+
+void RDFormulaFieldDefinition::dependeeChanged(KTObject& sender, const KTChange& change)
+{
+    if (change.code == KTChange::alertRenamed)
+        return checkAgain();
+    if (change.code == KTChange::goingAway && m_linkedField.getField() == &sender)
+        m_linkedField.set(nullptr);
+    RDFormulaFieldDefinitionBase::dependeeChanged(sender, change);
+}

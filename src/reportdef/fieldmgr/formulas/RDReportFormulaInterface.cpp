@@ -1,0 +1,207 @@
+#include "reportdef/fieldmgr/formulas/RDReportFormulaInterface.h"
+
+#include "reportdef/fieldmgr/RDFieldManager.h"
+#include "reportdef/fieldmgr/RDSpecialVarFieldDefinition.h"
+#include "reportdef/fieldmgr/formulas/RDFormulaFieldDefinition.h"
+#include "reportdef/fieldmgr/totals/RDGroupNameFieldDefinition.h"
+#include "reportdef/fieldmgr/totals/RDGroupOptions.h"
+#include "reportdef/fieldmgr/totals/RDSummaryFieldDefinition.h"
+#include "reportdef/report/RDAreaPair.h"
+#include "reportdef/report/RDGrid.h"
+
+RDReportFormulaInterface::RDReportFormulaInterface(RDReport& report)
+    : m_report(report)
+{
+}
+
+FLFormulaInterface* RDReportFormulaInterface::getMainReport()
+{
+    RDReport* main = m_report.getMainReport();
+    return main && main != &m_report ? &main->getFormulaInterface() : nullptr;
+}
+
+const RDBusinessCalendar* RDReportFormulaInterface::getBusinessCalendar() { return m_report.getBusinessCalendar(); }
+
+bool RDReportFormulaInterface::isDefinitionFlagClear() { return m_report.isCaseSensitive(); }
+
+// --- Fields
+
+bool RDReportFormulaInterface::visitFields(const std::function<bool(FLField&)>& visitor)
+{
+    RDFieldManager& fields = m_report.getFieldManager();
+    for (std::size_t kind = 0; kind < fieldKindCount; ++kind) {
+        if (!fields.forEachField(static_cast<RDFieldKind>(kind), RDFieldManager::Which::all, visitor))
+            return false;
+    }
+    return true;
+}
+
+KTResult<FLField*> RDReportFormulaInterface::findFieldByName(std::u16string_view name)
+{
+    return TRY(m_report.getFieldManager().findFieldByName(KTString(name)));
+}
+
+KTResult<FLField*> RDReportFormulaInterface::getSummaryField(const FLSummaryRequest& request)
+{
+    RDSummarySettings settings {
+        .group = request.group ? request.group : m_report.getReportAreaPair(),
+        .field = static_cast<RDFieldDefinition*>(request.field),
+        .operation = static_cast<RDSummaryOperation>(request.operation),
+        .secondField = static_cast<RDFieldDefinition*>(request.secondField),
+        .parameter = static_cast<std::uint16_t>(request.parameter),
+        .isPercentage = request.isPercentage,
+        .percentageLevel = request.outerGroup ? request.outerGroup->getGroupLevel() : std::uint16_t {0},
+    };
+    return &m_report.getFieldManager().getOrCreateSummaryField(settings);
+}
+
+KTResult<FLField*> RDReportFormulaInterface::getSpecialVarField(int kind)
+{
+    return &m_report.getFieldManager().getOrCreateSpecialVarField(kind);
+}
+
+KTResult<FLField*> RDReportFormulaInterface::getGroupNameField(int groupKind, RDAreaPair* group)
+{
+    return &m_report.getFieldManager().getOrCreateGroupNameField(
+        static_cast<RDGroupKind>(groupKind), group ? group->getGroupIndex() : std::uint16_t {0});
+}
+
+// --- Groups
+
+// What the engine asks for by this name is where summaries of the whole report belong.
+bool RDReportFormulaInterface::hasDocumentFlag() { return m_report.keepsParametersOpen(); }
+
+RDAreaPair* RDReportFormulaInterface::getPageAreaPair() { return m_report.getReportAreaPair(); }
+
+RDAreaPair* RDReportFormulaInterface::findGroupAreaPair(FLField& field, std::optional<std::uint32_t> condition)
+{
+    for (RDAreaPair* pair : m_report.getAreaPairs()) {
+        RDGroupOptions* options = pair->isGroup() ? pair->getGroupOptions() : nullptr;
+        if (options && static_cast<FLField*>(options->getConditionField()) == &field
+            && (!condition || options->getCondition() == *condition))
+            return pair;
+    }
+    return nullptr;
+}
+
+KTResult<std::uint16_t> RDReportFormulaInterface::getAreaPairLevel(RDAreaPair* pair)
+{
+    return pair ? pair->getGroupLevel() : std::uint16_t {0};
+}
+
+bool RDReportFormulaInterface::getGridValueType(KTObject* formulaOwner, std::u16string_view name, RDValueType& out)
+{
+    const std::optional<RDValueType> type = m_report.findGridValueType(formulaOwner, name);
+    out = type.value_or(RDValueType::string);
+    return type.has_value();
+}
+
+// --- Alerts
+
+FLAlert* RDReportFormulaInterface::findAlert(std::u16string_view name)
+{
+    auto alerts = m_report.getAlerts();
+    auto found = std::ranges::find_if(alerts, [&](FLAlert* alert) { return alert->getName().equalsNoCase(name); });
+    return found == alerts.end() ? nullptr : *found;
+}
+
+static bool isGroupValue(const RDFieldDefinition& field) { return field.isSummaryField() || field.isGroupNameField(); }
+
+// 0 for the whole report, 1 for the outermost group.
+static int findGroupLevel(const RDFieldDefinition& groupValue)
+{
+    if (groupValue.isSummaryField())
+        return static_cast<const RDSummaryFieldDefinition&>(groupValue).getGroupLevel();
+    auto& name = static_cast<const RDGroupNameFieldDefinition&>(groupValue);
+    return name.getGroupKind() == RDGroupKind::report ? name.getGroupNumber() + 1 : 0;
+}
+
+// Whether the field is the same in all records to which a value of the other one belongs.
+bool RDReportFormulaInterface::isConstantOver(const RDFieldDefinition& other, const RDFieldDefinition& field) const
+{
+    if (field.isConstant() || other.isConstant() || other.isCustomFunctionField())
+        return true;
+    if (!isGroupValue(other) || !field.isRecurring())
+        return false;
+    for (int level = findGroupLevel(other); level > 0; --level) {
+        const RDGroupOptions* group = m_report.getGroupOptions(static_cast<std::size_t>(level - 1));
+        if (group && group->getConditionField() == &field)
+            return true;
+    }
+    return false;
+}
+
+namespace {
+
+enum class Fit : std::uint8_t { no, yes, asItsFields };
+
+} // namespace
+
+// Returns whether all fields pass the test. A formula that the test can't decide passes if all its fields pass.
+static bool doAllFit(std::vector<RDFieldDefinition*> open, const std::function<Fit(const RDFieldDefinition&)>& test)
+{
+    std::unordered_set<const RDFieldDefinition*> visited;
+    while (!open.empty()) {
+        RDFieldDefinition* field = open.back();
+        open.pop_back();
+        if (!visited.insert(field).second)
+            continue;
+        Fit fit = test(*field);
+        if (fit == Fit::no)
+            return false;
+        if (fit == Fit::asItsFields)
+            std::ranges::copy(
+                static_cast<RDFormulaFieldDefinition*>(field)->getReferencedFields(), std::back_inserter(open));
+    }
+    return true;
+}
+
+bool RDReportFormulaInterface::fitsTo(RDFieldDefinition& field, const std::vector<RDFieldDefinition*>& others) const
+{
+    std::vector<RDFieldDefinition*> ofGroups;
+    std::ranges::copy_if(others, std::back_inserter(ofGroups), [](auto* other) { return !other->isRecurring(); });
+
+    return doAllFit({&field}, [&](const RDFieldDefinition& part) {
+        if (part.isConstant() || part.isCustomFunctionField())
+            return Fit::yes;
+        if (part.isSpecialVarField())
+            return Fit::no;
+        if (part.isRecurring()) {
+            bool isConstant = std::ranges::all_of(ofGroups, [&](auto* other) { return isConstantOver(*other, part); });
+            if (!part.isFormulaField())
+                return isConstant ? Fit::yes : Fit::no;
+            if (static_cast<const RDFormulaFieldDefinition&>(part).usesNonLocalVariables())
+                return Fit::no;
+            return isConstant && !ofGroups.empty() ? Fit::yes : Fit::asItsFields;
+        }
+        bool fits = isGroupValue(part) && doAllFit(others, [&](const RDFieldDefinition& other) {
+            if (isGroupValue(other) || isConstantOver(part, other))
+                return Fit::yes;
+            return other.isFormulaField() && other.isRecurring() ? Fit::asItsFields : Fit::no;
+        });
+        return fits ? Fit::yes : Fit::no;
+    });
+}
+
+bool RDReportFormulaInterface::isEvaluatedWithin(FLField& checked, FLFormula& formula)
+{
+    auto& field = static_cast<RDFieldDefinition&>(checked);
+    std::vector<RDFieldDefinition*>& former = static_cast<RDFormulaFieldDefinitionBase&>(formula).alertFields;
+    bool fits = fitsTo(field, former);
+    former.push_back(&field);
+    return fits;
+}
+
+bool RDReportFormulaInterface::isEvaluatedWithinList(FLField& field, FLFormula& formula)
+{
+    for (FLAlert* alert : m_report.getAlerts()) {
+        FLField* condition = alert->getConditionFormula();
+        FLField* message = alert->getMessageFormula();
+        FLField* own = &formula.asField();
+        FLField* other = own == condition ? message : own == message ? condition : nullptr;
+        if (other)
+            return fitsTo(static_cast<RDFieldDefinition&>(field),
+                static_cast<RDFormulaFieldDefinitionBase&>(*other).getReferencedFields());
+    }
+    return true;
+}

@@ -1,0 +1,255 @@
+#include "reportdef/fieldmgr/totals/RDSummaryFieldDefinition.h"
+
+#include "ktlib/archive/PageRecordType.h"
+#include "ktlib/archive/RecordType.h"
+#include "ktlib/base/KTError.h"
+#include "messages/definition.h"
+#include "messages/ktlib.h"
+#include "reportdef/fieldmgr/RDFieldManager.h"
+#include "reportdef/fieldmgr/totals/RDGroupOptions.h"
+#include "reportdef/report/RDRecordFields.h"
+
+const KTRuntimeClass RDSummaryFieldDefinition::runtimeClass {"RDSummaryFieldDefinition",
+    sizeof(RDSummaryFieldDefinition), KTRuntimeClass::notArchived, &RDSummaryFieldDefinitionBase::runtimeClass,
+    nullptr};
+
+RDSummaryFieldDefinition::RDSummaryFieldDefinition(RDFieldManager* manager, const RDSummarySettings& settings)
+    : RDSummaryFieldDefinitionBase(manager, settings)
+{
+    m_group.set(settings.group);
+    m_crossTab.set(settings.crossTab);
+    if (m_crossTab)
+        m_location = Location::crossTab;
+}
+
+RDSummaryFieldDefinition::RDSummaryFieldDefinition(
+    RDFieldManager* manager, const RDSummarySettings& settings, RDSummaryOwner& owner)
+    : RDSummaryFieldDefinitionBase(manager, settings)
+{
+    setOwner(&owner);
+}
+
+// --- Place
+
+void RDSummaryFieldDefinition::setOwner(RDSummaryOwner* owner)
+{
+    m_owner = owner;
+    m_location = Location::valueGrid;
+}
+
+RDSummarySettings RDSummaryFieldDefinition::getSettings() const
+{
+    RDSummarySettings settings = RDSummaryFieldDefinitionBase::getSettings();
+    settings.group = m_group.get();
+    settings.crossTab = m_crossTab.get();
+    return settings;
+}
+
+std::uint16_t RDSummaryFieldDefinition::getStoredLocationIndex() const
+{
+    switch (m_location) {
+    case Location::crossTab:
+        return m_crossTab ? m_crossTab->getGridId() : RDFieldManager::noIndex;
+    case Location::group:
+        return m_group ? m_group->getGroupLevel() : RDFieldManager::noIndex;
+    case Location::valueGrid:
+        break;
+    }
+    return m_locationIndex;
+}
+
+KTCode RDSummaryFieldDefinition::resolveLocation()
+{
+    RDReport* report = getReport();
+    if (!report || (m_location != Location::crossTab && m_location != Location::group))
+        return KTRStoreError(codes::notSupported);
+    if (m_locationIndex == RDFieldManager::noIndex)
+        return success;
+
+    if (m_location == Location::crossTab) {
+        m_crossTab.set(report->findCrossTab(m_locationIndex));
+    } else {
+        m_group.set(m_locationIndex == 0 ? report->getReportAreaPair()
+                                         : report->getGroupAreaPair(m_locationIndex - std::size_t {1}));
+    }
+    return success;
+}
+
+std::int16_t RDSummaryFieldDefinition::getGroupLevel() const
+{
+    return m_group ? static_cast<std::int16_t>(m_group->getGroupLevel()) : std::int16_t {-1};
+}
+
+bool RDSummaryFieldDefinition::hasGroupCondition() const
+{
+    return !m_group || m_group->getKind() != RDAreaPairKind::report;
+}
+
+bool RDSummaryFieldDefinition::isAvailableAt(std::int32_t areaPairKind, std::uint16_t groupIndex, bool always) const
+{
+    if (always || m_location != Location::group)
+        return true;
+    if (!m_group || areaPairKind != static_cast<std::int32_t>(RDAreaPairKind::group))
+        return false;
+    return !hasGroupCondition() || (m_group->isGroup() && groupIndex > m_group->getGroupIndex());
+}
+
+void RDSummaryFieldDefinition::dependeeChanged(KTObject& sender, const KTChange& change)
+{
+    if (!m_group.is(sender) && !m_crossTab.is(sender)) {
+        RDSummaryFieldDefinitionBase::dependeeChanged(sender, change);
+    } else if (change.code == KTChange::goingAway) {
+        m_group.set(nullptr);
+        m_crossTab.set(nullptr);
+        tellUsersOfEnd();
+    } else if (change.code == KTChange::groupsRenumbered || change.code == KTChange::groupOptionsReplaced) {
+        changed(change);
+    }
+}
+
+bool RDSummaryFieldDefinition::isEqual(const KTObject& other) const
+{
+    auto* summary = castTo<RDSummaryFieldDefinition>(&other);
+    return summary == this
+        || (summary && summary->m_owner == m_owner && summary->getSettings().isSameAs(getSettings()));
+}
+
+// --- Names
+
+KTString RDSummaryFieldDefinition::makeName(const KTString& fieldName) const
+{
+    KTString name = makeSummaryText(fieldName, getSecondField() ? getSecondField()->getFormulaName() : KTString());
+    if (!name.isEmpty() && getHierarchicalType() == vxSummaryAcrossHierarchy) {
+        KTString plain = name;
+        name.loadMessage(codes::hierarchicalSummary, {plain});
+    }
+    return name;
+}
+
+KTString RDSummaryFieldDefinition::getFormulaName() const
+{
+    return getSummarizedField() ? makeName(getSummarizedField()->getFormulaName()) : KTString();
+}
+
+KTString RDSummaryFieldDefinition::getDisplayName() const { return getFormulaName(); }
+
+KTString RDSummaryFieldDefinition::getSummaryName() const
+{
+    return getSummarizedField() ? makeName(getSummarizedField()->getLookupName()) : KTString();
+}
+
+KTString RDSummaryFieldDefinition::getDescriptiveName(bool onlyField) const
+{
+    KTString name = getSummarizedField() ? getSummarizedField()->getDescriptiveName() : KTString();
+    if (onlyField || name.isEmpty())
+        return name;
+    return makeSummaryText(name, getSecondField() ? getSecondField()->getName() : KTString());
+}
+
+KTString RDSummaryFieldDefinition::getQualifiedName() const
+{
+    KTString group = m_group ? m_group->getDisplayName() : KTString();
+    return (group.isEmpty() ? group : group + u":") + getFormulaName();
+}
+
+// --- As formulas write it
+
+static KTString getConditionForm(const RDGroupOptions* group) { return group ? group->getConditionForm() : KTString(); }
+
+KTString RDSummaryFieldDefinition::getFormulaForm() const
+{
+    if (!m_group)
+        return {};
+    std::vector<KTString> parts; // an empty one leaves the whole form empty
+    if (isPercentage()) {
+        KTString start = makePercentageStart();
+        KTString field = getSummarizedField() ? getSummarizedField()->getFormulaForm() : KTString();
+        parts.push_back(start.isEmpty() || field.isEmpty() ? KTString() : start + field);
+    } else {
+        parts.push_back(RDSummaryFieldDefinitionBase::getFormulaForm());
+    }
+    if (hasGroupCondition())
+        parts.push_back(getConditionForm(m_group->getGroupOptions()));
+    if (isPercentage() && getPercentageLevel() > 0)
+        parts.push_back(
+            getConditionForm(getReport() ? getReport()->getGroupOptions(getPercentageLevel() - 1U) : nullptr));
+
+    KTString form;
+    for (const KTString& part : parts) {
+        if (part.isEmpty())
+            return {};
+        form += (form.isEmpty() ? u"" : u", ") + part;
+    }
+    return form + u")";
+}
+
+std::vector<RDFieldDefinition*> RDSummaryFieldDefinition::getConditionFields(bool ofWhole) const
+{
+    std::vector<RDFieldDefinition*> fields;
+    if (m_owner) {
+        std::size_t count = m_owner->getConditionCount();
+        for (std::size_t i = 0; i < (ofWhole ? count : std::min<std::size_t>(count, 2)); ++i)
+            fields.push_back(m_owner->getConditionField(i));
+    } else if (m_crossTab) {
+        bool ofColumns = (getCrossTabAxis() == 1) != ofWhole;
+        for (RDGroupOptions* group : ofColumns ? m_crossTab->getColumnGroups() : m_crossTab->getRowGroups())
+            fields.push_back(group->getConditionField());
+    } else if (m_group && m_group->isGroup() && getReport()) {
+        for (std::size_t i = 0; i <= m_group->getGroupIndex(); ++i) {
+            const RDGroupOptions* group = getReport()->getGroupOptions(i);
+            fields.push_back(group ? group->getConditionField() : nullptr);
+        }
+    }
+    return fields;
+}
+
+KTString RDSummaryFieldDefinition::makeTotalForm(const RDFieldDefinition* conditionField) const
+{
+    KTString form = RDSummaryFieldDefinitionBase::getFormulaForm();
+    if (form.isEmpty())
+        return form;
+    return (conditionField ? form + u", " + conditionField->getFormulaForm() : form) + u")";
+}
+
+KTString RDSummaryFieldDefinition::getPercentageNumeratorForm() const
+{
+    if (!isShownAsPercentage())
+        return {};
+    auto fields = getConditionFields(false);
+    return makeTotalForm(fields.empty() ? nullptr : fields.back());
+}
+
+KTString RDSummaryFieldDefinition::getPercentageDenominatorForm() const
+{
+    auto fields = getConditionFields(true);
+    std::size_t level = getPercentageLevel();
+    if (!isShownAsPercentage() || level >= fields.size())
+        return {};
+    return makeTotalForm(level > 0 ? fields[level - 1] : nullptr);
+}
+
+// --- Storage
+
+const KTRecordLayout& RDSummaryFieldDefinition::layout()
+{
+    using Summary = RDSummaryFieldDefinition;
+    static constexpr KTRecordField fields[] = {
+        baseRecord<Summary, RDSummaryFieldDefinitionBase>("summary"),
+        exchanged<&Summary::getLocation, &Summary::setStoredLocation, std::int16_t>("location"),
+        exchanged<&Summary::getStoredLocationIndex, &Summary::setStoredLocationIndex>("locationIndex"),
+    };
+    static constexpr KTRecordLayout layout {
+        .type = RecordType::summaryField, .version = 0x0700, .level = 4, .fields = fields};
+    return layout;
+}
+
+const KTRecordLayout* RDSummaryFieldDefinition::getPageLayout() const
+{
+    static constexpr KTRecordField fields[] = {
+        pageValues(),
+        flagBits<RDFieldDefinition, &RDFieldDefinition::isUsed>("flags"),
+    };
+    static constexpr KTRecordLayout layout {
+        .type = PageRecordType::summaryField, .version = 0x0550, .level = 2, .fields = fields};
+    return &layout;
+}

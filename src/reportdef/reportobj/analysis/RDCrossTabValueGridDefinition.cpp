@@ -1,0 +1,162 @@
+#include "ktlib/archive/RecordType.h"
+#include "ktlib/base/KTError.h"
+#include "messages/ktlib.h"
+#include "reportdef/report/RDRecordFields.h"
+#include "reportdef/report/RDReport.h"
+#include "reportdef/reportobj/analysis/RDValueGridDefinition.h"
+
+const KTRuntimeClass RDCrossTabValueGridDefinition::runtimeClass {"RDCrossTabValueGridDefinition",
+    sizeof(RDCrossTabValueGridDefinition), KTRuntimeClass::notArchived, &RDValueGridDefinitionBase::runtimeClass,
+    nullptr};
+
+RDCrossTabValueGridDefinition::RDCrossTabValueGridDefinition(
+    RDReport& report, RDCrossTab* grid, std::uint16_t summaryIndex, std::int32_t layoutKind, bool usesSecondCondition)
+    : RDValueGridDefinitionBase(report)
+    , m_summaryIndex(summaryIndex)
+    , m_usesSecondCondition(usesSecondCondition)
+{
+    m_layoutKind = layoutKind;
+    setGridObject(grid);
+}
+
+// --- The cross-tab
+
+void RDCrossTabValueGridDefinition::setGridObject(RDCrossTab* grid)
+{
+    m_grid.set(grid);
+    takeSummary();
+}
+
+void RDCrossTabValueGridDefinition::takeSummary()
+{
+    m_summary = m_grid ? m_grid->getSummarizedField(m_summaryIndex) : nullptr;
+}
+
+std::uint16_t RDCrossTabValueGridDefinition::findSummaryIndex() const
+{
+    if (!m_grid)
+        return m_summaryIndex;
+    for (std::size_t i = 0; i < m_grid->getNSummarizedFields(); ++i) {
+        if (m_summary && m_grid->getSummarizedField(i) == m_summary)
+            return static_cast<std::uint16_t>(i);
+    }
+    return 0;
+}
+
+void RDCrossTabValueGridDefinition::dependeeChanged(KTObject& sender, const KTChange& change)
+{
+    if (!m_grid.is(sender))
+        return;
+    if (change.code == KTChange::goingAway) {
+        setGridObject(nullptr);
+    } else if (change.code == KTChange::summarizedFieldChanged) {
+        const auto* changed = change.as<SummarizedFieldChanged>();
+        if (!changed || changed->index == m_summaryIndex)
+            takeSummary();
+        else if (m_summary)
+            m_summaryIndex = findSummaryIndex(); // the removed field may have preceded it
+    }
+}
+
+// --- Conditions
+
+std::int32_t RDCrossTabValueGridDefinition::getLayoutKind() const
+{
+    if (!m_grid)
+        return m_layoutKind;
+    std::size_t rowCount = m_grid->getRowGroups().size();
+    std::size_t columnCount = m_grid->getColumnGroups().size();
+    switch (m_layoutKind) {
+    case rows:
+        if (columnCount > 0 && rowCount == 0)
+            return columns;
+        return columnCount > 0 && rowCount == 1 && m_usesSecondCondition ? rowsThenColumns : rows;
+    case columns:
+        if (rowCount == 0)
+            return columns;
+        if (columnCount == 0)
+            return rows;
+        return columnCount == 1 && m_usesSecondCondition ? columnsThenRows : columns;
+    case rowsThenColumns:
+    case columnsThenRows:
+        if (rowCount == 0)
+            return columns;
+        return columnCount == 0 ? rows : m_layoutKind;
+    default:
+        return m_layoutKind;
+    }
+}
+
+bool RDCrossTabValueGridDefinition::isSecondConditionInUse() const
+{
+    return m_usesSecondCondition && (!m_grid || m_grid->getRowGroups().size() + m_grid->getColumnGroups().size() >= 2);
+}
+
+std::array<RDGroupOptions*, 2> RDCrossTabValueGridDefinition::getConditions() const
+{
+    if (!m_grid)
+        return {};
+    auto find = [](std::span<RDGroupOptions* const> groups, std::size_t index) {
+        return index < groups.size() ? groups[index] : nullptr;
+    };
+    auto row = [&](std::size_t index) { return find(m_grid->getRowGroups(), index); };
+    auto column = [&](std::size_t index) { return find(m_grid->getColumnGroups(), index); };
+    std::array<RDGroupOptions*, 2> conditions {};
+    switch (getLayoutKind()) {
+    case rows:
+        conditions = {row(0), row(1)};
+        break;
+    case columns:
+        conditions = {column(0), column(1)};
+        break;
+    case rowsThenColumns:
+        conditions = {row(0), column(0)};
+        break;
+    case columnsThenRows:
+        conditions = {column(0), row(0)};
+        break;
+    default:
+        break;
+    }
+    if (!m_usesSecondCondition)
+        conditions[1] = nullptr;
+    return conditions;
+}
+
+void RDCrossTabValueGridDefinition::visitFields(RDFieldVisit& visit) const
+{
+    if (m_grid)
+        m_grid->visitFields(visit);
+}
+
+// --- Records
+
+KTCode RDCrossTabValueGridDefinition::resolveAfterLoad()
+{
+    if (!m_grid && m_hasGridObject) {
+        std::span<RDCrossTab* const> grids = m_report.getCrossTabs();
+        if (grids.empty())
+            return KTRStoreError(codes::notSupported);
+        auto found = std::ranges::find(grids, m_gridId, &RDCrossTab::getGridId);
+        m_grid.set(found == grids.end() ? grids.back() : *found);
+    }
+    takeSummary();
+    return success;
+}
+
+const KTRecordLayout& RDCrossTabValueGridDefinition::layout()
+{
+    using Grid = RDCrossTabValueGridDefinition;
+    static constexpr KTRecordField fields[] = {
+        exchanged<&Grid::getGridId, &Grid::setGridId>("gridId"),
+        stored<&Grid::m_layoutKind>("layout"),
+        exchanged<&Grid::findSummaryIndex, &Grid::setSummaryIndex>("summary"),
+        stored<&Grid::m_usesSecondCondition>("usesSecondCondition"),
+        exchanged<&Grid::hasGridObject, &Grid::setHasGridObject>("hasGridObject"),
+    };
+    static constexpr KTRecordField parts[] = {
+        innerRecord<&RDValueGridDefinitionBase::endLayout<RecordType::endOfCrossTabValueGrid>>("end")};
+    static constexpr KTRecordLayout layout {
+        .type = RecordType::crossTabValueGrid, .version = 0x0700, .level = 4, .fields = fields, .parts = parts};
+    return layout;
+}

@@ -1,0 +1,305 @@
+#include "reportdef/reportobj/analysis/RDValueGridDefinition.h"
+
+#include "ktlib/archive/RecordType.h"
+#include "reportdef/fieldmgr/RDFieldManager.h"
+#include "reportdef/fieldmgr/RDFieldReferences.h"
+#include "reportdef/report/RDRecordFields.h"
+#include "reportdef/report/RDReport.h"
+
+const KTRuntimeClass RDValueGridDefinitionBase::runtimeClass {"RDValueGridDefinitionBase",
+    sizeof(RDValueGridDefinitionBase), KTRuntimeClass::notArchived, &KTObject::runtimeClass, nullptr};
+const KTRuntimeClass RDStandardValueGridDefinition::runtimeClass {"RDStandardValueGridDefinition",
+    sizeof(RDStandardValueGridDefinition), KTRuntimeClass::notArchived, &RDValueGridDefinitionBase::runtimeClass,
+    nullptr};
+const KTRuntimeClass RDGroupValueGridDefinition::runtimeClass {"RDGroupValueGridDefinition",
+    sizeof(RDGroupValueGridDefinition), KTRuntimeClass::notArchived, &RDStandardValueGridDefinition::runtimeClass,
+    nullptr};
+
+// --- All kinds
+
+void RDValueGridDefinitionBase::setAreaPair(RDAreaPair* pair) { m_groupLevel = pair ? pair->getGroupLevel() : 0; }
+
+KTCode RDValueGridDefinitionBase::store(KTRecordArchive& archive) { return storeRecord(archive, getLayout(), this); }
+
+KTCode RDValueGridDefinitionBase::load(KTRecordArchive& archive) { return loadRecord(archive, getLayout(), this); }
+
+// --- Values and conditions
+
+RDFieldDefinition* RDStandardValueGridDefinition::getValueField(std::size_t index) const
+{
+    return index < m_valueFields.size() ? m_valueFields[index].get() : nullptr;
+}
+
+std::optional<std::size_t> RDStandardValueGridDefinition::indexOfValueField(const RDFieldDefinition& field) const
+{
+    auto found = std::ranges::find(m_valueFields, &field, [](const auto& use) { return use.get(); });
+    return found == m_valueFields.end() ? std::nullopt
+                                        : std::optional(static_cast<std::size_t>(found - m_valueFields.begin()));
+}
+
+void RDStandardValueGridDefinition::setValueField(std::size_t index, RDFieldDefinition& field)
+{
+    if (index < m_valueFields.size())
+        m_valueFields[index].set(&field);
+}
+
+void RDStandardValueGridDefinition::addValueField(RDFieldDefinition& field)
+{
+    m_valueFields.emplace_back(*this, &field);
+}
+
+void RDStandardValueGridDefinition::removeValueField(std::size_t index)
+{
+    if (index >= m_valueFields.size())
+        return;
+    RDFieldUse<> removed = std::move(m_valueFields[index]); // released once the list is consistent
+    m_valueFields.erase(m_valueFields.begin() + static_cast<std::ptrdiff_t>(index));
+}
+
+void RDStandardValueGridDefinition::removeAllValueFields()
+{
+    std::vector<RDFieldUse<>> removed = std::exchange(m_valueFields, {});
+}
+
+void RDStandardValueGridDefinition::removeLeavingField(const KTObject& field)
+{
+    for (std::size_t i = m_valueFields.size(); i-- > 0;) {
+        if (m_valueFields[i].get() == &field)
+            removeValueField(i);
+    }
+}
+
+RDGroupOptions* RDStandardValueGridDefinition::getGroupOptions(std::size_t index) const
+{
+    return index < m_conditions.size() ? m_conditions[index].get() : nullptr;
+}
+
+RDFieldDefinition* RDStandardValueGridDefinition::getConditionField(std::size_t index) const
+{
+    const RDGroupOptions* options = getGroupOptions(index);
+    return options ? options->getConditionField() : nullptr;
+}
+
+std::array<RDGroupOptions*, 2> RDStandardValueGridDefinition::getConditions() const
+{
+    return {getGroupOptions(0), getGroupOptions(1)};
+}
+
+bool RDStandardValueGridDefinition::isComplete() const
+{
+    return std::ranges::all_of(m_conditions, [](const auto& condition) { return condition->getConditionField(); })
+        && std::ranges::all_of(m_valueFields, [](const auto& field) { return field.get(); });
+}
+
+void RDStandardValueGridDefinition::visitFields(RDFieldVisit& visit) const
+{
+    for (const RDFieldUse<>& field : m_valueFields) {
+        if (field)
+            field->visitFields(visit);
+    }
+    for (const auto& condition : m_conditions)
+        condition->visitFields(visit, true);
+}
+
+// --- The report's groups
+
+RDGroupValueGridDefinition::~RDGroupValueGridDefinition()
+{
+    RDGroupValueGridDefinition::removeAllConditions();
+    RDGroupValueGridDefinition::removeAllValueFields();
+}
+
+std::vector<RDAreaPair*> RDGroupValueGridDefinition::getGroupsBelow(const KTObject* leaving) const
+{
+    std::vector<RDAreaPair*> groups;
+    std::size_t above = m_groupLevel;
+    for (RDAreaPair* pair : m_report.getAreaPairs()) {
+        if (pair == leaving || !pair->isGroup())
+            continue;
+        if (above > 0)
+            --above;
+        else
+            groups.push_back(pair);
+    }
+    return groups;
+}
+
+auto RDGroupValueGridDefinition::track(const RDGroupOptions& condition) -> TrackedPair
+{
+    auto pair = std::make_unique<RDFollowed<RDAreaPair>>(*this);
+    pair->set(condition.getAreaPair());
+    return pair;
+}
+
+void RDGroupValueGridDefinition::addCondition(const RDGroupOptions& options)
+{
+    m_conditions.push_back(options.clone());
+    m_trackedPairs.push_back(track(*m_conditions.back()));
+}
+
+void RDGroupValueGridDefinition::setCondition(std::size_t index, const RDGroupOptions& options)
+{
+    if (index >= m_conditions.size())
+        return;
+    m_conditions[index] = options.clone();
+    m_trackedPairs[index] = track(*m_conditions[index]);
+}
+
+void RDGroupValueGridDefinition::removeCondition(std::size_t index)
+{
+    if (index >= m_conditions.size())
+        return;
+    m_trackedPairs.erase(m_trackedPairs.begin() + static_cast<std::ptrdiff_t>(index));
+    m_conditions.erase(m_conditions.begin() + static_cast<std::ptrdiff_t>(index));
+}
+
+void RDGroupValueGridDefinition::removeAllConditions()
+{
+    m_trackedPairs.clear();
+    RDStandardValueGridDefinition::removeAllConditions();
+}
+
+void RDGroupValueGridDefinition::setValueField(std::size_t index, RDFieldDefinition& field)
+{
+    if (index < m_rememberedPercentageLevels.size())
+        m_rememberedPercentageLevels[index] = -1;
+    RDStandardValueGridDefinition::setValueField(index, field);
+}
+
+void RDGroupValueGridDefinition::removeValueField(std::size_t index)
+{
+    if (index < m_rememberedPercentageLevels.size())
+        m_rememberedPercentageLevels.erase(m_rememberedPercentageLevels.begin() + static_cast<std::ptrdiff_t>(index));
+    RDStandardValueGridDefinition::removeValueField(index);
+}
+
+void RDGroupValueGridDefinition::removeAllValueFields()
+{
+    m_rememberedPercentageLevels.clear();
+    RDStandardValueGridDefinition::removeAllValueFields();
+}
+
+void RDGroupValueGridDefinition::setAreaPair(RDAreaPair* pair)
+{
+    std::uint16_t oldLevel = m_groupLevel;
+    RDStandardValueGridDefinition::setAreaPair(pair);
+    if (!pair) {
+        removeAllConditions();
+        removeAllValueFields();
+    } else if (m_groupLevel != oldLevel) {
+        rebuildConditions();
+        rebuildValueFields();
+    }
+}
+
+// As many as before, as far as there are groups.
+void RDGroupValueGridDefinition::rebuildConditions(const KTObject* leaving)
+{
+    std::vector<RDAreaPair*> groups = getGroupsBelow(leaving);
+    groups.resize(std::min(groups.size(), m_conditions.size()));
+    removeAllConditions();
+    for (RDAreaPair* group : groups) {
+        addCondition(*group->getGroupOptions());
+        m_trackedPairs.back()->set(group); // the options of a group that is being inserted don't name it yet
+    }
+}
+
+// The whole of a percentage lies outside the group that is shown. The level that was once chosen comes back as soon as
+// the groups allow it.
+static std::uint16_t fitPercentageLevel(int level, int groupLevel, int remembered)
+{
+    if (level >= groupLevel)
+        level = std::max(groupLevel - 1, 0);
+    else if (level < remembered)
+        level = groupLevel > remembered ? remembered : groupLevel - 1;
+    return static_cast<std::uint16_t>(level);
+}
+
+// The same totals, but of the last condition's group.
+void RDGroupValueGridDefinition::rebuildValueFields()
+{
+    if (m_pendingConditionCount > 0 || m_valueFields.empty())
+        return;
+    std::vector<RDFieldUse<>> old = std::exchange(m_valueFields, {}); // released once the new ones exist
+    std::vector<std::int16_t> remembered = std::exchange(m_rememberedPercentageLevels, {});
+    remembered.resize(old.size(), -1);
+    RDAreaPair* group = m_trackedPairs.empty() ? nullptr : m_trackedPairs.back()->get();
+    for (std::size_t i = 0; i < old.size() && group; ++i) {
+        auto* summary = castTo<RDSummaryFieldDefinition>(old[i].get());
+        if (!summary || !summary->getSummarizedField())
+            continue;
+        RDSummarySettings settings {.group = group,
+            .field = summary->getSummarizedField(),
+            .operation = summary->getOperation(),
+            .secondField = summary->getSecondField(),
+            .parameter = summary->getOperationParameter(),
+            .isPercentage = summary->isPercentage(),
+            .percentageLevel = summary->getPercentageLevel()};
+        if (settings.isPercentage) {
+            if (remembered[i] < 0)
+                remembered[i] = static_cast<std::int16_t>(settings.percentageLevel);
+            settings.percentageLevel =
+                fitPercentageLevel(settings.percentageLevel, group->getGroupLevel(), remembered[i]);
+        }
+        RDSummaryFieldDefinition& total = m_report.getFieldManager().getOrCreateSummaryField(settings);
+        total.recomputeValueType(); // of a summary that was there before
+        addValueField(total);
+        m_rememberedPercentageLevels.push_back(remembered[i]);
+    }
+}
+
+void RDGroupValueGridDefinition::dependeeChanged(KTObject& sender, const KTChange& change)
+{
+    bool isLeaving = change.code == KTChange::goingAway;
+    if (!isLeaving && change.code != KTChange::groupsRenumbered && change.code != KTChange::groupOptionsReplaced)
+        return;
+    if (m_report.isClosing()) {
+        removeAllValueFields();
+        removeAllConditions();
+        return;
+    }
+    if (m_pendingConditionCount > 0) { // there are no groups yet for which a value could be made anew
+        if (isLeaving)
+            removeLeavingField(sender);
+        return;
+    }
+    rebuildConditions(isLeaving ? &sender : nullptr);
+    rebuildValueFields();
+}
+
+std::uint32_t RDGroupValueGridDefinition::getStoredConditionCount() const
+{
+    return m_pendingConditionCount > 0 ? m_pendingConditionCount : static_cast<std::uint32_t>(m_conditions.size());
+}
+
+KTCode RDGroupValueGridDefinition::resolveAfterLoad()
+{
+    std::vector<RDAreaPair*> groups = getGroupsBelow(nullptr);
+    groups.resize(std::min<std::size_t>(groups.size(), m_pendingConditionCount));
+    m_pendingConditionCount = 0;
+    for (RDAreaPair* group : groups) {
+        if (const RDGroupOptions* options = group->getGroupOptions())
+            addCondition(*options);
+    }
+    return success;
+}
+
+KTRecordLayout RDValueGridDefinitionBase::makeEndLayout(RecordType type)
+{
+    return {.type = type, .version = 0x0700, .level = 4, .stopType = RecordType::endOfAnalysisDefinition};
+}
+
+const KTRecordLayout& RDGroupValueGridDefinition::layout()
+{
+    using Group = RDGroupValueGridDefinition;
+    static constexpr KTRecordField fields[] = {
+        stored<&Group::m_groupLevel>("groupLevel"),
+        fieldReferences<&Group::m_valueFields, std::uint32_t>("values"),
+        exchanged<&Group::getStoredConditionCount, &Group::setStoredConditionCount>("conditions"),
+    };
+    static constexpr KTRecordField parts[] = {
+        innerRecord<&RDValueGridDefinitionBase::endLayout<RecordType::endOfGroupValueGrid>>("end")};
+    static constexpr KTRecordLayout layout {
+        .type = RecordType::groupValueGrid, .version = 0x0700, .level = 4, .fields = fields, .parts = parts};
+    return layout;
+}

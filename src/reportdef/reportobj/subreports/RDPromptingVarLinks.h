@@ -1,0 +1,69 @@
+#pragma once
+
+#include "ktlib/objects/KTObject.h"
+#include "reportdef/fieldmgr/RDFieldUse.h"
+#include "reportdef/fieldmgr/parameters/RDPromptingVarFieldDefinition.h"
+
+// Passes the value of a field of the main report to a parameter of a subreport. When one of its fields is removed, the
+// link releases all of them and is incomplete.
+class RDPromptingVarLinkItem final : public KTObject {
+public:
+    explicit RDPromptingVarLinkItem(RDPromptingVarFieldDefinition* parameter = nullptr,
+        RDFieldDefinition* mainReportField = nullptr, RDFieldDefinition* subreportField = nullptr);
+
+    RDFieldDefinition* getMainReportField() const { return m_mainReportField.get(); }
+    RDPromptingVarFieldDefinition* getParameterField() const { return m_parameter.get(); }
+    // The field that the parameter selects on, or null.
+    RDFieldDefinition* getSubreportField() const { return m_subreportField.get(); }
+    void setMainReportField(RDFieldDefinition* field) { m_mainReportField.set(field); }
+    void setParameterField(RDPromptingVarFieldDefinition* field) { m_parameter.set(field); }
+    void setSubreportField(RDFieldDefinition* field) { m_subreportField.set(field); }
+    bool isComplete() const { return m_mainReportField && m_parameter; }
+    bool matchesParameterID(std::uint16_t) const;
+
+    void dependeeChanged(KTObject& sender, const KTChange&) override;
+    static const KTRecordLayout& layout();
+    void resolve(RDReport& subreport); // finds the subreport's fields after loading
+
+private:
+    friend class RDSubreportPromptingVarLinkObject;
+
+    KTCode storeFields(KTRecordArchive&) const;
+    KTCode loadFields(KTRecordArchive&);
+    RDFieldDefinition* deriveSubreportField(RDFieldManager&) const;
+
+    RDFieldUse<> m_mainReportField {*this};
+    RDFieldUse<RDPromptingVarFieldDefinition> m_parameter {*this};
+    RDFieldUse<> m_subreportField {*this};
+    // From the record, until the link is resolved
+    std::uint16_t m_parameterID = 0;
+    std::optional<RDFieldKind> m_subreportFieldKind;
+    std::uint16_t m_subreportFieldIndex = 0;
+};
+
+// The links of one subreport object.
+class RDSubreportPromptingVarLinkObject {
+public:
+    std::span<const std::unique_ptr<RDPromptingVarLinkItem>> getItems() const { return m_items; }
+    RDPromptingVarLinkItem* findItem(std::uint16_t parameterID) const; // null when the parameter isn't linked
+    // An index past the end appends.
+    RDPromptingVarLinkItem& addItem(RDPromptingVarFieldDefinition& parameter, RDFieldDefinition& mainReportField,
+        RDFieldDefinition* subreportField, std::size_t index = SIZE_MAX);
+    void detachItem(RDPromptingVarLinkItem&); // destroys it
+    void removeAllItems();
+    void removeIncompleteItems();
+    bool isValid() const; // all links are complete
+
+    KTCode store(KTRecordArchive&); // drops incomplete links first
+    KTCode load(KTRecordArchive&);
+    // Adds a link as older files describe it. It is incomplete until it is resolved.
+    void addLoadedItem(std::uint16_t parameterID, RDFieldDefinition* mainReportField,
+        std::optional<RDFieldKind> subreportFieldKind, std::uint16_t subreportFieldIndex);
+    void resolve(RDReport& subreport);
+    static const KTRecordLayout& layout();
+
+private:
+    static const KTRecordLayout& countLayout();
+
+    std::vector<std::unique_ptr<RDPromptingVarLinkItem>> m_items;
+};

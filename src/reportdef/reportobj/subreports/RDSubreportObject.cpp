@@ -1,0 +1,289 @@
+#include "reportdef/reportobj/subreports/RDSubreportObject.h"
+
+#include "ktlib/archive/PageRecordType.h"
+#include "ktlib/archive/RecordType.h"
+#include "ktlib/base/KTError.h"
+#include "ktlib/documents/KTDoc.h"
+#include "messages/definition.h"
+#include "messages/ktlib.h"
+#include "reportdef/fieldmgr/RDFieldManager.h"
+#include "reportdef/fieldmgr/RDFieldReferences.h"
+#include "reportdef/fieldmgr/parameters/RDPromptingVarFieldDefinition.h"
+#include "reportdef/format/RDSectionOptions.h"
+#include "reportdef/report/RDRecordFields.h"
+#include "reportdef/reportobj/sections/RDSection.h"
+#include "reportdef/reportobj/subreports/RDPromptingVarLinks.h"
+
+const KTRuntimeClass RDSubreportObject::runtimeClass {
+    "RDSubreportObject", sizeof(RDSubreportObject), 0, &RDReportObject::runtimeClass, &createObject<RDSubreportObject>};
+
+RDSubreportObject::RDSubreportObject() = default;
+
+RDSubreportObject::RDSubreportObject(
+    RDSection& section, LogicalFont* font, std::uint32_t colour, std::uint32_t childDocumentId)
+    : RDReportObject(&section)
+    , m_childDocumentId(childDocumentId)
+    , m_fontColour(font, colour)
+{
+    if (!getReport())
+        return;
+    enterReport();
+    m_objectFormat.change().canGrow = true;
+    m_objectFormat.change().horizontalAlignment = vxLeftAlign;
+    getName(); // assigns the default name now
+}
+
+RDSubreportObject::~RDSubreportObject()
+{
+    m_links.reset(); // they lead into the subreport
+    RDReport* report = getReport();
+    if (!report || !m_isInReport)
+        return;
+    report->removeSubreportObject(*this);
+    KTDoc* subreport = getSubreportDocument();
+    if (subreport && !report->isClosing()) // a document that closes keeps its subreports in the file
+        report->getDocument()->deleteChild(*subreport);
+}
+
+void RDSubreportObject::enterReport()
+{
+    getReport()->addSubreportObject(*this);
+    m_isInReport = true;
+}
+
+void RDSubreportObject::onLoaded()
+{
+    if (getReport())
+        enterReport();
+}
+
+// --- The subreport
+
+static RDReport* getReportOf(KTDoc* document)
+{
+    auto* holder = dynamic_cast<RDReportHolder*>(document);
+    return holder ? &holder->getReport() : nullptr;
+}
+
+KTDoc* RDSubreportObject::getSubreportDocument() const
+{
+    RDReport* report = getReport();
+    KTDoc* document = report ? report->getDocument() : nullptr;
+    KTDoc* subreport = document ? document->childFromID(m_childDocumentId) : nullptr;
+    return getReportOf(subreport) ? subreport : nullptr;
+}
+
+RDReport* RDSubreportObject::getSubreportDefinition() const { return getReportOf(getSubreportDocument()); }
+
+KTString RDSubreportObject::getSubreportName() const
+{
+    RDReport* definition = getSubreportDefinition();
+    return definition ? definition->getSubreportName() : KTString();
+}
+
+std::vector<RDReportObject*> RDSubreportObject::getObjectsInside() const
+{
+    const RDReport* definition = getSubreportDefinition();
+    return definition ? getObjectsOf(definition->getSections()) : std::vector<RDReportObject*>();
+}
+
+void RDSubreportObject::propagateRefresh()
+{
+    for (RDReportObject* object : getObjectsInside())
+        object->propagateRefresh();
+}
+
+void RDSubreportObject::applySystemDefaultFormats()
+{
+    for (RDReportObject* object : getObjectsInside())
+        object->applySystemDefaultFormats();
+}
+
+bool RDSubreportObject::hasSecondarySpecialDependency() const
+{
+    return std::ranges::any_of(getObjectsInside(), &RDReportObject::hasSecondarySpecialDependency);
+}
+
+bool RDSubreportObject::prepareForRemoval()
+{
+    RDReport* report = getReport();
+    KTDoc* subreport = getSubreportDocument();
+    if (!subreport)
+        return true;
+    m_links.reset();
+    // A listener may remove the object, and the document with it.
+    KTDoc& document = *report->getDocument();
+    std::uint32_t childDocumentId = m_childDocumentId;
+    report->sendChangeHint(RDChange::subreportRemoved, {.object = this, .subreport = subreport});
+    subreport = document.childFromID(childDocumentId);
+    return !subreport || document.removeChild(*subreport).succeeded();
+}
+
+// --- What it depends on
+
+bool RDSubreportObject::showsCube() const
+{
+    const RDReport* definition = getSubreportDefinition();
+    return definition && !definition->getOlapGrids().empty();
+}
+
+bool RDSubreportObject::hasDataDependentContent() const
+{
+    return hasLinkToField() || isSuppressibleByFormula() || showsCube();
+}
+
+// Values that are known only when the page is formatted.
+static bool isOfPage(const RDFieldDefinition* field)
+{
+    if (!field->isPrintTime() || field->isSummaryField() || field->isRunningTotalField())
+        return false;
+    const auto* formula = castTo<RDFormulaFieldDefinition>(field);
+    return !formula || !formula->hasNoSpecialDependencies() || formula->has(FLDependency::printTime);
+}
+
+bool RDSubreportObject::isInPageArea() const
+{
+    return RDReportObject::isInPageArea() || isSuppressibleByFormula() || showsCube()
+        || std::ranges::any_of(getLinkedFields(), &isOfPage);
+}
+
+bool RDSubreportObject::isActiveForRecord(std::optional<bool> isRecordShown) const
+{
+    RDSection* section = getSection();
+    if (!section)
+        return false;
+    bool isHidden =
+        !section->getAreaOptions()->visible && !section->getSectionOptions()->visible && !m_objectFormat->visible;
+    if (!isHidden && !isSuppressibleByFormula())
+        return true;
+    return isOnDemand || (isRecordShown.value_or(false) && hasLinkNeedingRecord());
+}
+
+KTString RDSubreportObject::getToolTipText() const
+{
+    if (!m_objectFormat->toolTipText.isEmpty())
+        return m_objectFormat->toolTipText;
+    KTString kind;
+    kind.loadString(isOnDemand ? codes::onDemandSubreport : codes::subreportObject);
+    return kind + u":" + getSubreportName();
+}
+
+// --- Conditions
+
+RDFormulaFieldDefinition* RDSubreportObject::getConditionFormula(RDFormattingKind kind)
+{
+    if (kind == RDFormattingKind::onDemandCaption)
+        return m_onDemandFormula.get();
+    return kind == RDFormattingKind::subreportTabText ? m_tabTextFormula.get()
+                                                      : RDReportObject::getConditionFormula(kind);
+}
+
+void RDSubreportObject::setConditionFormula(RDFormattingKind kind, RDFormulaFieldDefinition* formula)
+{
+    if (kind == RDFormattingKind::onDemandCaption)
+        m_onDemandFormula.set(formula);
+    else if (kind == RDFormattingKind::subreportTabText)
+        m_tabTextFormula.set(formula);
+    else
+        RDReportObject::setConditionFormula(kind, formula);
+}
+
+KTCode RDSubreportObject::setConditionFormulaText(RDConditionFormulaType type, const KTString& text, FLSyntax syntax)
+{
+    const RDConditionFormulaRow* row = findConditionFormulaRow(type);
+    if (!row || (row->kind != RDFormattingKind::onDemandCaption && row->kind != RDFormattingKind::subreportTabText))
+        return success;
+    RDReport* report = getReport();
+    if (!report)
+        return KTRStoreError(codes::notSupported);
+    RDFormulaFieldDefinition* present = getConditionFormula(row->kind);
+    setConditionFormula(row->kind, &giveConditionFormulaText(*row, present, text, syntax, report->getFieldManager()));
+    return success;
+}
+
+void RDSubreportObject::visitConditionFormulas(RDFieldVisit& visit) const
+{
+    RDReportObject::visitConditionFormulas(visit);
+    m_fontColour.visitConditionFormulas(visit);
+    for (RDFieldDefinition* field : getLinkedFields())
+        field->visitFields(visit);
+    for (const RDFieldUse<RDFormulaFieldDefinition>* formula : {&m_onDemandFormula, &m_tabTextFormula}) {
+        if (*formula)
+            (*formula)->visitFields(visit);
+    }
+}
+
+// --- Storage
+
+const KTRecordLayout& RDSubreportObject::layout()
+{
+    using Object = RDSubreportObject;
+    static constexpr KTRecordField fields[] = {
+        baseRecord<Object, RDReportObject>("object"),
+        stored<&Object::m_childDocumentId>("childDocumentId"),
+        exchanged<&Object::hasLinks, &Object::setHasLinks>("hasLinks"),
+        stored<&Object::isOnDemand>("isOnDemand"),
+        fieldReference<&Object::m_onDemandFormula>("onDemandFormula"),
+        fieldReference<&Object::m_tabTextFormula>("tabTextFormula"),
+        stored<&Object::secondFlag>("secondFlag"),
+    };
+    static constexpr KTRecordField parts[] = {componentsField()};
+    static constexpr KTRecordLayout layout {.type = RecordType::subreportObject,
+        .version = 0x0700,
+        .level = 1,
+        .fields = fields,
+        .parts = parts,
+        .end = RecordType::endOfSubreportObject};
+    return layout;
+}
+
+const KTRecordLayout* RDSubreportObject::getPageLayout() const
+{
+    static constexpr KTRecordField fields[] = {
+        boundsField(),
+        written<&RDSubreportObject::getSubreportName>("subreportName"),
+        written<&RDSubreportObject::getPageToolTip>("toolTip"),
+        written<&RDSubreportObject::getPageName>("name"),
+    };
+    static constexpr KTRecordLayout layout {
+        .type = PageRecordType::subreportObject, .version = 0x0550, .level = 2, .fields = fields};
+    return &layout;
+}
+
+KTCode RDSubreportObject::storeComponents(KTRecordArchive& archive) const
+{
+    TRY(RDReportObject::storeComponents(archive));
+    TRY(m_fontColour.store(archive));
+    return m_links ? m_links->store(archive) : success;
+}
+
+KTCode RDSubreportObject::loadComponents(KTRecordArchive& archive)
+{
+    // Only formulas of formats; others would be renamed.
+    auto setUp = [](RDFieldUse<RDFormulaFieldDefinition>& formula, RDFormattingKind kind) {
+        if (formula && formula->isFormattingFormula())
+            formula->setNameFromFormattingFormulaKind(kind);
+        else
+            formula.set(nullptr);
+    };
+    setUp(m_onDemandFormula, RDFormattingKind::onDemandCaption);
+    setUp(m_tabTextFormula, RDFormattingKind::subreportTabText);
+
+    TRY(RDReportObject::loadComponents(archive));
+    TRY(m_fontColour.load(archive));
+    if (!m_hasStoredLinks)
+        return success;
+    m_links = std::make_unique<RDSubreportPromptingVarLinkObject>();
+    return m_links->load(archive);
+}
+
+void RDSubreportObject::dumpComponents(KTString& out) const
+{
+    RDReportObject::dumpComponents(out);
+    m_fontColour.dump(out);
+    for (std::size_t i = 0; m_links && i < m_links->getItems().size(); ++i) {
+        out += u"link from ";
+        dumpFieldRef(out, m_links->getItems()[i]->getMainReportField());
+        out += u'\n';
+    }
+}

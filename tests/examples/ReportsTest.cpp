@@ -1,0 +1,264 @@
+#include "Installed.h"
+#include "components/query/DatabaseServer.h"
+#include "lumo/Host.h"
+
+#include <regex>
+
+namespace {
+
+using testing::HasSubstr;
+
+constexpr const char* reportNames[] = {"invoice", "statement", "labels", "top-ten", "letter"};
+
+std::vector<std::string> splitLines(const std::string& text)
+{
+    std::vector<std::string> lines;
+    std::istringstream stream(text);
+    for (std::string line; std::getline(stream, line);)
+        lines.push_back(line);
+    return lines;
+}
+
+// Builds examples/reports against an installed engine, and runs it once on each database.
+class ExampleReports : public testing::Test {
+protected:
+    static void SetUpTestSuite()
+    {
+        folder.emplace();
+        run("cmake -S " SOURCE_FOLDER "/examples -B build -G Ninja -DCMAKE_CXX_FLAGS='" HOST_FLAGS
+            "' -DCMAKE_PREFIX_PATH="
+            + getInstallation() + " && cmake --build build --target example-reports");
+        run("build/example-reports sqlite");
+
+        // The other tests of this program have their own tables in the server's first database.
+        run(psql("postgres") + " -c 'create database shop'");
+        run(psql("shop") + " -f " SOURCE_FOLDER "/examples/reports/shop.sql");
+        run("MOBELUX_PASSWORD=secret build/example-reports server --odbc 'Driver=PostgreSQL "
+            "Unicode;Servername=127.0.0.1;Database=shop;Uid=tester;Port="
+            + getPort() + "'");
+    }
+    static void TearDownTestSuite() { folder.reset(); }
+
+    static std::string run(const std::string& command)
+    {
+        return outputOf("(cd " + folder->getPath() + " && " + command + ")");
+    }
+    static std::string getPort() { return std::to_string(DatabaseServer::postgreSql().getPort()); }
+    static std::string psql(const std::string& database)
+    {
+        return "PGPASSWORD=secret psql -qAt -v ON_ERROR_STOP=1 -h 127.0.0.1 -U tester -p " + getPort() + " " + database;
+    }
+
+    // Without commas, which SQLite can't put into numbers.
+    static std::string readPdf(const std::string& name)
+    {
+        return run("pdftotext -layout " + name + ".pdf - | tr -d , | tr -s ' '");
+    }
+
+    // Each row of the query is a text that the report must show, in this order.
+    static void expectRows(const std::string& name, const std::string& sql)
+    {
+        std::ofstream(*folder / "query") << sql;
+        const std::vector<std::string> rows = splitLines(run("sqlite3 -bail sqlite/shop.db <query"));
+        const std::string pages = readPdf("sqlite/" + name);
+        EXPECT_GT(rows.size(), 3U);
+        std::size_t position = 0;
+        for (std::string row : rows) {
+            std::erase(row, ',');
+            position = pages.find(row, position);
+            ASSERT_NE(position, pages.npos) << row << "\n" << pages;
+            position += row.size();
+        }
+    }
+
+    static inline std::optional<ScratchFolder> folder;
+};
+
+TEST_F(ExampleReports, bothDatabasesAndTheSavedFilesGiveTheSamePages)
+{
+    for (std::string name : reportNames) {
+        const std::string expected = readPdf("sqlite/" + name);
+        EXPECT_EQ(readPdf("server/" + name), expected);
+        run(BUILD_FOLDER "/bin/render sqlite/" + name + ".rpt again.pdf");
+        EXPECT_EQ(readPdf("again"), expected);
+        run("MOBELUX_PASSWORD=secret " BUILD_FOLDER "/bin/render server/" + name + ".rpt again.pdf --user tester");
+        EXPECT_EQ(readPdf("again"), expected);
+    }
+}
+
+TEST_F(ExampleReports, invoicesAddUp)
+{
+    expectRows("invoice", R"(
+        with lines(id, part, line) as (
+            select invoice_id, 1, printf('%s %d %.2f %.2f', name, quantity, items.price, quantity * items.price)
+            from items join products on id = product_id
+            union all select id, 2, printf('Total £%.2f', total) from invoice_totals
+            union all select invoice_id, 3 + (method <> 'Card'), printf('%s with thanks -%.2f', method, amount)
+            from payments
+            union all select id, 5, printf('Left to pay £%.2f', total - (
+                select total(amount) from payments where invoice_id = id)) from invoice_totals)
+        select line from lines where id between 1141 and 1144 order by id, part, line)");
+    const std::string pages = readPdf("sqlite/invoice");
+    EXPECT_THAT(pages, HasSubstr("Eight hundred nine pounds and seventy-five pence Total £809.75"));
+    EXPECT_EQ(run("pdftotext sqlite/invoice.pdf - | grep -c 'with thanks'"), "4\n");
+    EXPECT_EQ(run("pdftotext sqlite/invoice.pdf - | grep '^Page' | uniq -c | tr -s ' '"), " 4 Page 1 of 1\n");
+    EXPECT_EQ(run("pdfimages -list sqlite/invoice.pdf | grep -c ' image '"), "4\n");
+}
+
+TEST_F(ExampleReports, statementsCarryTheirBalances)
+{
+    expectRows("statement", R"(
+        select printf('%d %s %.2f %.2f', invoice_id, description, abs(amount),
+            round(opening_balance + sum(amount) over (partition by customer_id order by ledger.id), 2) + 0)
+        from ledger join customers on customers.id = customer_id where customer_id <= 3
+        order by customer_id, ledger.id)");
+
+    const std::regex balanceLine(R"(^ ?(Carried|Brought|Opening|Closing|\d\d \w+ 2026) .*?(-?)(?:£)?([\d.]+)$)");
+    std::string kinds;
+    std::string balance;
+    for (const std::string& line : splitLines(readPdf("sqlite/statement"))) {
+        std::smatch match;
+        if (!std::regex_search(line, match, balanceLine))
+            continue;
+        const std::string before = std::exchange(balance, match.str(2) + match.str(3));
+        if (std::isdigit(match.str(1)[0]))
+            continue;
+        kinds += match.str(1) + " ";
+        if (match[1] != "Opening") {
+            EXPECT_EQ(balance, before) << line;
+        }
+    }
+    EXPECT_EQ(
+        kinds, "Opening Carried Brought Carried Brought Carried Brought Closing Opening Closing Opening Closing ");
+}
+
+TEST_F(ExampleReports, theTopTenAreThoseOfSql)
+{
+    const std::string sales = R"(
+        with sales as (
+            select customer_id, invoice_id, category, (strftime('%m', issued_on) + 2) / 3 as quarter,
+                quantity * items.price as amount
+            from invoices join items on invoices.id = invoice_id join products on products.id = product_id) )";
+    expectRows("top-ten", sales + R"(
+        select printf('%d £%.2f %.1f%%', count(distinct invoice_id), sum(amount),
+            100 * sum(amount) / (select sum(amount) from sales))
+        from sales group by customer_id order by sum(amount) desc limit 10)");
+    expectRows("top-ten", sales + R"(
+        select printf('%s %.2f %.2f %.2f %.2f %.2f', category, total(amount * (quarter = 1)),
+            total(amount * (quarter = 2)), total(amount * (quarter = 3)), total(amount * (quarter = 4)), sum(amount))
+        from sales group by category order by category)");
+    EXPECT_EQ(run("pdftotext sqlite/top-ten.pdf - | grep -c '%$'"), "10\n");
+}
+
+TEST_F(ExampleReports, eachCustomerHasALabelAndALetter)
+{
+    EXPECT_THAT(run("pdfinfo sqlite/labels.pdf | tr -s ' '"),
+        testing::ContainsRegex("Pages: 13\n.*Page size: 286\\.[0-9]+ x 153"));
+    // The outside reader turns the words of Arabic and Hebrew around.
+    expectRows("labels", "select street from customers where language not in ('ar', 'he') order by id");
+    EXPECT_EQ(run("qpdf --show-npages sqlite/letter.pdf"), "13\n");
+    EXPECT_THAT(readPdf("sqlite/letter"),
+        testing::AllOf(HasSubstr("Dear Tom O'Neill"), HasSubstr("Dear Fellside Cooperative"), HasSubstr("αυθημερόν"),
+            HasSubstr("в същия ден"), HasSubstr("ご注文は当日中に"), HasSubstr("धन्यवाद"), HasSubstr("בברכה"),
+            HasSubstr("نشكركم"), testing::Not(HasSubstr("<"))));
+}
+
+TEST_F(ExampleReports, goToEveryFormat)
+{
+    const struct {
+        std::string extension; // tells read.py how to judge the file
+        std::vector<VXExportFormatType> types;
+    } formats[] = {
+        {"pdf", {vxEFTPortableDocFormat}},
+        {"html", {vxEFTHTML32Standard, vxEFTExplorer32Extend, vxEFTNetScape20, vxEFTHTML40}},
+        {"rtf", {vxEFTRichText, vxEFTExactRichText, vxEFTEditableRichText, vxEFTWordForWindows}},
+        {"xls",
+            {vxEFTExcel21, vxEFTExcel30, vxEFTExcel40, vxEFTExcel50, vxEFTExcel50Tabular, vxEFTExcel70,
+                vxEFTExcel70Tabular, vxEFTExcel80, vxEFTExcel80Tabular, vxEFTExcel97, vxEFTExcelDataOnly}},
+        {"csv", {vxEFTCommaSeparatedValues}},
+        {"tsv", {vxEFTTabSeparatedValues}},
+        {"ssv", {vxEFTCharSeparatedValues, vxEFTSeparatedValues}},
+        {"xml", {vxEFTXML}},
+        {"txt", {vxEFTText, vxEFTTabSeparatedText, vxEFTPaginatedText}},
+    };
+    const struct {
+        std::string name;
+        std::vector<std::string> words; // that every format shows
+        std::string formula; // that the description of its design names
+        bool hasDetails = true;
+    } reports[] = {
+        {"invoice", {"Hemp rope, 30 metres", "19.75"}, "{@In words}"},
+        {"statement", {"Payment by bank transfer", "809.75"}, "{@Carried}"},
+        {"labels", {"Björk & Daughters", "Θεσσαλονίκη", "山田金物店"}, "{@Address}"},
+        {"top-ten", {"Tŷ Gwyn Farm Shop"}, "{@Share}", false},
+        {"letter", {"Our prices", "αυθημερόν", "Уважаема", "نشكركم", "בברכה", "当日中", "धन्यवाद"}, "{@Body}"},
+    };
+    std::ofstream(*folder / "odbc.ini")
+        << "[shop]\nDriver=PostgreSQL Unicode\nServername=127.0.0.1\nDatabase=shop\nPort=" << getPort() << "\n";
+    setenv("ODBCINI", (*folder / "odbc.ini").c_str(), 1);
+
+    const Late application {createObject<plat::IDispatch>(classes::Application)};
+    for (const auto& [name, words, formula, hasDetails] : reports) {
+        SCOPED_TRACE(name);
+        const Late report = application(u"OpenReport", text(*folder / ("sqlite/" + name + ".rpt")));
+        const Late options = report(u"ExportOptions");
+        options.put(u"DestinationType", std::int32_t {vxEDTDiskFile});
+        options.put(u"CharFieldDelimiter", u";");
+        options.put(u"CharStringDelimiter", u"\"");
+        options.put(u"ODBCDataSourceName", u"shop");
+        options.put(u"ODBCDataSourceUserID", u"tester");
+        options.put(u"ODBCDataSourcePassword", u"secret");
+        options.put(u"ODBCExportTableName", text("from " + name));
+        auto exportAs = [&](VXExportFormatType type, const std::string& extension) {
+            const std::string file = *folder / (name + "-" + std::to_string(type) + "." + extension);
+            options.put(u"FormatType", std::int32_t {type});
+            for (const char16_t* option : {u"DiskFileName", u"HTMLFileName", u"XMLFileName"})
+                options.put(option, text(file));
+            report(u"Export", false);
+            return file;
+        };
+
+        std::string files;
+        for (const auto& [extension, types] : formats) {
+            for (VXExportFormatType type : types)
+                files += " " + exportAs(type, extension);
+        }
+        if (!hasDetails) { // The formats that hold nothing else say so.
+            for (VXExportFormatType type : {vxEFTRecordStyle, vxEFTDataInterchange, vxEFTODBC}) {
+                EXPECT_THAT([&] { exportAs(type, "txt"); },
+                    testing::ThrowsMessage<std::runtime_error>(
+                        testing::ContainsRegex("not supported in this export format|the report shows none")));
+            }
+        } else {
+            exportAs(vxEFTODBC, "txt");
+            run(psql("shop") + " -c 'table \"from " + name + "\"' >table.txt");
+            files += " table.txt " + exportAs(vxEFTRecordStyle, "txt") + " " + exportAs(vxEFTDataInterchange, "txt");
+        }
+        const std::vector<std::string> documents =
+            splitLines(run("/usr/bin/python3 " SOURCE_FOLDER "/tests/examples/read.py" + files));
+        EXPECT_EQ(std::ssize(documents), std::ranges::count(files, ' '));
+        for (const std::string& document : documents) {
+            for (const std::string& word : words)
+                EXPECT_NE(document.find(word), document.npos) << word << " in " << document.substr(0, 200);
+        }
+
+        EXPECT_THAT(contentOf(exportAs(vxEFTReportDefinition, "txt")), HasSubstr(formula));
+        for (VXExportFormatType type : {vxEFTVortaneReport, vxEFTVortaneReport70}) {
+            const std::string saved = exportAs(type, "rpt");
+            run("mv sqlite/shop.db away.db; " BUILD_FOLDER "/bin/render " + saved
+                + " again.pdf; mv away.db sqlite/shop.db");
+            EXPECT_EQ(readPdf("again"), readPdf("sqlite/" + name));
+            run("rm again.pdf");
+        }
+    }
+}
+
+TEST_F(ExampleReports, theProgramOfTheGuideRuns)
+{
+    run(printCodeOf("docs/hosts.md", "cpp") + " >guide.cpp && " + compileHost("guide.cpp", "guide"));
+    EXPECT_THAT(run("cd sqlite && ../guide"), testing::AllOf(HasSubstr("Storm lantern"), HasSubstr("£24.50")));
+    EXPECT_THAT(readPdf("sqlite/invoice-1002"), HasSubstr("Invoice number 1002"));
+    EXPECT_EQ(run("cd sqlite && ls invoice-*"), "invoice-1001.pdf\ninvoice-1002.pdf\n");
+}
+
+} // namespace

@@ -1,0 +1,155 @@
+#include "faults/Examples.h"
+
+#include <sys/wait.h>
+
+namespace {
+
+using Prepare = std::function<void(const OpenReport&)>;
+
+void leaveAsItIs(const OpenReport&) { }
+void readRecords(const OpenReport& opened) { opened.report(u"ReadRecords"); }
+
+// Puts an earlier file in the place of each one that will be written, and returns them.
+Files writeEarlier(const OpenReport& opened, const Files& coming)
+{
+    for (const auto& [name, content] : coming.contents)
+        std::ofstream(opened.folder / name) << "the earlier " << name;
+    return Files::read(opened.folder.getPath());
+}
+
+std::set<std::string> listTemporaryFiles()
+{
+    std::set<std::string> names;
+    for (const auto& entry : std::filesystem::directory_iterator(testing::TempDir()))
+        names.insert(entry.path().filename());
+    return names;
+}
+
+Files produceWithoutFault(const std::string& path, const Output& output, const Prepare& prepare)
+{
+    const OpenReport opened(path);
+    prepare(opened);
+    return opened.produce(output);
+}
+
+// Returns the number of writes.
+int fillDisk(const std::string& path, const Output& output, int usualPoints, const Prepare& prepare = leaveAsItIs)
+{
+    SCOPED_TRACE(output.file);
+    const Files right = produceWithoutFault(path, output, prepare);
+    auto attempt = [&](const Fault& fault) {
+        const std::set<std::string> temporaryFiles = listTemporaryFiles();
+        {
+            const OpenReport opened(path);
+            prepare(opened);
+            const Files earlier = writeEarlier(opened, right);
+            HResult result = plat::S_OK;
+            const bool isFull = fault.during([&] { result = opened.write(output); });
+            if (failed(result)) {
+                EXPECT_TRUE(isFull);
+                EXPECT_EQ(Files::read(opened.folder.getPath()), earlier);
+            } else { // Scratch data that the disk refuses stays in memory while there is room.
+                EXPECT_EQ(Files::readComparably(opened.folder.getPath()), right);
+            }
+            EXPECT_EQ(opened.produce(output), right) << "when there is room again";
+        }
+        EXPECT_EQ(listTemporaryFiles(), temporaryFiles);
+    };
+    if (right.contents.size() == 1) // Several files can't get their names in one step.
+        sweep({Seam::naming}, 1, attempt);
+    if (isThorough())
+        sweep({Seam::write, Fault::Kind::lasting}, 1, attempt);
+    return sweep({Seam::write, Fault::Kind::once}, usualPoints, attempt);
+}
+
+void writeInChildProcess(const OpenReport& opened, const Output& output, const Fault& fault)
+{
+    const pid_t child = fork();
+    ASSERT_GE(child, 0);
+    if (child == 0) {
+        fault.during([&] { (void)opened.write(output); });
+        _exit(EXIT_SUCCESS);
+    }
+    int status = 0;
+    ASSERT_EQ(waitpid(child, &status, 0), child);
+    EXPECT_TRUE(WIFSIGNALED(status) && WTERMSIG(status) == SIGKILL) << status;
+}
+
+void killWhileWriting(const std::string& path, const Output& output, const Prepare& prepare = leaveAsItIs)
+{
+    SCOPED_TRACE(output.file);
+    const Files right = produceWithoutFault(path, output, prepare);
+    auto attempt = [&](const Fault& fault) {
+        const OpenReport opened(path);
+        prepare(opened);
+        Files earlier = writeEarlier(opened, right);
+        if (fault.point == Fault::nowhere) {
+            fault.during([&] { EXPECT_EQ(opened.write(output), plat::S_OK); });
+            return;
+        }
+        writeInChildProcess(opened, output, fault);
+
+        Files left = Files::read(opened.folder.getPath());
+        Files comparable = Files::readComparably(opened.folder.getPath());
+        auto isEarlier = [&](const std::string& name) { return left.contents[name] == earlier.contents[name]; };
+        for (const auto& [name, content] : right.contents) {
+            EXPECT_TRUE(isEarlier(name) || comparable.contents[name] == content) << name << " is torn";
+            EXPECT_TRUE(isEarlier(output.file) || !isEarlier(name))
+                << "the new document refers to the earlier " << name;
+        }
+        EXPECT_EQ(opened.write(output), plat::S_OK);
+        EXPECT_EQ(Files::readComparably(opened.folder.getPath()), right) << "the next run removes what was left";
+    };
+    EXPECT_GT(sweep({Seam::write, Fault::Kind::fatal}, 1, attempt), 0);
+    EXPECT_GT(sweep({Seam::naming, Fault::Kind::fatal}, 1, attempt), 0);
+}
+
+class FullDisk : public ExampleTest { };
+class Killed : public ExampleTest { };
+
+// A report whose records don't fit into the memory that a document has for them, and which sorts them itself.
+class Spilling : public HostTest {
+protected:
+    Spilling()
+    {
+        data.run(R"(
+            create table notes (id integer, note varchar(250));
+            with recursive ids(id) as (select 1 union all select id + 1 from ids where id < 9000)
+            insert into notes select id, printf('%.240c%d', char(65 + id % 26), id) from ids)");
+        addTable(u"notes");
+        const Late key = report(u"FormulaFields")(u"Add", u"Key", u"Right({notes.note}, 2) + {notes.note}");
+        report(u"RecordSortFields")(u"Add", key, std::int32_t {vxAscendingOrder});
+        addField(u"{notes.id}");
+        report(u"SaveAs", text(path), std::int32_t {vxDefaultFileFormat});
+    }
+};
+
+} // namespace
+
+TEST_P(FullDisk, savingWithoutData) { EXPECT_GT(fillDisk(path, asSaved, 2), 0); }
+TEST_P(FullDisk, savingWithData) { EXPECT_GT(fillDisk(path, asSaved, 2, readRecords), 0); }
+
+TEST_P(FullDisk, exporting)
+{
+    for (const Output& output : chooseExports(GetParam()))
+        EXPECT_GT(fillDisk(path, output, 1), 0);
+}
+
+FOR_EACH_EXAMPLE(FullDisk);
+
+TEST_F(Spilling, onAFullDiskWhileExporting)
+{
+    constexpr int writesWithoutSpilling = 10;
+    EXPECT_GT(fillDisk(path, asCsv, 2), writesWithoutSpilling);
+}
+
+TEST_P(Killed, savingWithoutData) { killWhileWriting(path, asSaved); }
+TEST_P(Killed, savingWithData) { killWhileWriting(path, asSaved, readRecords); }
+
+TEST_P(Killed, exporting)
+{
+    for (const Output& output : chooseExports(GetParam()))
+        killWhileWriting(path, output);
+}
+
+FOR_EACH_EXAMPLE(Killed);

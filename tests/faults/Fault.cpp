@@ -1,0 +1,77 @@
+#include "faults/Fault.h"
+
+#include <atomic>
+#include <csignal>
+#include <gtest/gtest.h>
+
+namespace {
+
+std::atomic<const Fault*> currentFault;
+std::atomic<int> pointsPassed;
+
+// Prints how much each test has tried, since a sweep over few points passes as quietly as one over many.
+struct Tally : testing::EmptyTestEventListener {
+    void OnTestEnd(const testing::TestInfo&) override
+    {
+        if (found > 0)
+            std::printf("             %d of %d points tried\n", tried, found);
+        tried = found = 0;
+    }
+
+    static inline int tried = 0;
+    static inline int found = 0;
+};
+
+const bool hasTally = (testing::UnitTest::GetInstance()->listeners().Append(new Tally), true);
+
+} // namespace
+
+bool Fault::during(const std::function<void()>& work) const
+{
+    pointsPassed = 0;
+    currentFault = this;
+    EXPECT_NO_THROW(work());
+    currentFault = nullptr;
+    return point != nowhere && pointsPassed >= point;
+}
+
+bool Fault::strikes(Seam seam)
+{
+    const Fault* fault = currentFault;
+    if (!fault || fault->seam != seam)
+        return false;
+    const int reached = ++pointsPassed;
+    if (fault->point == nowhere || reached < fault->point)
+        return false;
+    if (fault->kind == Kind::fatal)
+        std::raise(SIGKILL);
+    return reached == fault->point || fault->kind == Kind::lasting;
+}
+
+bool isThorough() { return std::getenv("FAULT_POINTS") != nullptr; }
+
+std::vector<int> choosePoints(int count, int usual)
+{
+    const char* given = std::getenv("FAULT_POINTS");
+    const int wanted = std::min(count, !given ? usual : std::atoi(given) > 0 ? std::atoi(given) : count);
+    std::vector<int> points;
+    for (std::int64_t i = 0; i < wanted; ++i) // the middle of each equal share
+        points.push_back(static_cast<int>((2 * i + 1) * count / (2 * wanted) + 1));
+    return points;
+}
+
+int sweep(Fault fault, int usual, const std::function<void(const Fault&)>& attempt)
+{
+    attempt(fault);
+    const int count = pointsPassed;
+    Tally::found += count;
+    for (int point : choosePoints(count, usual)) {
+        if (testing::Test::HasFailure())
+            break;
+        SCOPED_TRACE(testing::Message() << "point " << point << " of " << count);
+        fault.point = point;
+        attempt(fault);
+        ++Tally::tried;
+    }
+    return count;
+}
