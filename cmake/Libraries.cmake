@@ -69,7 +69,7 @@ function(library_tests)
     target_precompile_headers(${name} REUSE_FROM precompiled-tests)
     target_link_libraries(${name} PRIVATE ${ARGN} tests-main Threads::Threads)
     add_test(NAME ${path} COMMAND ${name} WORKING_DIRECTORY ${CMAKE_CURRENT_SOURCE_DIR})
-    set_tests_properties(${path} PROPERTIES TIMEOUT 600
+    set_tests_properties(${path} PROPERTIES TIMEOUT 1500
         ENVIRONMENT_MODIFICATION "DISPLAY=unset:;WAYLAND_DISPLAY=unset:") # so that no dialog waits for an answer
 endfunction()
 

@@ -32,8 +32,8 @@ void defineData(const Engine& engine, Designer& design, const Shop& shop)
     design.addFormula(u"Credit", u"if {ledger.amount} < 0 then -{ledger.amount}");
     design.addFormula(u"Balance", u"{customers.opening_balance} + {#Movement}");
 
-    // The head of a page already sees the record that follows it, so the running total there is one entry ahead.
-    // A variable takes the balance from the foot of one page to the head of the next instead.
+    // The page header already sees the record that follows it, so the running total there is one entry ahead.
+    // A variable takes the balance from the footer of one page to the header of the next instead.
     design.addFormula(u"Carried", u"WhilePrintingRecords; Global NumberVar carried := {@Balance}");
     design.addFormula(u"Brought", uR"(
         WhilePrintingRecords;

@@ -44,7 +44,7 @@ void designRanking(const Engine& engine, Designer& design)
     design.addField(u"{@Share}", share);
     design.addLine(points(18), 0, pageWidth, points(0.5), rule);
 
-    // The order comes first: the other three have no effect on groups that aren't sorted by a total.
+    // Set the sort order first: the three properties after it have no effect until the groups are sorted by a total.
     Ref<IArea> group = design.getArea(u"GH1");
     auto summary = plat::query<ISummaryFieldDefinition>(engine.get(*total, &IFieldObject::get_Field).get());
     engine.check(group->put_TopOrBottomNGroupSortOrder(vxTopNGroups));

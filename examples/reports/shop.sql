@@ -55,7 +55,7 @@ SELECT id, date(substr('' || issued_on, 1, 8) || '28'), 'Bank transfer',
     CASE WHEN id > 1132 THEN 250 ELSE round(total - coalesce(amount, 0), 2) END
 FROM invoice_totals LEFT JOIN payments ON invoice_id = id WHERE id <= 1132 AND id % 29 <> 0 OR id = 1141;
 
--- The customers' accounts. Invoices count upwards and payments downwards.
+-- The customers' accounts. Invoices are positive and payments negative.
 CREATE TABLE ledger (
     id INTEGER PRIMARY KEY, customer_id INTEGER, booked_on DATE, invoice_id INTEGER, description VARCHAR(40),
     amount NUMERIC(10, 2));

@@ -378,8 +378,9 @@ std::string writePage(const Page& page, const PageAddresses& addresses)
 std::string writeStyleSheet(const Page& page)
 {
     const TwipRect paper = getPaper(page);
-    return std::string(pageStyleSheet) + "@page{margin:0;size:" + pixels(toPixels(paper.width())) + " "
-        + pixels(toPixels(paper.height())) + "}\n";
+    std::string sheet(pageStyleSheet);
+    sheet += "@page{margin:0;size:" + pixels(toPixels(paper.width())) + " " + pixels(toPixels(paper.height())) + "}\n";
+    return sheet;
 }
 
 std::string embedPicture(const PictureFile& file)

@@ -23,6 +23,31 @@ TEST_F(LayoutMembers, setTextAlsoRemovesAFieldThatBeginsTheText)
     EXPECT_EQ(object(u"FieldElements")(u"Count").number(), 0);
 }
 
+TEST_F(LayoutMembers, aListenerCannotReplaceTheTextWhoseFieldIsChanging)
+{
+    struct Sink final : Implements<Object, IReportChangeSink> {
+        HResult onChange(std::int32_t, IUnknown*) override
+        {
+            if (!victim.isMissing())
+                result = std::exchange(victim, Late()).tryCall(u"SetText", u"None");
+            return S_OK;
+        }
+        Late victim;
+        HResult result = S_OK;
+    };
+    const Late object = details()(u"AddTextObject", u"Order", 0, 0);
+    object(u"FieldElements")(u"Add", 1, u"{orders.id}");
+    const Late element = object(u"FieldElements")[1];
+    const Late other = addFormula(u"other", u"1");
+    const auto sink = makeObject<Sink>();
+    const Connection connection(report, IReportChangeSink::iid, static_cast<IReportChangeSink*>(sink.get()));
+    sink->victim = object;
+    element.put(u"FieldDefinition", other);
+    element.put(u"Color", 255);
+    EXPECT_EQ(sink->result, E_ACCESSDENIED);
+    EXPECT_EQ(object(u"FieldElements")(u"Count").number(), 1);
+}
+
 TEST_F(LayoutMembers, aListenerCannotDeleteTheObjectThatMakesItsSectionGrow)
 {
     struct Sink final : Implements<Object, IReportChangeSink> {

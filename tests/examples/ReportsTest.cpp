@@ -49,7 +49,7 @@ protected:
         return "PGPASSWORD=secret psql -qAt -v ON_ERROR_STOP=1 -h 127.0.0.1 -U tester -p " + getPort() + " " + database;
     }
 
-    // Without commas, which SQLite can't put into numbers.
+    // Returns the text without commas, since the expected figures come from SQL and have no thousands separators.
     static std::string readPdf(const std::string& name)
     {
         return run("pdftotext -layout " + name + ".pdf - | tr -d , | tr -s ' '");
@@ -154,7 +154,7 @@ TEST_F(ExampleReports, eachCustomerHasALabelAndALetter)
 {
     EXPECT_THAT(run("pdfinfo sqlite/labels.pdf | tr -s ' '"),
         testing::ContainsRegex("Pages: 13\n.*Page size: 286\\.[0-9]+ x 153"));
-    // The outside reader turns the words of Arabic and Hebrew around.
+    // pdftotext reverses the order of Arabic and Hebrew words, so these labels are left out.
     expectRows("labels", "select street from customers where language not in ('ar', 'he') order by id");
     EXPECT_EQ(run("qpdf --show-npages sqlite/letter.pdf"), "13\n");
     EXPECT_THAT(readPdf("sqlite/letter"),
@@ -223,7 +223,7 @@ TEST_F(ExampleReports, goToEveryFormat)
             for (VXExportFormatType type : types)
                 files += " " + exportAs(type, extension);
         }
-        if (!hasDetails) { // The formats that hold nothing else say so.
+        if (!hasDetails) { // The formats that hold only details refuse the report.
             for (VXExportFormatType type : {vxEFTRecordStyle, vxEFTDataInterchange, vxEFTODBC}) {
                 EXPECT_THAT([&] { exportAs(type, "txt"); },
                     testing::ThrowsMessage<std::runtime_error>(

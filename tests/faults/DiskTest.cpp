@@ -55,7 +55,7 @@ int fillDisk(const std::string& path, const Output& output, int usualPoints, con
         }
         EXPECT_EQ(listTemporaryFiles(), temporaryFiles);
     };
-    if (right.contents.size() == 1) // Several files can't get their names in one step.
+    if (right.contents.size() == 1) // Several files can't be renamed in one step.
         sweep({Seam::naming}, 1, attempt);
     if (isThorough())
         sweep({Seam::write, Fault::Kind::lasting}, 1, attempt);

@@ -4,12 +4,12 @@
 #include <malloc.h>
 #include <thread>
 
-// The sanitizers replace the allocator, and this is theirs.
+// The sanitizers replace the allocator, so mallinfo2 doesn't work under them. This function exists only there.
 extern "C" [[gnu::weak, gnu::visibility("default")]] std::size_t __sanitizer_get_current_allocated_bytes();
 
 namespace {
 
-// What the process holds.
+// The memory, files and threads that the process has when this is constructed.
 struct Holdings {
     static std::int64_t countEntries(const char* folder)
     {

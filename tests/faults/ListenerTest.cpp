@@ -1,4 +1,4 @@
-// Hosts that do the worst they can while they handle an event.
+// Tests hosts that delete objects, run the report and call every member while they handle an event.
 #include "faults/Examples.h"
 #include "interfaces/Types.h"
 #include "platform/com/TypeInfo.h"
@@ -74,7 +74,7 @@ void destroy(const std::vector<Late>& reports)
     }
 }
 
-// --- The calls during which it does so
+// --- The calls that raise the events
 
 // One call of a member, on the object that a path of getters leads to.
 struct Call {
@@ -195,7 +195,7 @@ void makeRelatedCalls(std::span<const Call> calls, const Call& given, const Late
     }
 }
 
-// Whatever is left of a report must still be one.
+// Whatever a handler has done to a report, it must still run without a crash, be saved and open again.
 void expectSound(const OpenReport& opened)
 {
     tryGet(opened.report(u"PrintingStatus"), u"NumberOfPages");

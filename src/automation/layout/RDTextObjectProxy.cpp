@@ -67,6 +67,8 @@ KTCode RDTextObjectProxy::setText(std::u16string_view text)
 {
     RDTextObject& object = getObject();
     if (!object.isFormatting()) {
+        if (object.countFieldElements() > 0 && isChangeInProgress(*this))
+            return refusals::accessDenied; // the change may be that of one of these fields
         for (std::size_t index = object.countFieldElements(); index-- > 0;)
             object.removeFieldElementAt(index);
     }

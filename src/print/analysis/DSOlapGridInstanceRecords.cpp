@@ -27,7 +27,7 @@ constexpr KTRecordLayout olapGridInstanceEnd {DSAnalysisRecordType::endOfOlapGri
 
 } // namespace
 
-// Grids are shared by all data sources, so the key names the first one.
+// The stored key must name a data source. Grids are shared by all of them, so it always names the first.
 KTCode storeOlapGridInstance(KTRecordArchive& archive, const DSOlapGridInstance& instance)
 {
     const RDObjectPath path = getObjectLocation(*instance.object->getReport(), *instance.object);

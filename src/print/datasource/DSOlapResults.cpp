@@ -17,7 +17,7 @@
 
 namespace {
 
-// A grid, or a chart or map on it.
+// An object whose values come from a cube: an OLAP grid, or a chart or map on such a grid.
 struct CubeUser {
     RDReportObject* object;
     RDOlapGridObject* grid;
@@ -33,7 +33,7 @@ struct CubeUser {
         return (dependsOnRecord() && object->isInPageArea())
             || std::ranges::any_of(grid->getDefinition().qualifyConditions, usesPrintTimeField);
     }
-    // Grids are kept by their page members, but the values of charts and maps by their group.
+    // A grid has one result for each set of page members, but a chart or map has one for each group that shows it.
     bool hasOneResult() const { return !dependsOnRecord() && (object == grid || placement.isPrintedOnce()); }
 };
 
@@ -46,7 +46,7 @@ const RDOlapGrid* findOlapGridOf(RDReportObject& object)
     return castTo<RDOlapGridObject>(&object);
 }
 
-// Returns only those whose cube can be asked now.
+// Leaves out the objects whose cube can't be asked now.
 std::vector<CubeUser> findCubeUsers(DataSourceManager& manager)
 {
     const RDReportDefinition& definition = manager.getDocument().getDefinition();
@@ -108,7 +108,8 @@ bool olapResultsNeedPages(DataSourceManager& manager)
     const std::vector<CubeUser> users = findCubeUsers(manager);
     if (users.empty())
         return false;
-    // Only pages tell which runs a subreport on a cube has, unless it has no link and was run.
+    // A subreport without a link to a field runs once. For any other, and for one that hasn't run yet, the parameter
+    // values of its runs are found by formatting the pages.
     RDReportDocument& document = manager.getDocument();
     const RDSubreportObject* object =
         document.isSubreport() ? document.getMainReport().getDefinition().findSubreportObject(document) : nullptr;

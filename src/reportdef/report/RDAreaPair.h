@@ -10,7 +10,7 @@ enum class RDAreaSide : bool { footer, header }; // the details count as a heade
 
 // The header and footer areas of the page, of the report or of a group, or the details area. Its dependents are
 // notified when it is destroyed and, for a group, when groups are renumbered or its options are replaced. The four
-// kinds are declared in containers/RDAreaPairs.h.
+// kinds are declared in containers/definition/RDAreaPairs.h.
 class RDAreaPair : public KTObjectWithDependencies {
 public:
     static const KTRuntimeClass runtimeClass;

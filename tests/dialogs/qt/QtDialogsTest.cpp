@@ -240,12 +240,14 @@ TEST_F(QtDialogs, aReportAsksForItsParameter)
     least.put(u"Prompt", u"The smallest amount");
     report.put(u"RecordSelectionFormula", u"{orders.amount} >= {?Least}");
 
-    // Nothing tells when the page takes keys, so they are typed again until it has closed.
+    // Nothing tells when the page takes keys, so they are typed again until it has closed. Keys that come too early
+    // make it load again, so each pause is longer than the one before.
     QTimer typist;
-    QObject::connect(&typist, &QTimer::timeout, [] {
+    QObject::connect(&typist, &QTimer::timeout, [&typist] {
         QWidget* window = QApplication::activeModalWidget();
         if (!window)
             return;
+        typist.setInterval(typist.interval() * 2);
         savePicture(*window, "parameters");
         QWidget* page = window->focusWidget();
         QTest::keyClick(page, Qt::Key_A, Qt::ControlModifier);

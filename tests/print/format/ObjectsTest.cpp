@@ -166,6 +166,17 @@ TEST(Subreports, shareVariablesOnceEvenIfTheyMove)
     EXPECT_TRUE(run.texts().ends_with(" 7")) << run.texts(); // B's empty subreport prints its details once
 }
 
+TEST(Subreports, withoutRecordsMayCountAsBlank)
+{
+    WithItems run;
+    TestBuilder& inner = run.inner.builder;
+    inner.addField(run.use(inner.reportHeader()), run.formula(inner, u"'#'"), {0, 0, 700, run.line});
+    EXPECT_EQ(std::ranges::count(run.texts(), '#'), 3);
+    run.inner.object.secondFlag = true;
+    run.startAnew();
+    EXPECT_EQ(std::ranges::count(run.texts(), '#'), 2) << run.texts(); // B has no items
+}
+
 TEST(Subreports, mayBeDeferredOrShownOnDemand)
 {
     WithItems run;

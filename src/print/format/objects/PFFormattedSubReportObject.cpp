@@ -199,12 +199,12 @@ KTCode PFFormattedInPlaceSubReportObject::formatContent(PFObjectRequest& request
     m_page = std::move(built.page);
     if (!built.next)
         source->endReading();
+    const bool hasSections = m_page && m_page->getContentHeight() > 0;
+    if (m_subreport.secondFlag && !built.next && (source->getNRecordsTotalled() == 0 || !hasSections))
+        m_hasContent = false;
     if (!m_page)
         return success;
 
-    const bool hasSections = m_page->getContentHeight() > 0;
-    if (m_subreport.secondFlag && !built.next && (!source->hasRecords() || !hasSections))
-        m_hasContent = false;
     const Twips needed = m_page->getContentHeight() + getVerticalInsets();
     if (!built.next || !mayContinue) {
         if (m_hasContent)
