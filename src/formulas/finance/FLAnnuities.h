@@ -5,14 +5,17 @@
 // A loan or a savings plan with equal payments. What is paid out is negative, what is received positive. The functions
 // below, and FLRateFunction for the rate, find one of the amounts from the others, which must be set.
 struct FLAnnuity {
+    static constexpr double paidAtEnd = 0;
+    static constexpr double paidAtBeginning = 1;
+
     double rate = 0; // for one period
     double periods = 0; // may have a fraction
     double payment = 0; // in each period
     double presentValue = 0;
     double futureValue = 0;
-    double type = 0; // 0: payments at the end of each period, 1: at its beginning
+    double type = paidAtEnd; // when in each period the payment is made
 
-    bool isPaidInAdvance() const { return type == 1; }
+    bool isPaidInAdvance() const { return type == paidAtBeginning; }
 };
 
 double flFutureValue(const FLAnnuity&);
