@@ -1,6 +1,7 @@
 #!/usr/bin/env python3
 """Fails when a folder includes a header of a library that its CMakeLists.txt doesn't name, directly or through others,
-or when libraries use each other in a cycle. A Forward.h only declares classes, so it may be included from anywhere."""
+when libraries use each other in a cycle, or when a folder directly below src/ includes one that isn't on a lower floor.
+A Forward.h only declares classes, so it may be included from any library, but not from a lower floor."""
 
 import re
 import sys
@@ -8,6 +9,23 @@ from pathlib import Path
 
 ROOT = Path(__file__).resolve().parent.parent
 INCLUDE_ROOTS = [ROOT / "src", ROOT / "components", ROOT]
+
+# From the ground up. Folders on one floor don't include each other.
+FLOORS = [
+    ["platform"],
+    ["ktlib"],
+    ["values", "main", "components"],
+    ["formulas"],
+    ["reportdef"],
+    ["charts", "data", "dialogs"],
+    ["maps"],
+    ["print", "older"],
+    ["export"],
+    ["job", "plugins"],
+    ["automation"],
+    ["lumo"],
+]
+FLOOR_OF = {folder: number for number, folders in enumerate(FLOORS) for folder in folders}
 
 
 def library_name(folder):
@@ -38,6 +56,18 @@ def reachable(name, uses):
     return found
 
 
+def top_folder(path):
+    """The folder directly below src/, or "components" or "plugins"."""
+    parts = path.relative_to(ROOT).parts
+    return parts[1] if parts[0] == "src" else parts[0]
+
+
+def included_files(source):
+    for header in re.findall(r'^#include "([^"]+)"', source.read_text(), re.MULTILINE):
+        if path := next((root / header for root in INCLUDE_ROOTS if (root / header).exists()), None):
+            yield header, path
+
+
 def find_faults():
     libraries = read_libraries()
     uses = {library_name(folder): names for folder, names in libraries.items()}
@@ -48,9 +78,11 @@ def find_faults():
             yield f"{folder.relative_to(ROOT)}/CMakeLists.txt: {name} uses itself through other libraries"
         files = [*folder.rglob("*.h"), *folder.rglob("*.cpp")]
         for source in sorted(file for file in files if library_folder(file) == folder):
-            for header in re.findall(r'^#include "([^"]+)"', source.read_text(), re.MULTILINE):
-                path = next((root / header for root in INCLUDE_ROOTS if (root / header).exists()), None)
-                if path is None or path.name == "Forward.h" or library_folder(path) == folder:
+            for header, path in included_files(source):
+                here, there = top_folder(source), top_folder(path)
+                if here != there and FLOOR_OF[there] >= FLOOR_OF[here]:
+                    yield f"{source.relative_to(ROOT)}: includes {header}, but {there} isn't on a lower floor than {here}"
+                if path.name == "Forward.h" or library_folder(path) == folder:
                     continue
                 if (other := library_name(library_folder(path))) not in allowed:
                     yield f"{source.relative_to(ROOT)}: includes {header}, but {name} doesn't use {other}"

@@ -1,7 +1,7 @@
 #include "../Allocations.h"
 #include "ktlib/drawing/FontManager.h"
 #include "platform/drawing/Font.h"
-#include "text/RDScriptTextLayout.h"
+#include "reportdef/text/RDScriptTextLayout.h"
 
 #include <benchmark/benchmark.h>
 

@@ -1,8 +1,8 @@
 #include "charts/DSChartEditor.h"
 
 #include "chart/ChartPicture.h"
+#include "charts/valuegrid/DSValueGrids.h"
 #include "ktlib/drawing/KTPort.h"
-#include "print/valuegrid/DSValueGrids.h"
 
 #include <algorithm>
 #include <set>

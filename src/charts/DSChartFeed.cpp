@@ -1,6 +1,6 @@
 #include "charts/DSChartFeed.h"
 
-#include "print/valuegrid/DSValueGrids.h"
+#include "charts/valuegrid/DSValueGrids.h"
 
 #include <algorithm>
 

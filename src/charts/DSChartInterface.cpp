@@ -1,11 +1,11 @@
 #include "charts/DSChartInterface.h"
 
 #include "chart/ChartPicture.h"
+#include "charts/valuegrid/DSValueGrids.h"
 #include "ktlib/drawing/KTPort.h"
 #include "ktlib/locale/KTLocale.h"
 #include "messages/chartdefinition.h"
 #include "messages/chartengine.h"
-#include "print/valuegrid/DSValueGrids.h"
 #include "reportdef/containers/document/RDReportDocument.h"
 
 #include <cassert>

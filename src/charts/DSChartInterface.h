@@ -2,10 +2,10 @@
 
 #include "chart/ChartGraph.h"
 #include "chart/ChartNumberFormat.h"
+#include "charts/options/DSChartSource.h"
+#include "charts/options/RDChartOptions.h"
 #include "ktlib/archive/KTCipher.h"
 #include "ktlib/base/KTResult.h"
-#include "reportdef/chart/options/DSChartSource.h"
-#include "reportdef/chart/options/RDChartOptions.h"
 
 #include <optional>
 

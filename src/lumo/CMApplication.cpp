@@ -1,15 +1,15 @@
 #include "lumo/CMApplication.h"
 
-#include "data/com/DBComHelpers.h"
+#include "automation/database/DBComHelpers.h"
 #include "data/connections/DBLogOn.h"
 #include "interfaces/IApplicationFront.h"
+#include "job/RDExportSettings.h"
 #include "ktlib/automation/KTVariant.h"
 #include "ktlib/files/KTFile.h"
 #include "lumo/RDEmbeddableReport.h"
 #include "main/CMMethodTrace.h"
 #include "messages/ktlib.h"
 #include "platform/files/Access.h"
-#include "print/job/RDExportSettings.h"
 #include "reportdef/containers/document/RDReportDocument.h"
 
 Ref<CMApplication> CMApplication::create() { return makeAutomationObject<CMApplication, IApplicationFront>(); }

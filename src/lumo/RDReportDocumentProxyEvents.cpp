@@ -1,4 +1,4 @@
-#include "data/com/CMFieldMappingData.h"
+#include "automation/database/CMFieldMappingData.h"
 #include "interfaces/IReportEvent.h"
 #include "lumo/RDChangeData.h"
 #include "lumo/RDReportDocumentProxy.h"

@@ -2,11 +2,11 @@
 
 #include "automation/output/Output.h"
 #include "interfaces/IReport.h"
+#include "job/RDExportSettings.h"
 #include "lumo/RDReportDocumentProxy.h"
 #include "lumo/ViewerInterfaces.h"
 #include "platform/com/ErrorInfo.h"
 #include "platform/com/SafeArray.h"
-#include "print/job/RDExportSettings.h"
 #include "reportdef/containers/document/RDReportDocument.h"
 
 #include <ranges>

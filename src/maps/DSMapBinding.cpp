@@ -1,8 +1,8 @@
 // Turns the value grid of an instance into the dataset and the theme of the map control.
 
+#include "charts/valuegrid/DSValueGrids.h"
 #include "maps/DSMapControl.h"
 #include "messages/ktlib.h"
-#include "print/valuegrid/DSValueGrids.h"
 #include "reportdef/map/RDMapObject.h"
 
 #include <cmath>

@@ -1,9 +1,9 @@
 #include "maps/DSMapControl.h"
 
+#include "charts/valuegrid/DSValueGrids.h"
 #include "main/OptionGroups.h"
 #include "platform/files/Path.h"
 #include "platform/files/Settings.h"
-#include "print/valuegrid/DSValueGrids.h"
 
 #include <cmath>
 

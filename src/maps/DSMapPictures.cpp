@@ -1,9 +1,9 @@
 // Builds the pictures of a map and its legend, plays them on a page, and traces points of the page back to the map.
 
+#include "charts/valuegrid/DSValueGrids.h"
 #include "ktlib/drawing/KTPort.h"
 #include "ktlib/locale/KTLocale.h"
 #include "maps/DSMapControl.h"
-#include "print/valuegrid/DSValueGrids.h"
 #include "reportdef/map/RDMapStyle.h"
 
 #include <cmath>

@@ -1,7 +1,7 @@
 #include "maps/DSMapState.h"
 
+#include "charts/valuegrid/DSValueGrids.h"
 #include "maps/DSMapJobServer.h"
-#include "print/valuegrid/DSValueGrids.h"
 #include "reportdef/map/RDMapObject.h"
 
 DSMapState::~DSMapState()

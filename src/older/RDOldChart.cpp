@@ -1,10 +1,10 @@
 #include "older/RDOldChart.h"
 
 #include "charts/DSChartInterface.h"
+#include "charts/object/RDChartDefinition.h"
+#include "charts/object/RDChartStyle.h"
 #include "ktlib/base/KTError.h"
 #include "messages/ktlib.h"
-#include "reportdef/chart/RDChartDefinition.h"
-#include "reportdef/chart/RDChartStyle.h"
 #include "reportdef/report/RDReport.h"
 
 #include <cmath>

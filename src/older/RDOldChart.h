@@ -1,6 +1,6 @@
 #pragma once
 
-#include "reportdef/chart/RDChartObject.h"
+#include "charts/object/RDChartObject.h"
 
 class DSChartInterface;
 

@@ -2,8 +2,8 @@
 
 #include "chart/ChartPicture.h"
 #include "charts/DSChartInterface.h"
+#include "charts/valuegrid/DSValueGrids.h"
 #include "ktlib/drawing/KTPort.h"
-#include "print/valuegrid/DSValueGrids.h"
 
 #include <algorithm>
 #include <cmath>

@@ -1,3 +1,4 @@
+#include "charts/object/RDChartObject.h"
 #include "export/ExportRouter.h"
 #include "export/interface/QPOptions.h"
 #include "export/probe/Probe.h"
@@ -8,7 +9,6 @@
 #include "platform/system/Library.h"
 #include "plugins/pagereader/PageReader.h"
 #include "print/TestRun.h"
-#include "reportdef/chart/RDChartObject.h"
 
 namespace {
 

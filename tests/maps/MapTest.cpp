@@ -1,12 +1,12 @@
 #include "automation/base/VCOMValues.h"
 #include "automation/output/Viewer.h"
+#include "charts/valuegrid/DSValueGrids.h"
 #include "components/map/TestCountry.h"
 #include "ktlib/module/KTModule.h"
 #include "maps/DSMapJobServer.h"
 #include "messages/output.h"
 #include "platform/files/Settings.h"
 #include "platform/pictures/Picture.h"
-#include "print/valuegrid/DSValueGrids.h"
 #include "reportdef/TestCrossTab.h"
 #include "reportdef/map/RDMapObject.h"
 

@@ -1,7 +1,7 @@
 #include "components/cube/TestCube.h"
-#include "olap/RDOLAPCubeManager.h"
 #include "older/ArchivedReport.h"
 #include "older/OlderReportTest.h"
+#include "reportdef/olap/RDOLAPCubeManager.h"
 #include "reportdef/olapgrid/RDOlapGridObject.h"
 
 #include <gmock/gmock.h>

@@ -6,9 +6,9 @@
 #include "print/datasource/context/DSDataContext.h"
 #include "print/datasource/manager/DataSourceManager.h"
 #include "print/parameters/DSReportParameters.h"
-#include "print/records/DSDataValue.h"
 #include "print/state/DSReportState.h"
 #include "reportdef/TestReport.h"
+#include "reportdef/fieldmgr/values/DSDataValue.h"
 #include "values/PFValueText.h"
 
 // Throws the error's text, which ends the test.

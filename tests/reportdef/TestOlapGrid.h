@@ -1,8 +1,8 @@
 #pragma once
 
 #include "components/cube/TestCube.h"
-#include "olap/RDOlapCubeInfo.h"
 #include "reportdef/TestReport.h"
+#include "reportdef/olap/RDOlapCubeInfo.h"
 #include "reportdef/olapgrid/RDOlapGridObject.h"
 
 // Adds an OLAP grid to a section. Link reportdef-olapgrid and system::sqlite.

@@ -2,7 +2,7 @@
 
 #include "automation/layout/HeldFont.h"
 #include "automation/layout/RDReportObjectProxy.h"
-#include "reportdef/chart/RDChartObject.h"
+#include "charts/object/RDChartObject.h"
 
 // Describes a whole number or a flag of a chart's options.
 struct ChartRow {

@@ -1,7 +1,7 @@
 // Adding a chart to a section.
 #include "automation/base/VCOMValues.h"
 #include "automation/layout/RDSectionProxy.h"
-#include "reportdef/chart/RDChartObject.h"
+#include "charts/object/RDChartObject.h"
 #include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/grid/RDCrossTabObject.h"
 

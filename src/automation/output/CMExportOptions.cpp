@@ -1,9 +1,9 @@
 #include "automation/base/VCOMBases.h"
 #include "automation/output/Output.h"
 #include "interfaces/IExportOptionsFront.h"
+#include "job/PFExportChoice.h"
+#include "job/RDExportSettings.h"
 #include "messages/host.h"
-#include "print/job/PFExportChoice.h"
-#include "print/job/RDExportSettings.h"
 #include "reportdef/containers/definition/RDReportDefinition.h"
 
 namespace {

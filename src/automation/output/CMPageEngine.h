@@ -2,7 +2,7 @@
 
 #include "automation/base/VCOMBases.h"
 #include "export/libraries/PageTranslator.h"
-#include "print/job/RDExportSettings.h"
+#include "job/RDExportSettings.h"
 
 // What the page engine and its generators share: both render the group tree of a view.
 class CMPageViewBase : public VCOMDualWrapper {

@@ -1,7 +1,7 @@
 #include "automation/base/VCOMBases.h"
 #include "automation/output/Output.h"
 #include "interfaces/IPrintingStatusFront.h"
-#include "print/job/RDExportSettings.h"
+#include "job/RDExportSettings.h"
 #include "reportdef/containers/document/RDReportDocument.h"
 
 namespace {

@@ -1,6 +1,6 @@
-#include "olap/RDOLAPCubeManager.h"
 #include "older/version5/Builder.h"
 #include "reportdef/fieldmgr/RDFieldManager.h"
+#include "reportdef/olap/RDOLAPCubeManager.h"
 #include "reportdef/reportobj/analysis/RDValueGridDefinition.h"
 
 namespace v5 {

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "olap/RDOlapCubeInfo.h"
 #include "older/version5/Grids.h"
+#include "reportdef/olap/RDOlapCubeInfo.h"
 #include "reportdef/olapgrid/RDOlapDimensionSelection.h"
 
 namespace v5 {

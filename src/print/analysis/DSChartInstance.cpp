@@ -1,10 +1,10 @@
 #include "print/analysis/DSChartInstance.h"
 
+#include "charts/object/RDChartRecordFields.h"
+#include "charts/object/RDChartTitles.h"
 #include "ktlib/base/KTError.h"
 #include "messages/ktlib.h"
 #include "print/analysis/DSAnalysisRecordType.h"
-#include "reportdef/chart/RDChartRecordFields.h"
-#include "reportdef/chart/RDChartTitles.h"
 #include "reportdef/report/RDReport.h"
 
 DSChartInstance::DSChartInstance(DSObjectInstanceKey key)

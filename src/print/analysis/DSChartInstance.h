@@ -1,7 +1,7 @@
 #pragma once
 
+#include "charts/object/RDChartDefinition.h"
 #include "print/analysis/DSObjectInstance.h"
-#include "reportdef/chart/RDChartDefinition.h"
 
 // A chart at one place of the report: the chart source that offers the values of that place.
 class DSChartInstance final : public DSObjectInstance, public DSChartSource {

@@ -5,7 +5,7 @@
 #include "print/datasource/DSDataSource.h"
 #include "print/datasource/DSErrors.h"
 #include "print/datasource/context/DSDataContext.h"
-#include "print/valuegrid/filling/DSValueGridFilling.h"
+#include "print/valuegrid/DSValueGridFilling.h"
 #include "reportdef/containers/document/RDReportDocument.h"
 #include "reportdef/reportobj/analysis/RDAnalysisObject.h"
 

@@ -1,6 +1,7 @@
 #pragma once
 
-#include "print/valuegrid/DSValueGrids.h"
+#include "charts/valuegrid/DSValueGrids.h"
+#include "print/Forward.h"
 
 // Keeps the value grids of a document's charts and maps. It shares each with the pages that show it. Those of
 // groups are dropped when there are many and no page shows them; they can be computed again.

@@ -1,7 +1,7 @@
 #pragma once
 
+#include "charts/valuegrid/DSValueGrids.h"
 #include "print/analysis/DSObjectInstanceKey.h"
-#include "print/valuegrid/DSValueGrids.h"
 
 // The state of a chart or map at one place of the report. Its manager shares it with the pages that show it, which may
 // outlive the data source and the object of its key.

@@ -1,7 +1,7 @@
 #pragma once
 
+#include "charts/valuegrid/DSGridKey.h"
 #include "ktlib/base/KTString.h"
-#include "print/valuegrid/DSGridKey.h"
 
 #include <vector>
 

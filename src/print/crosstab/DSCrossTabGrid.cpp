@@ -1,5 +1,6 @@
 #include "print/crosstab/DSCrossTabGrid.h"
 
+#include "reportdef/fieldmgr/totals/RDGroupValueNames.h"
 #include "reportdef/grid/RDCrossTabObject.h"
 
 #include <sstream>

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "formulas/base/FLFormulaInterface.h"
-#include "print/records/DSDataValue.h"
+#include "reportdef/fieldmgr/values/DSDataValue.h"
 #include "reportdef/grid/Forward.h"
 #include "reportdef/grid/RDGridAxis.h"
 

@@ -9,13 +9,13 @@
 #include "print/datasource/DSErrors.h"
 #include "print/datasource/context/DSDataContext.h"
 #include "print/parameters/DSDataSourceParameters.h"
-#include "print/records/DSDataValue.h"
 #include "print/state/DSReportState.h"
 #include "reportdef/containers/definition/DSReportDefinitionInterface.h"
 #include "reportdef/containers/document/RDReportDocument.h"
 #include "reportdef/fieldmgr/RDSpecialVarFieldDefinition.h"
 #include "reportdef/fieldmgr/formulas/RDFormulaFieldDefinition.h"
 #include "reportdef/fieldmgr/parameters/RDPromptingVarFieldDefinition.h"
+#include "reportdef/fieldmgr/values/DSDataValue.h"
 
 namespace {
 

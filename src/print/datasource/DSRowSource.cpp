@@ -4,10 +4,10 @@
 #include "data/reading/DBRowset.h"
 #include "ktlib/calendar/KTCalendar.h"
 #include "messages/datasource.h"
-#include "print/records/DSDataValue.h"
 #include "print/records/SRDataSourceRecord.h"
 #include "print/records/SRRecord.h"
 #include "reportdef/fieldmgr/RDFieldDefinition.h"
+#include "reportdef/fieldmgr/values/DSDataValue.h"
 
 #include <random>
 

@@ -4,10 +4,10 @@
 #include "ktlib/base/KTError.h"
 #include "messages/definition.h"
 #include "messages/olap.h"
-#include "olap/OlapViews.h"
 #include "print/olap/DSOLAPGrid.h"
 #include "print/olap/DSOlapGridManager.h"
 #include "print/olap/DSOlapPlace.h"
+#include "reportdef/olap/OlapViews.h"
 #include "reportdef/olapgrid/RDOlapGridObject.h"
 
 #include <unordered_set>

@@ -3,11 +3,11 @@
 #include "ktlib/archive/RecordType.h"
 #include "ktlib/base/KTError.h"
 #include "ktlib/module/DiagnosticLogger.h"
-#include "olap/RDOlapCubeInfo.h"
 #include "print/crosstab/DSGridSpill.h"
 #include "print/olap/DSOLAPGrid.h"
 #include "print/olap/DSOlapPlace.h"
 #include "reportdef/containers/definition/RDReportDefinition.h"
+#include "reportdef/olap/RDOlapCubeInfo.h"
 #include "reportdef/olapgrid/RDOlapGridObject.h"
 #include "reportdef/reportobj/sections/RDSection.h"
 

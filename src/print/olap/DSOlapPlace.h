@@ -1,7 +1,7 @@
 #pragma once
 
-#include "olap/OlapMembers.h"
 #include "reportdef/fieldmgr/RDFieldUse.h"
+#include "reportdef/olap/OlapMembers.h"
 #include "reportdef/olapgrid/Forward.h"
 
 #include <functional>

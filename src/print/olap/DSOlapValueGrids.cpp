@@ -1,5 +1,6 @@
 // The values of charts and maps that show an OLAP grid.
 
+#include "charts/valuegrid/DSValueGrids.h"
 #include "cube/OlapResult.h"
 #include "ktlib/base/KTError.h"
 #include "messages/definition.h"
@@ -7,7 +8,6 @@
 #include "print/crosstab/DSValueGrid.h"
 #include "print/olap/DSOlapGridManager.h"
 #include "print/olap/DSOlapPlace.h"
-#include "print/valuegrid/DSValueGrids.h"
 #include "reportdef/olapgrid/RDOlapGridObject.h"
 #include "reportdef/reportobj/analysis/RDValueGridDefinition.h"
 

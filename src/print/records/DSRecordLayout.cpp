@@ -2,10 +2,10 @@
 
 #include "ktlib/base/KTError.h"
 #include "messages/ktlib.h"
-#include "print/records/DSDataValue.h"
 #include "reportdef/fieldmgr/RDFieldReferences.h"
 #include "reportdef/fieldmgr/totals/RDGroupOptions.h"
 #include "reportdef/fieldmgr/totals/RDSummaryFieldDefinition.h"
+#include "reportdef/fieldmgr/values/DSDataValue.h"
 #include "reportdef/fieldmgr/values/RDValueTypes.h"
 
 #include <atomic>

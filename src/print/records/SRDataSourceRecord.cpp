@@ -1,8 +1,8 @@
 #include "print/records/SRDataSourceRecord.h"
 
-#include "print/records/DSDataValue.h"
 #include "print/records/SRRecordType.h"
 #include "reportdef/fieldmgr/formulas/RDFormulaFieldDefinition.h"
+#include "reportdef/fieldmgr/values/DSDataValue.h"
 #include "reportdef/fieldmgr/values/RDValueTypes.h"
 
 bool SRDataSourceRecord::has(const RDFieldDefinition& field) const

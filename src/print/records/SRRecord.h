@@ -1,8 +1,8 @@
 #pragma once
 
-#include "print/records/DSDataValue.h"
 #include "print/records/DSRecordLayout.h"
 #include "print/records/SRMemoValue.h"
+#include "reportdef/fieldmgr/values/DSDataValue.h"
 
 class FLRecordContext;
 class SRRecord;

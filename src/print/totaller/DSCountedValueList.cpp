@@ -1,7 +1,7 @@
 #include "print/totaller/DSCountedValueList.h"
 
 #include "ktlib/base/KTText.h"
-#include "print/records/DSDataValue.h"
+#include "reportdef/fieldmgr/values/DSDataValue.h"
 
 #include <cmath>
 #include <numeric>

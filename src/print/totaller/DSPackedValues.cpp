@@ -2,7 +2,7 @@
 
 #include "ktlib/base/KTError.h"
 #include "messages/totals.h"
-#include "print/records/DSDataValue.h"
+#include "reportdef/fieldmgr/values/DSDataValue.h"
 #include "reportdef/fieldmgr/values/RDValueTypes.h"
 
 #include <cmath>

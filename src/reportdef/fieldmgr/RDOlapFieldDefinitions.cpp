@@ -3,9 +3,9 @@
 #include "cube/OlapView.h"
 #include "ktlib/archive/RecordType.h"
 #include "messages/olap.h"
-#include "olap/OlapTexts.h"
-#include "olap/RDOLAPCubeManager.h"
 #include "reportdef/fieldmgr/RDFieldManager.h"
+#include "reportdef/olap/OlapTexts.h"
+#include "reportdef/olap/RDOLAPCubeManager.h"
 #include "reportdef/report/RDRecordFields.h"
 
 // --- Dimensions

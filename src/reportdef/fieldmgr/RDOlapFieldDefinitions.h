@@ -1,8 +1,8 @@
 #pragma once
 
-#include "olap/Forward.h"
 #include "reportdef/fieldmgr/RDFieldDefinition.h"
 #include "reportdef/fieldmgr/RDFieldUse.h"
+#include "reportdef/olap/Forward.h"
 
 // The fields of OLAP grids. Their values come from the grid that shows them, never from a record, and formulas can't
 // name them. They live as long as they are used or held.

@@ -3,8 +3,8 @@
 #include "cube/OlapSession.h"
 #include "ktlib/archive/RecordType.h"
 #include "ktlib/base/KTError.h"
-#include "olap/OlapMembers.h"
 #include "reportdef/fieldmgr/RDFieldReferences.h"
+#include "reportdef/olap/OlapMembers.h"
 #include "reportdef/olapgrid/RDOlapGridObject.h"
 #include "reportdef/report/RDReport.h"
 

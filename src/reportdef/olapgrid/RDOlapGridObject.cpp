@@ -5,9 +5,9 @@
 #include "messages/definition.h"
 #include "messages/ktlib.h"
 #include "messages/olap.h"
-#include "olap/OlapViews.h"
-#include "olap/RDOLAPCubeManager.h"
 #include "reportdef/containers/definition/RDReportDefinition.h"
+#include "reportdef/olap/OlapViews.h"
+#include "reportdef/olap/RDOLAPCubeManager.h"
 #include "reportdef/olapgrid/RDOlapGridConversion.h"
 #include "reportdef/report/RDObjectPath.h"
 

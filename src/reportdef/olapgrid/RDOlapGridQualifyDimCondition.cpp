@@ -3,11 +3,11 @@
 #include "cube/OlapHierarchy.h"
 #include "cube/OlapView.h"
 #include "ktlib/archive/RecordType.h"
-#include "olap/OlapTexts.h"
 #include "reportdef/fieldmgr/RDDatabaseFieldDefinition.h"
 #include "reportdef/fieldmgr/RDFieldManager.h"
 #include "reportdef/fieldmgr/RDFieldReferences.h"
 #include "reportdef/fieldmgr/parameters/RDPromptingVarFieldDefinition.h"
+#include "reportdef/olap/OlapTexts.h"
 #include "reportdef/olapgrid/RDOlapDimensionSelection.h"
 #include "reportdef/report/RDRecordFields.h"
 

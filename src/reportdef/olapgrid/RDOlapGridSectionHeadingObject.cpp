@@ -4,9 +4,9 @@
 #include "messages/definition.h"
 #include "messages/ktlib.h"
 #include "messages/olap.h"
-#include "olap/OlapMembers.h"
 #include "reportdef/fieldmgr/RDDatabaseFieldDefinition.h"
 #include "reportdef/grid/RDGridFonts.h"
+#include "reportdef/olap/OlapMembers.h"
 #include "reportdef/olapgrid/RDOlapGridObject.h"
 
 void RDSectHeadDimFmtInfo::takeFrom(const RDTextObject& label)

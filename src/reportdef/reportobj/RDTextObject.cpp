@@ -8,7 +8,7 @@
 #include "reportdef/report/RDReport.h"
 #include "reportdef/reportobj/RDTwips.h"
 #include "reportdef/reportobj/sections/RDSection.h"
-#include "text/RDScriptTextLayout.h"
+#include "reportdef/text/RDScriptTextLayout.h"
 
 const KTRuntimeClass RDTextObject::runtimeClass {
     "RDTextObject", sizeof(RDTextObject), 0, &RDReportObject::runtimeClass, &createObject<RDTextObject>};

@@ -2,12 +2,12 @@
 
 #include "automation/Model.h"
 #include "automation/output/Viewer.h"
+#include "charts/object/RDChartObject.h"
 #include "platform/pictures/Picture.h"
 #include "print/datasource/DSDataSourceBase.h"
 #include "print/datasource/manager/DataSourceManager.h"
 #include "print/format/PFFormattedPage.h"
 #include "print/format/PFPageFormatter.h"
-#include "reportdef/chart/RDChartObject.h"
 #include "reportdef/containers/document/RDReportDocument.h"
 #include "reportdef/reportobj/sections/RDSection.h"
 

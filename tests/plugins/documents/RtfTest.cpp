@@ -2,7 +2,7 @@
 #include "ktlib/drawing/FontManager.h"
 #include "reportdef/paragraphs/RDParagraph.h"
 #include "reportdef/paragraphs/RDTextContent.h"
-#include "text/RDTextInterpretation.h"
+#include "reportdef/text/RDTextInterpretation.h"
 
 namespace {
 

@@ -3,6 +3,7 @@
 #include "automation/Model.h"
 #include "automation/base/VCOMValues.h"
 #include "automation/output/Viewer.h"
+#include "charts/object/RDChartObject.h"
 #include "print/datasource/DSDataSourceBase.h"
 #include "print/datasource/context/DSDataContext.h"
 #include "print/datasource/manager/DataSourceManager.h"
@@ -11,7 +12,6 @@
 #include "print/olap/DSOLAPGrid.h"
 #include "print/olap/DSOlapGridManager.h"
 #include "reportdef/TestOlapGrid.h"
-#include "reportdef/chart/RDChartObject.h"
 
 #include <filesystem>
 #include <sstream>

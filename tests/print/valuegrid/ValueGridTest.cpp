@@ -1,7 +1,7 @@
 #include "platform/locale/Locale.h"
 #include "print/TestRun.h"
 #include "print/analysis/DSAnalysisData.h"
-#include "print/valuegrid/filling/DSValueGridFilling.h"
+#include "print/valuegrid/DSValueGridFilling.h"
 #include "reportdef/TestCrossTab.h"
 #include "reportdef/fieldmgr/totals/RDRunningTotalFieldDefinition.h"
 #include "reportdef/format/HighlightingItem.h"

@@ -7,7 +7,6 @@
 #include "messages/database.h"
 #include "messages/ktlib.h"
 #include "messages/olap.h"
-#include "olap/RDOLAPCubeManager.h"
 #include "print/datasource/manager/DSDataSourceRef.h"
 #include "print/datasource/manager/DataSourceManager.h"
 #include "print/parameters/DSDataSourceParameters.h"
@@ -15,6 +14,7 @@
 #include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/containers/document/RDReportDocument.h"
 #include "reportdef/fieldmgr/RDFieldManager.h"
+#include "reportdef/olap/RDOLAPCubeManager.h"
 #include "reportdef/report/RDGrid.h"
 
 namespace {

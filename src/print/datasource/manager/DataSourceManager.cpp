@@ -5,7 +5,6 @@
 #include "ktlib/module/DiagnosticLogger.h"
 #include "messages/datasource.h"
 #include "messages/totals.h"
-#include "olap/RDOLAPCubeManager.h"
 #include "print/crosstab/DSCrossTabGridManager.h"
 #include "print/datasource/DSDataSource.h"
 #include "print/datasource/DSDrillDownDataSource.h"
@@ -17,6 +16,7 @@
 #include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/containers/document/RDReportDocument.h"
 #include "reportdef/fieldmgr/formulas/RDReportFormulaInterface.h"
+#include "reportdef/olap/RDOLAPCubeManager.h"
 
 namespace {
 

@@ -6,7 +6,7 @@
 #include "print/pageformat/PageRecords.h"
 #include "reportdef/Forward.h"
 #include "reportdef/format/RDPageTexts.h"
-#include "text/RDScriptTextLayout.h"
+#include "reportdef/text/RDScriptTextLayout.h"
 
 class KTMemFile;
 class PFFormattedAnalysisObject;

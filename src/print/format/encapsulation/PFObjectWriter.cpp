@@ -5,7 +5,7 @@
 #include "print/format/objects/PFFormattedGraphicObject.h"
 #include "print/format/objects/PFFormattedSubReportObject.h"
 #include "print/format/objects/PFFormattedTextObject.h"
-#include "print/records/DSDataValue.h"
+#include "reportdef/fieldmgr/values/DSDataValue.h"
 #include "reportdef/fieldmgr/values/RDTypedValue.h"
 #include "reportdef/reportobj/RDTextObject.h"
 

@@ -7,13 +7,13 @@
 #include "print/datasource/context/DSDataContext.h"
 #include "print/format/PFFormattedSection.h"
 #include "print/format/PFPageStartInfo.h"
-#include "print/records/DSDataValue.h"
+#include "reportdef/fieldmgr/values/DSDataValue.h"
 #include "reportdef/paragraphs/RDTextContent.h"
 #include "reportdef/report/RDReport.h"
 #include "reportdef/reportobj/RDReportObject.h"
 #include "reportdef/reportobj/sections/RDSection.h"
-#include "text/RDScriptTextLayout.h"
-#include "text/RDTextInterpretation.h"
+#include "reportdef/text/RDScriptTextLayout.h"
+#include "reportdef/text/RDTextInterpretation.h"
 #include "values/PFSuppressedZero.h"
 
 using ValueRule = PFReportObjectInfo::ValueRule;

@@ -3,7 +3,7 @@
 #include "main/OptionGroups.h"
 #include "print/format/PFPageStartInfo.h"
 #include "reportdef/format/RDAdornmentTypeInstance.h"
-#include "text/RDScriptTextLayout.h"
+#include "reportdef/text/RDScriptTextLayout.h"
 
 using Fit = RDScriptTextLayout::Fit;
 

@@ -15,7 +15,7 @@
 #include "reportdef/fieldmgr/RDFieldManager.h"
 #include "reportdef/reportobj/sections/RDSection.h"
 #include "reportdef/reportobj/subreports/RDSubreportObject.h"
-#include "text/RDScriptTextLayout.h"
+#include "reportdef/text/RDScriptTextLayout.h"
 
 using VariablesKind = FLFormulaVariableValueSet::Kind;
 

@@ -4,11 +4,11 @@
 #include "messages/pages.h"
 #include "print/datasource/context/DSDataContext.h"
 #include "print/format/objects/PFFormattedFieldObject.h"
-#include "print/records/DSDataValue.h"
+#include "reportdef/fieldmgr/values/DSDataValue.h"
 #include "reportdef/report/RDReport.h"
 #include "reportdef/reportobj/RDTextObject.h"
 #include "reportdef/reportobj/sections/RDSection.h"
-#include "text/RDScriptTextLayout.h"
+#include "reportdef/text/RDScriptTextLayout.h"
 #include "values/PFSuppressedZero.h"
 
 // --- The text for a record

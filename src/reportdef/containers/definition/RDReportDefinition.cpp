@@ -5,7 +5,6 @@
 #include "ktlib/module/DiagnosticLogger.h"
 #include "ktlib/pictures/Printer.h"
 #include "main/OptionGroups.h"
-#include "olap/RDOLAPCubeManager.h"
 #include "prompting/PromptManager.h"
 #include "reportdef/containers/RDDestroy.h"
 #include "reportdef/containers/RDUpperLayers.h"
@@ -19,6 +18,7 @@
 #include "reportdef/fieldmgr/formulas/RDReportFormulaInterface.h"
 #include "reportdef/fieldmgr/formulas/RDSQLExpressionFieldDefinition.h"
 #include "reportdef/fieldmgr/totals/RDSortField.h"
+#include "reportdef/olap/RDOLAPCubeManager.h"
 #include "reportdef/reportobj/RDReportObject.h"
 #include "reportdef/reportobj/sections/RDRulerDefinition.h"
 

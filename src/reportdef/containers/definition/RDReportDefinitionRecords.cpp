@@ -3,7 +3,6 @@
 #include "ktlib/pictures/Printer.h"
 #include "main/OptionGroups.h"
 #include "messages/ktlib.h"
-#include "olap/RDOLAPCubeManager.h"
 #include "prompting/PromptManager.h"
 #include "reportdef/containers/RDUpperLayers.h"
 #include "reportdef/containers/definition/RDAreaPairs.h"
@@ -15,6 +14,7 @@
 #include "reportdef/fieldmgr/RDFieldManager.h"
 #include "reportdef/fieldmgr/formulas/RDFormulaFieldDefinition.h"
 #include "reportdef/fieldmgr/totals/RDSortField.h"
+#include "reportdef/olap/RDOLAPCubeManager.h"
 #include "reportdef/reportobj/RDReportObject.h"
 #include "reportdef/reportobj/sections/RDRulerDefinition.h"
 

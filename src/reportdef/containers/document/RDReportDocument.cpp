@@ -7,13 +7,13 @@
 #include "ktlib/module/KTAlert.h"
 #include "main/OptionGroups.h"
 #include "messages/ktlib.h"
-#include "olap/RDOLAPCubeManager.h"
 #include "platform/threads/TaskQueue.h"
 #include "reportdef/containers/RDChangeInProgress.h"
 #include "reportdef/containers/RDDestroy.h"
 #include "reportdef/containers/RDUpperLayers.h"
 #include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/fieldmgr/formulas/RDReportFormulaInterface.h"
+#include "reportdef/olap/RDOLAPCubeManager.h"
 #include "reportdef/reportobj/sections/RDSection.h"
 
 #include <ranges>

@@ -2,7 +2,7 @@
 #include "ktlib/base/KTError.h"
 #include "messages/definition.h"
 #include "messages/ktlib.h"
-#include "olap/OlapMembers.h"
+#include "reportdef/olap/OlapMembers.h"
 #include "reportdef/report/RDRecordFields.h"
 #include "reportdef/report/RDReport.h"
 #include "reportdef/reportobj/analysis/RDValueGridDefinition.h"

@@ -1,0 +1,318 @@
+#include "job/RDExportSettings.h"
+
+#include "data/DBDatabaseDefinition.h"
+#include "job/RunningJobs.h"
+#include "ktlib/base/KTError.h"
+#include "ktlib/objects/KTChange.h"
+#include "ktlib/pictures/Printer.h"
+#include "messages/host.h"
+#include "messages/ktlib.h"
+#include "messages/output.h"
+#include "print/datasource/DSDataSource.h"
+#include "print/datasource/manager/DataSourceManager.h"
+#include "print/format/PFFormattedPage.h"
+#include "print/parameters/DSReportParameters.h"
+#include "print/route/PFPrinterRoute.h"
+#include "print/status/DSStatusSink.h"
+#include "reportdef/containers/RDChangeInProgress.h"
+#include "reportdef/containers/definition/RDReportDefinition.h"
+#include "reportdef/containers/definition/RDViewerSelection.h"
+#include "reportdef/containers/document/RDReportDocument.h"
+
+using Subreports = DSDataSourceBase::Subreports;
+
+RDExportSettings& RDExportSettings::of(RDReportDocument& document)
+{
+    return document.attachments.get<RDExportSettings>(document);
+}
+
+RDExportSettings::RDExportSettings(RDReportDocument& document)
+    : m_document(document)
+    , m_statusSink(new DSSyncStatusSink([&document] { return document.isMessagePumping(); }))
+{
+}
+
+RDExportSettings::~RDExportSettings() { setBinding(nullptr); }
+
+KTCode RDExportSettings::setDialogParentWindow(plat::WindowNumber window)
+{
+    if (window != 0 && !plat::userInterface().isWindow(window))
+        return KTRStoreError(codes::invalidParentWindow);
+    m_dialogParent = window;
+    return success;
+}
+
+void RDExportSettings::dependeeChanged(KTObject& sender, const KTChange& change)
+{
+    if (change.code != KTChange::goingAway)
+        return;
+    if (&sender == m_binding)
+        m_binding = nullptr;
+    if (&sender == m_cancelTarget) {
+        std::scoped_lock lock(m_cancelLock);
+        m_cancelTarget = nullptr;
+    }
+}
+
+// --- The state of a job
+
+KTCode RDExportSettings::refuseWhileRunning() const
+{
+    bool isBusy = isRunning() || m_document.isRunning() || RDChangeInProgress::existsIn(m_document);
+    return isBusy ? KTCode(static_cast<std::uint32_t>(plat::E_ACCESSDENIED)) : success;
+}
+
+bool RDExportSettings::isAnyRunning() { return !runningJobs::isEmpty(); }
+
+void RDExportSettings::setState(VXPrintingProgress state)
+{
+    m_state = state;
+    if (state == vxPrintingInProgress) {
+        runningJobs::add(m_document, *this);
+        m_document.beginRun();
+    } else {
+        m_document.endRun();
+        runningJobs::remove(m_document);
+    }
+}
+
+KTCode RDExportSettings::runJob(JobKind kind, const std::function<KTCode()>& work)
+{
+    TRY(refuseWhileRunning());
+    if (kind == JobKind::ofHost)
+        RDViewerSelection::of(m_document).restoreDesign();
+    DataSourceManager& manager = DataSourceManager::of(m_document).getMainManager();
+    manager.keepsPartialData = std::exchange(m_lastJobKind, kind) == kind && kind == JobKind::pageRequest;
+    m_isCancelled = false;
+    setState(vxPrintingInProgress);
+    KTCode code;
+    try {
+        code = work();
+    } catch (...) {
+        code = KTRStoreException();
+    }
+    setCancelTarget(nullptr);
+    manager.keepsPartialData = false;
+
+    // A cancel makes queries and pages fail in many ways, none of which is an error for the host.
+    bool isCancelled = code == codes::userCancelled || (code.failed() && m_isCancelled);
+    setState(isCancelled ? vxPrintingCancelled : code.failed() ? vxPrintingFailed : vxPrintingCompleted);
+    return isCancelled ? success : code;
+}
+
+KTCode RDExportSettings::runRoute(PFReportRoute& route, const std::function<KTCode()>& work)
+{
+    m_statusSink->clearStatusSink();
+    route.setStatusSink(m_statusSink.get());
+    route.showsProgress = displayProgressDialog;
+    m_route = &route;
+    KTCode code;
+    try {
+        code = work();
+    } catch (...) {
+        code = KTRStoreException();
+    }
+    m_counts = std::exchange(m_route, nullptr)->getCounts();
+    return code.failed() && route.isCancelled() ? codes::userCancelled : code;
+}
+
+PFRecordCounts RDExportSettings::getRecordCounts() { return m_route ? m_route->getCounts() : m_counts; }
+
+void RDExportSettings::cancel()
+{
+    std::scoped_lock lock(m_cancelLock);
+    m_isCancelled = true;
+    if (m_cancelTarget)
+        m_cancelTarget->setCancelled(true, Subreports::included);
+}
+
+void RDExportSettings::setCancelTarget(DSDataSourceBase* source)
+{
+    std::scoped_lock lock(m_cancelLock);
+    if (m_cancelTarget)
+        m_cancelTarget->removeDependent(*this);
+    m_cancelTarget = source;
+    if (source) {
+        source->addDependent(*this);
+        source->setCancelled(m_isCancelled, Subreports::included);
+    }
+}
+
+// --- Parameters and data
+
+void RDExportSettings::setBinding(DSDataSourceRef* reference)
+{
+    if (m_binding)
+        m_binding->removeDependent(*this);
+    m_binding = reference;
+    if (reference)
+        reference->addDependent(*this);
+}
+
+KTCode RDExportSettings::bindReportParameters(Discard discard)
+{
+    DSDataSourceRefList& references = DataSourceManager::of(m_document).getReferences();
+    DSDataSourceRef* found = references.findRef(m_document);
+    auto bind = [&]() -> KTCode {
+        if (found && discard == Discard::no) {
+            TRY(found->updateParameters(mayPrompt()));
+            setBinding(found);
+            return success;
+        }
+        auto created = TRY(
+            DSDataSourceRef::create(m_document, enableParameterPrompting, found ? &found->getParameters() : nullptr));
+        if (discard == Discard::yes)
+            discardSavedData();
+        setBinding(&references.addOrReplace(std::move(created)));
+        return success;
+    };
+    KTCode code = bind();
+    if (code == codes::userCancelled)
+        m_isPromptPending = false;
+    return code;
+}
+
+KTResult<DSReportParameters*> RDExportSettings::getReportParameters()
+{
+    TRY(bindReportParameters(Discard::no));
+    return &m_binding->getParameters();
+}
+
+DSDataSourceBase* RDExportSettings::getDataSource() const { return m_binding ? m_binding->getDataSource() : nullptr; }
+
+KTResult<RDExportSettings::Run> RDExportSettings::obtainDataSource(FirstPass firstPass, Discard discard)
+{
+    TRY(bindReportParameters(discard));
+    return prepareBoundSource(firstPass);
+}
+
+KTResult<RDExportSettings::Run> RDExportSettings::prepareBoundSource(FirstPass firstPass)
+{
+    DSDataSourceRefHold hold(*m_binding);
+    Run run {&m_binding->getParameters(), TRY(m_binding->obtainDataSource())};
+    RDReportDocument& document = m_binding->getReportDocument();
+    TRY(DataSourceManager::of(document).checkForChanges(run.source, run.parameters, {.mayPrompt = mayPrompt()}));
+    if (!run.source)
+        return KTRStoreError(codes::notSupported);
+    m_statusSink->clearStatusSink();
+    run.source->setStatusSink(m_statusSink.get());
+    if (isRunning())
+        setCancelTarget(run.source);
+
+    if (firstPass == FirstPass::read && !run.source->isDataValid()) {
+        document.getPageInfos()->reset(RDPageInfos::Reset::all);
+        PFReportRoute route(*run.source, *run.parameters);
+        TRY(runRoute(route, [&] { return run.source->startBackgroundProcessing(); }));
+        if (route.isCancelled())
+            return codes::userCancelled;
+    }
+    return run;
+}
+
+void RDExportSettings::discardSavedData()
+{
+    setBinding(nullptr);
+    DataSourceManager& manager = DataSourceManager::of(m_document);
+    manager.discardSavedData(Subreports::included);
+    DBDatabaseDefinition::of(m_document.getDefinition()).clearParameterValueSets();
+    manager.getReferences().purgeUnused();
+    m_isPromptPending = true;
+}
+
+KTCode RDExportSettings::readRecords(Discard discard)
+{
+    return runJob([&]() -> KTCode {
+        DSDataSourceBase& source = *TRY(obtainDataSource(FirstPass::read, discard)).source;
+        if (!source.isFirstPassFinished())
+            return KTRStoreError(codes::firstPassNotFinished);
+        m_counts = {source.getNRecords(), source.getNRecordsTotalled(), 0};
+        return success;
+    });
+}
+
+KTResult<KTString> RDExportSettings::getSQLQueryString()
+{
+    // A handler of the job's events gets the query of that job, which has already checked for changes.
+    if (DSDataSourceBase* source = m_route && m_binding ? m_binding->getDataSource() : nullptr)
+        return source->getReader().getSQLQueryText();
+    TRY(refuseWhileRunning());
+    RDViewerSelection::of(m_document).restoreDesign();
+    return TRY(obtainDataSource(FirstPass::asNeeded)).source->getReader().getSQLQueryText();
+}
+
+KTCode RDExportSettings::setSQLQueryString(const KTString& text)
+{
+    KTString current = TRY(getSQLQueryString());
+    if (text.isEmpty() || text == current)
+        return success;
+    DBDatabaseDefinition& database = DBDatabaseDefinition::of(m_document.getDefinition());
+    const DBSQLOverrides before = database.sqlOverrides;
+    database.compareSQLStatements(text, current);
+    // A text that the query engine refuses could never be read, and so never be replaced.
+    if (KTCode code = getSQLQueryString().code(); code.failed()) {
+        database.sqlOverrides = before;
+        return code;
+    }
+    DataSourceManager::of(m_document).discardSavedData(Subreports::excluded);
+    m_document.SetModifiedFlag();
+    return success;
+}
+
+// --- Pages
+
+bool RDExportSettings::confirmPrint(PFPrintOptions& options)
+{
+    if (!plat::userInterface().isAttended())
+        return true;
+    RDReportDefinition& definition = m_document.getDefinition();
+    std::shared_ptr<Printer> printer = definition.getMainReportPrinter();
+    PFPrintDialogResult result = showPrintDialog(m_dialogParent, options, printer);
+    if (result != PFPrintDialogResult::cancelled && printer != definition.getMainReportPrinter())
+        definition.setPrinter(std::move(printer));
+    if (result != PFPrintDialogResult::print)
+        setState(vxPrintingCancelled);
+    return result == PFPrintDialogResult::print;
+}
+
+KTCode RDExportSettings::print(Run run, const PFPrintOptions& options)
+{
+    DSDataSourceRefHold hold(*m_binding);
+    PFPrinterRoute route(*run.source, *run.parameters);
+    return runRoute(route, [&] { return route.print(options, m_dialogParent); });
+}
+
+KTCode RDExportSettings::printOut(PFPrintOptions options, Prompt prompt)
+{
+    TRY(refuseWhileRunning());
+    if (prompt == Prompt::yes && !confirmPrint(options))
+        return success;
+    return runJob([&]() -> KTCode { return print(TRY(obtainDataSource(FirstPass::asNeeded)), options); });
+}
+
+KTCode RDExportSettings::printForViewer(const PFPageViewContext& view)
+{
+    TRY(refuseWhileRunning());
+    PFPrintOptions options;
+    if (!confirmPrint(options))
+        return success;
+    return runJob(JobKind::outputOfView, [&]() -> KTCode { return print(TRY(obtainViewSource(view)), options); });
+}
+
+KTResult<std::uint32_t> RDExportSettings::getNumberOfPages()
+{
+    std::uint32_t count = 0;
+    TRY(runJob([&]() -> KTCode {
+        Run run = TRY(obtainDataSource(FirstPass::asNeeded));
+        DSDataSourceRefHold hold(*m_binding);
+        PFFormattingRoute route(*run.source, *run.parameters);
+        return runRoute(route, [&]() -> KTCode {
+            TRY(route.countPagesIfNeeded());
+            std::uint32_t last = PFPrintOptions::toLastPage;
+            if (!TRY(route.getPage(last)) || route.isCancelled())
+                return codes::userCancelled;
+            count = last;
+            return success;
+        });
+    }));
+    return count;
+}

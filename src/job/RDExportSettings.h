@@ -1,0 +1,151 @@
+#pragma once
+
+#include "interfaces/Enumerations.h"
+#include "job/RDExportOptionsRecord.h"
+#include "ktlib/base/KTResult.h"
+#include "platform/system/UserInterface.h"
+#include "print/Forward.h"
+#include "print/datasource/DSDataSourceBase.h"
+#include "print/format/encapsulation/PFEncapsulationProperties.h"
+#include "print/route/PFPrintOptions.h"
+#include "print/route/PFReportRoute.h"
+#include "print/route/PFViewRequest.h"
+#include "reportdef/Forward.h"
+
+#include <atomic>
+#include <mutex>
+
+class PFViewerRoute;
+namespace plat {
+class Variant;
+}
+
+// Runs the jobs of one report: printing, exporting, reading records and counting pages. It binds the report's
+// parameters to a data source, sends the run down an output route, and keeps the state and the counts for the host.
+//
+// One job runs at a time, on the caller's thread. While it does, every operation that would start another one fails
+// with E_ACCESSDENIED. A job that was cancelled succeeds, and leaves the state vxPrintingCancelled.
+class RDExportSettings final : public KTObject {
+public:
+    static RDExportSettings& of(RDReportDocument&); // creates it on first use; it lives as long as the document
+
+    explicit RDExportSettings(RDReportDocument&);
+    ~RDExportSettings() override;
+
+    // --- Settings
+    bool enableParameterPrompting = true;
+    bool displayProgressDialog = true;
+    RDExportOptionsRecord exportOptions;
+    struct PageEngineOptions {
+        std::uint16_t imageOptions = PFEncapsulationProperties::bitmapImages;
+        std::optional<std::uint32_t> valueFormat; // until it is set, pages have laid-out strings and no values
+        std::uint32_t placeholders = 0;
+    };
+    PageEngineOptions pageEngineOptions;
+    plat::WindowNumber getDialogParent() const { return m_dialogParent; }
+    KTCode setDialogParentWindow(plat::WindowNumber); // 0 for none
+
+    // --- State. Any thread may call these four.
+    VXPrintingProgress getProgress() const { return m_state; }
+    bool isRunning() const { return m_state == vxPrintingInProgress; }
+    void cancel();
+    static bool isAnyRunning(); // a job of any report in the process
+
+    PFRecordCounts getRecordCounts(); // of the running job, else of the last one
+    PFReportRoute* getCurrentRoute() const { return m_route; } // null between jobs
+
+    // --- Data
+    KTResult<DSReportParameters*> getReportParameters(); // brings them up to date, and may prompt for values
+    DSDataSourceBase* getDataSource() const; // of the last job; null when there is none
+    enum class Discard : bool { no, yes }; // the saved data and the parameter binding
+    KTCode readRecords(Discard = Discard::no);
+    void discardSavedData();
+    // Fills `rowset` with up to `rowCount` rows of the fields and of the report's formulas, and sets their number.
+    KTCode getNextRows(std::int32_t startRow, std::int32_t& rowCount, plat::Variant& rowset,
+        std::span<RDFieldDefinition* const> fields);
+    KTResult<KTString> getSQLQueryString();
+    KTCode setSQLQueryString(const KTString&); // an empty text changes nothing
+
+    // --- Pages. Without a screen, a dialog accepts what the host has set.
+    enum class Prompt : bool { no, yes };
+    KTCode printOut(PFPrintOptions, Prompt);
+    KTResult<std::uint32_t> getNumberOfPages();
+    KTCode exportReport(Prompt);
+    KTCode promptForExportOptions();
+
+    // --- For viewers (RDExportSettingsViewer.cpp). Each request is a job. A number is 0 when that was cancelled.
+    using Bytes = std::vector<std::byte>;
+    KTResult<std::uint32_t> ensurePage(const PFViewRequest&, std::uint32_t pageNumber); // returns the page it reached
+    KTResult<std::uint32_t> getLastPageNumber(const PFViewRequest&);
+    KTResult<bool> isMissingTotalPageCount(const PFViewRequest&, std::uint32_t pageNumber);
+    KTResult<Bytes> renderPage(const PFViewRequest&, std::uint32_t pageNumber);
+    // Returns the group tree. The root's children are counted from 1; a depth or a limit of a level may be 0 for all.
+    KTResult<Bytes> renderTotaller(const PFViewRequest&, const DSGroupPath& root, std::int32_t firstChild,
+        std::int16_t depth, std::span<const std::uint16_t> limits);
+    KTResult<std::uint32_t> findPageOfGroup(const PFViewRequest&, const DSGroupPath&); // 0 when there is none
+    // These three fail when they find nothing.
+    KTResult<PFPagePlace> searchForText(const PFViewRequest&, std::u16string_view, PFPagePlace from, VXSearchDirection);
+    KTResult<PFPagePlace> searchForFormula(const PFViewRequest&, const KTString& formula, PFPagePlace from);
+    KTResult<PFPageViewContext> drillOnGraph(const PFViewRequest&, std::uint32_t pageNumber, TwipPoint);
+    // These two show their dialog, and keep the record selection of the viewer's last request.
+    KTCode printForViewer(const PFPageViewContext&);
+    KTCode exportForViewer(const PFPageViewContext&);
+    KTResult<Bytes> exportToBytes(const PFPageViewContext&); // in the format of the export options
+
+    void dependeeChanged(KTObject& sender, const KTChange&) override;
+
+private:
+    // What a job works on.
+    struct Run {
+        DSReportParameters* parameters = nullptr;
+        DSDataSourceBase* source = nullptr;
+    };
+    enum class FirstPass : bool { asNeeded, read };
+
+    // Runs the work as a job, and sets the state by its outcome.
+    enum class JobKind : std::uint8_t {
+        ofHost, // takes back a record selection that a viewer has given
+        outputOfView,
+        pageRequest, // continues with the records that a cancelled request before it has read
+    };
+    KTCode runJob(JobKind, const std::function<KTCode()>& work);
+    KTCode runJob(const std::function<KTCode()>& work) { return runJob(JobKind::ofHost, work); }
+    KTCode runRoute(PFReportRoute&, const std::function<KTCode()>& work); // it is the current route meanwhile
+    KTCode refuseWhileRunning() const;
+    void setState(VXPrintingProgress);
+    void setCancelTarget(DSDataSourceBase*);
+
+    bool mayPrompt() const { return enableParameterPrompting && m_isPromptPending; }
+    KTCode bindReportParameters(Discard);
+    void setBinding(DSDataSourceRef*);
+    KTResult<Run> obtainDataSource(FirstPass, Discard = Discard::no);
+    KTResult<Run> prepareBoundSource(FirstPass);
+
+    KTResult<Run> obtainViewSource(const PFPageViewContext&); // it becomes the binding, and its records are read
+    KTCode runViewerRoute(const PFPageViewContext&, const std::function<KTCode(PFViewerRoute&)>& work);
+    template <typename Result, typename Ask>
+    KTResult<Result> runRequest(const PFViewRequest&, Ask);
+    template <typename Search>
+    KTResult<PFPagePlace> search(const PFViewRequest&, KTCode notFound, Search);
+    PFEncapsulationProperties getViewerProperties() const;
+
+    bool confirmPrint(PFPrintOptions&); // shows the print dialog; false ends the job as cancelled
+    KTCode print(Run, const PFPrintOptions&);
+    KTCode chooseExport(RDExportOptionsRecord&); // fails with userCancelled
+    KTCode runExport(RDExportOptionsRecord&, const PFPageViewContext& = {});
+
+    RDReportDocument& m_document;
+    std::atomic<VXPrintingProgress> m_state = vxPrintingNotStarted;
+    JobKind m_lastJobKind = JobKind::ofHost;
+    bool m_isPromptPending = true; // false after the user cancelled a prompt, until the saved data is discarded
+    plat::WindowNumber m_dialogParent = 0;
+    DSDataSourceRef* m_binding = nullptr; // we are its dependent
+    KTRef<DSStatusSink> m_statusSink;
+    PFRecordCounts m_counts;
+
+    PFReportRoute* m_route = nullptr;
+
+    std::atomic<bool> m_isCancelled = false;
+    std::mutex m_cancelLock; // held by cancel(), and by the job's thread while it changes the target
+    DSDataSourceBase* m_cancelTarget = nullptr; // we are its dependent
+};

@@ -1,0 +1,88 @@
+#include "job/PFExportChoice.h"
+#include "job/RDExportSettings.h"
+#include "ktlib/base/KTError.h"
+#include "main/TempFile.h"
+#include "messages/ktlib.h"
+#include "print/datasource/manager/DSDataSourceRef.h"
+#include "reportdef/containers/definition/RDViewerSelection.h"
+
+KTCode RDExportSettings::promptForExportOptions()
+{
+    TRY(refuseWhileRunning());
+    RDExportOptionsRecord asked = exportOptions;
+    auto ask = [&]() -> KTCode {
+        TRY(chooseExport(asked));
+        ExportArena arena;
+        ExportSelection selection = TRY(buildExportChoice(asked, arena));
+        bool prompted = std::exchange(enableParameterPrompting, false);
+        KTResult<Run> run = obtainDataSource(FirstPass::asNeeded);
+        enableParameterPrompting = prompted;
+        TRY(run.code());
+
+        RDExportOptionsRecord answered {
+            getFormatType(selection.format), asked.destinationType, asked.formatDllName, asked.destinationDllName};
+        auto router = TRY(ExportRouter::prepareExport(*run->source, *run->parameters, selection, m_dialogParent));
+        TRY(router->getDecodedOptions([&](const QPOptions* options) { takeFormatOptions(answered, options); },
+            [&](const QPOptions* options) { takeDestinationOptions(answered, options); }));
+        TRY(router->storeFormatOptions());
+        exportOptions = std::move(answered);
+        return success;
+    };
+    KTCode code = ask();
+    if (code != codes::userCancelled)
+        return code;
+    setState(vxPrintingCancelled);
+    return KTRStoreError(code);
+}
+
+KTCode RDExportSettings::exportReport(Prompt prompt)
+{
+    return runJob([&]() -> KTCode {
+        if (prompt == Prompt::no)
+            return runExport(exportOptions);
+        RDExportOptionsRecord chosen = exportOptions;
+        TRY(chooseExport(chosen));
+        return runExport(chosen);
+    });
+}
+
+KTCode RDExportSettings::exportForViewer(const PFPageViewContext& view)
+{
+    return runJob(JobKind::outputOfView, [&]() -> KTCode {
+        RDExportOptionsRecord chosen = exportOptions;
+        TRY(chooseExport(chosen));
+        // A copy of the report must not keep the viewer's selection.
+        if (chosen.formatType == vxEFTVortaneReport || chosen.formatType == vxEFTVortaneReport70)
+            RDViewerSelection::of(m_document).restoreDesign();
+        return runExport(chosen, view);
+    });
+}
+
+KTResult<RDExportSettings::Bytes> RDExportSettings::exportToBytes(const PFPageViewContext& view)
+{
+    Bytes bytes;
+    TRY(runJob([&]() -> KTCode {
+        TempFile target;
+        TRY(target.createInTempFolder(u"exp"));
+        // Without names of their own, these formats write one document to the destination.
+        RDExportOptionsRecord options = exportOptions;
+        options.destinationType = vxEDTDiskFile;
+        options.diskFileName = target.getPath();
+        options.htmlFileName = options.xmlFileName = {};
+        options.htmlEnableSeparatedPages = options.xmlAllowMultipleFiles = false;
+        TRY(runExport(options, view));
+        bytes = TRY(target.readAll());
+        return success;
+    }));
+    return bytes;
+}
+
+KTCode RDExportSettings::runExport(RDExportOptionsRecord& options, const PFPageViewContext& view)
+{
+    ExportArena arena;
+    ExportSelection selection = TRY(buildExportChoice(options, arena));
+    Run run = TRY(obtainViewSource(view));
+    DSDataSourceRefHold hold(*m_binding);
+    auto router = TRY(ExportRouter::prepareExport(*run.source, *run.parameters, selection, m_dialogParent));
+    return runRoute(*router, [&] { return router->runExport(); });
+}

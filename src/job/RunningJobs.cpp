@@ -1,0 +1,37 @@
+#include "job/RunningJobs.h"
+
+#include "job/RDExportSettings.h"
+
+#include <map>
+
+namespace runningJobs {
+
+static std::mutex lock;
+static std::map<const RDReportDocument*, RDExportSettings*> jobs;
+
+void add(const RDReportDocument& document, RDExportSettings& job)
+{
+    std::scoped_lock locked(lock);
+    jobs[&document] = &job;
+}
+
+void remove(const RDReportDocument& document)
+{
+    std::scoped_lock locked(lock);
+    jobs.erase(&document);
+}
+
+bool isEmpty()
+{
+    std::scoped_lock locked(lock);
+    return jobs.empty();
+}
+
+void cancel(const RDReportDocument& document)
+{
+    std::scoped_lock locked(lock); // the job can't end meanwhile
+    if (auto found = jobs.find(&document); found != jobs.end())
+        found->second->cancel();
+}
+
+} // namespace runningJobs

@@ -1,0 +1,148 @@
+// Fills the grids of charts and maps from a computed cross-tab.
+
+#include "ktlib/base/KTError.h"
+#include "messages/ktlib.h"
+#include "print/crosstab/DSCrossTabGrid.h"
+#include "print/datasource/context/DSDataContext.h"
+#include "print/valuegrid/DSValueGridWriter.h"
+#include "reportdef/grid/RDCrossTabObject.h"
+#include "reportdef/reportobj/analysis/RDValueGridDefinition.h"
+
+namespace {
+
+using Index = DSGridValueBase::Index;
+using Node = DSGridHeaderNode;
+
+enum class Layout : std::int32_t { rows = 0, columns = 1, rowsByColumns = 2, columnsByRows = 3, nothing = 4 };
+
+constexpr std::uint16_t totalLevel = 0;
+constexpr std::uint16_t outerLevel = 1;
+constexpr std::uint16_t secondLevel = 2;
+
+// The outermost groups of one axis of the cross-tab become the groups of the chart.
+class CrossTabReader {
+public:
+    CrossTabReader(DSValueGridWriter& writer, const DSCrossTabGrid& source, RDGridAxis axis,
+        const RDFieldDefinition& summary, std::size_t summaryIndex)
+        : m_writer(writer)
+        , m_source(source)
+        , m_axis(axis)
+        , m_otherAxis(axis == RDGridAxis::rows ? RDGridAxis::columns : RDGridAxis::rows)
+        , m_summary(summary)
+        , m_summaryIndex(summaryIndex)
+    {
+    }
+
+    void fillOneLevel();
+    void fillTwoLevels();
+    void fillByOtherAxis(std::uint16_t seriesLevel);
+
+private:
+    std::vector<const Node*> getNodes(RDGridAxis, std::uint16_t level) const; // in display order
+    DSGridHeading getHeading(const Node&) const;
+    void setValue(Index series, Index group, const Node& along, const Node& across);
+
+    DSValueGridWriter& m_writer;
+    const DSCrossTabGrid& m_source;
+    RDGridAxis m_axis;
+    RDGridAxis m_otherAxis;
+    const RDFieldDefinition& m_summary;
+    std::size_t m_summaryIndex;
+};
+
+std::vector<const Node*> CrossTabReader::getNodes(RDGridAxis axis, std::uint16_t level) const
+{
+    std::vector<const Node*> nodes;
+    for (std::size_t position = 0; position < m_source.getNNodes(axis); ++position) {
+        if (const Node& node = m_source.getNode(axis, position); node.level == level)
+            nodes.push_back(&node);
+    }
+    return nodes;
+}
+
+DSGridHeading CrossTabReader::getHeading(const Node& node) const
+{
+    RDFieldDefinition* field = node.level == totalLevel ? nullptr : m_source.getGroupOptions(node).getConditionField();
+    return {field, field ? copyValue(field->getValueType(), m_source.getGroupValue(node)) : RDValueBytes(),
+        m_source.getGroupName(node)};
+}
+
+void CrossTabReader::setValue(Index series, Index group, const Node& along, const Node& across)
+{
+    DSGridCell cell = m_axis == RDGridAxis::rows ? m_source.getCell(along, across) : m_source.getCell(across, along);
+    m_writer.setValue(series, group, m_summary, cell.getValue(m_summaryIndex));
+}
+
+void CrossTabReader::fillOneLevel()
+{
+    for (const Node* total : getNodes(m_otherAxis, totalLevel)) {
+        for (const Node* outer : getNodes(m_axis, outerLevel))
+            setValue(0, m_writer.addGroup(getHeading(*outer)), *outer, *total);
+    }
+}
+
+// The series are the names of the second level, in the order of their character codes.
+void CrossTabReader::fillTwoLevels()
+{
+    std::vector<const Node*> innerNodes = getNodes(m_axis, secondLevel);
+    std::map<std::u16string, Index> seriesByName;
+    for (const Node* inner : innerNodes)
+        seriesByName.emplace(m_source.getGroupName(*inner).string(), 0);
+    for (Index next = 0; auto& [name, series] : seriesByName)
+        m_writer.getGrid().setRowLabel(series = next++, name);
+
+    std::unordered_map<const Node*, Index> groups;
+    for (const Node* outer : getNodes(m_axis, outerLevel))
+        groups[outer] = m_writer.addGroup(getHeading(*outer));
+    for (const Node* total : getNodes(m_otherAxis, totalLevel)) {
+        for (const Node* inner : innerNodes) {
+            DSGridHeading heading = getHeading(*inner);
+            Index series = seriesByName[heading.name.string()];
+            m_writer.highlight(series, DSGridValueBase::whole, heading.field, toPointer(heading.value));
+            setValue(series, groups[inner->parent], *inner, *total);
+        }
+    }
+}
+
+void CrossTabReader::fillByOtherAxis(std::uint16_t seriesLevel)
+{
+    std::vector<std::pair<const Node*, Index>> allSeries;
+    for (const Node* node : getNodes(m_otherAxis, seriesLevel))
+        allSeries.emplace_back(node, m_writer.findOrAddSeries(getHeading(*node)));
+    for (const Node* outer : getNodes(m_axis, outerLevel)) {
+        Index group = m_writer.addGroup(getHeading(*outer));
+        for (auto [across, series] : allSeries)
+            setValue(series, group, *outer, *across);
+    }
+}
+
+} // namespace
+
+KTCode fillValueGridFromCrossTab(
+    DSValueGridWriter& writer, const RDCrossTabValueGridDefinition& definition, DSDataContext& context)
+{
+    auto layout = static_cast<Layout>(definition.getLayoutKind());
+    if (layout < Layout::rows || layout > Layout::nothing)
+        return KTRStoreError(codes::notSupported);
+    RDCrossTab* crossTab = definition.getGridObject();
+    if (layout == Layout::nothing || !crossTab || !definition.getSummary() || context.isEndOfData())
+        return success;
+    auto source = TRY(context.getCrossTabGrid(static_cast<RDCrossTabObject&>(*crossTab)));
+    std::size_t index = 0;
+    while (index < crossTab->getNSummarizedFields() && crossTab->getSummarizedField(index) != definition.getSummary())
+        ++index;
+    if (!source || index >= source->getValueTypes().size())
+        return success;
+
+    bool groupsAreRows = layout == Layout::rows || layout == Layout::rowsByColumns;
+    CrossTabReader reader(
+        writer, *source, groupsAreRows ? RDGridAxis::rows : RDGridAxis::columns, *definition.getSummary(), index);
+    bool hasSeries = definition.isSecondConditionInUse();
+    if (layout == Layout::rowsByColumns || layout == Layout::columnsByRows)
+        reader.fillByOtherAxis(hasSeries ? outerLevel : totalLevel);
+    else if (hasSeries)
+        reader.fillTwoLevels();
+    else
+        reader.fillOneLevel();
+    return success;
+}

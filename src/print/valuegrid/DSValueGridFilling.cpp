@@ -1,0 +1,211 @@
+#include "print/valuegrid/DSValueGridFilling.h"
+
+#include "ktlib/base/KTError.h"
+#include "messages/ktlib.h"
+#include "messages/maps.h"
+#include "print/datasource/DSDataSourceBase.h"
+#include "print/datasource/context/DSDataContext.h"
+#include "print/olap/DSOlapGridManager.h"
+#include "print/valuegrid/DSValueGridWriter.h"
+#include "reportdef/format/HighlightingItem.h"
+#include "reportdef/reportobj/analysis/RDAnalysisObject.h"
+
+using Index = DSGridValueBase::Index;
+
+// --- Writing
+
+DSValueGridWriter::DSValueGridWriter(DSGridValueBase& grid)
+    : m_grid(grid)
+    , m_highlighting(grid.getAnalysisDefinition() ? grid.getAnalysisDefinition()->getHighlightingItems() : nullptr)
+{
+}
+
+static RDValueType getValueType(const DSGridHeading& heading)
+{
+    return heading.field ? heading.field->getValueType() : RDValueType::string;
+}
+
+// A group of texts that has no value of its own is highlighted by its name.
+static RDValueBytes getValueOrName(const DSGridHeading& heading)
+{
+    bool takesName = heading.value.empty() && !heading.name.isEmpty() && isTextType(getValueType(heading));
+    return takesName ? textToValueBytes(heading.name) : heading.value;
+}
+
+Index DSValueGridWriter::addGroup(const DSGridHeading& heading)
+{
+    RDValueBytes value = getValueOrName(heading);
+    Index group = m_grid.addColumnValue(heading.field, getValueType(heading), toPointer(value));
+    m_grid.setColumnLabel(group, heading.name);
+    highlight(DSGridValueBase::whole, group, heading.field, toPointer(value));
+    return group;
+}
+
+Index DSValueGridWriter::findOrAddSeries(const DSGridHeading& heading)
+{
+    Index next = m_grid.getNRows();
+    Index series = heading.value.empty() && !heading.name.isEmpty()
+        ? m_grid.addRowValue(heading.field, RDValueType::string, heading.name.c_str())
+        : m_grid.addRowValue(heading.field, getValueType(heading), toPointer(heading.value));
+    if (series == next) {
+        m_grid.setRowLabel(series, heading.name);
+        highlight(series, DSGridValueBase::whole, heading.field, toPointer(getValueOrName(heading)));
+    }
+    return series;
+}
+
+void DSValueGridWriter::setValue(
+    Index series, Index group, const RDFieldDefinition& field, const void* value, std::uint16_t layer)
+{
+    if (!value)
+        return;
+    m_grid.setValueFromTyped(series, group, field.getValueType(), value, layer);
+    highlight(series, group, &field, value);
+}
+
+// An item may name a summary by the field that it summarises, unless the chart also groups by that field.
+static const RDFieldDefinition* findSummarisedAlias(
+    const RDFieldDefinition& field, const RDAnalysisObjectDefinition& definition)
+{
+    const auto* summary = castTo<RDSummaryFieldDefinition>(&field);
+    const RDFieldDefinition* summarised = summary ? summary->getSummarizedField() : nullptr;
+    for (const RDGroupOptions* condition : definition.getValueGridDefinition()->getConditions()) {
+        if (condition && condition->getConditionField() == summarised)
+            return nullptr;
+    }
+    return summarised;
+}
+
+void DSValueGridWriter::highlight(Index series, Index group, const RDFieldDefinition* field, const void* value)
+{
+    if (!m_highlighting || !field)
+        return;
+    const RDFieldDefinition* summarised = findSummarisedAlias(*field, *m_grid.getAnalysisDefinition());
+    for (std::uint16_t priority = 1; const auto& item : m_highlighting->items) {
+        const RDFieldDefinition* tested = summarised && item->field.get() == summarised ? summarised : field;
+        DSGridColour colour {item->getColour(tested, value, field->getValueType()), priority++};
+        if (item->isActive && colour.isSet())
+            return m_grid.setCellColour(series, group, colour);
+    }
+}
+
+// --- From groups
+
+// In a series, the further value fields are layers. Without one, each value field is a series.
+static KTCode writeTotals(DSValueGridWriter& writer, const RDStandardValueGridDefinition& definition,
+    const DSChartedGroup& source, Index group, std::optional<Index> series)
+{
+    for (std::uint16_t i = 0; i < definition.getNValueFields(); ++i) {
+        const RDFieldDefinition* field = definition.getValueField(i);
+        if (!field)
+            return KTRStoreError(codes::notSupported);
+        writer.setValue(series.value_or(i), group, *field, toPointer(TRY(source.getTotal(*field))), series ? i : 0);
+    }
+    return success;
+}
+
+KTCode fillFromGroups(
+    DSValueGridWriter& writer, const RDStandardValueGridDefinition& definition, const DSChartedGroup& whole)
+{
+    std::size_t conditionCount = definition.getConditionCount();
+    bool keepsGrandTotal = definition.optionWord1;
+    if (conditionCount == 0 && !keepsGrandTotal)
+        return success;
+    for (std::uint16_t i = 0; conditionCount < 2 && i < definition.getNValueFields(); ++i) {
+        if (const RDFieldDefinition* field = definition.getValueField(i))
+            writer.getGrid().setRowLabel(i, field->getDescriptiveName());
+    }
+    if (keepsGrandTotal)
+        TRY(writeTotals(writer, definition, whole, writer.addGroup({}), std::nullopt));
+    if (conditionCount == 0)
+        return success;
+
+    return whole.forEachChild([&](const DSChartedGroup& outer) {
+        Index group = writer.addGroup(TRY(outer.getHeading(definition.getConditionField(0))));
+        if (conditionCount == 1)
+            return writeTotals(writer, definition, outer, group, std::nullopt);
+        return outer.forEachChild([&](const DSChartedGroup& inner) {
+            Index series = writer.findOrAddSeries(TRY(inner.getHeading(definition.getConditionField(1))));
+            return writeTotals(writer, definition, inner, group, series);
+        });
+    });
+}
+
+namespace {
+
+class ReportGroup final : public DSChartedGroup {
+public:
+    explicit ReportGroup(const DSGroupNodeRef& node)
+        : m_node(node)
+    {
+    }
+
+    KTCode forEachChild(const Visit& visit) const override
+    {
+        std::uint32_t count = std::min(m_node.getChildCount(), DSValueGridWriter::maxGroups);
+        for (std::uint32_t i = 0; i < count; ++i)
+            TRY(visit(ReportGroup(TRY(m_node.getChild(i)))));
+        return success;
+    }
+    KTResult<DSGridHeading> getHeading(RDFieldDefinition* conditionField) const override
+    {
+        return DSGridHeading {conditionField, TRY(m_node.getGroupValue()), TRY(m_node.getGroupName())};
+    }
+    KTResult<RDValueBytes> getTotal(const RDFieldDefinition& total) const override
+    {
+        return m_node.getGroupFieldValue(total);
+    }
+
+private:
+    DSGroupNodeRef m_node;
+};
+
+} // namespace
+
+// --- By the kind of the definition
+
+// A report that needs one pass only has not yet read the end of the group.
+static KTResult<std::optional<DSGroupNodeRef>> getCompleteGroup(DSDataContext& context, std::uint16_t level)
+{
+    std::optional<DSGroupNodeRef> group = TRY(context.getGroupNode(level));
+    if (!group || group->isComplete())
+        return group;
+    TRY(context.getDataSource()->startBackgroundProcessing());
+    return context.getGroupNode(level);
+}
+
+static KTCode fill(DSGridValueBase& grid, DSDataContext& context)
+{
+    RDValueGridDefinitionBase* definition =
+        grid.getReportObject() ? grid.getReportObject()->getValueGridDefinition() : nullptr;
+    if (!definition)
+        return KTRStoreError(codes::notSupported);
+    if (const auto* olap = castTo<RDOlapValueGridDefinition>(definition))
+        return computeOlapValueGrid(grid, *olap, context);
+    DSValueGridWriter writer(grid);
+    if (const auto* crossTab = castTo<RDCrossTabValueGridDefinition>(definition))
+        return fillValueGridFromCrossTab(writer, *crossTab, context);
+    std::optional<DSGroupNodeRef> group = TRY(getCompleteGroup(context, definition->getGroupLevel()));
+    if (!group)
+        return success;
+    if (const auto* detail = castTo<RDDetailValueGridDefinition>(definition))
+        return fillFromRecords(writer, *detail, context, *group);
+    return fillFromGroups(writer, static_cast<RDStandardValueGridDefinition&>(*definition), ReportGroup(*group));
+}
+
+KTCode fillValueGrid(DSGridValueBase& grid, DSDataContext& context)
+{
+    grid.clear();
+    KTCode code = fill(grid, context);
+    return code.failed() && code != codes::userCancelled ? KTRStoreError(codes::fillingValueGrid, code) : code;
+}
+
+KTResult<DSGridKey> makeGridKey(DSDataContext& context, RDAnalysisObject& object)
+{
+    const RDValueGridDefinitionBase* definition = object.getValueGridDefinition();
+    if (!definition || !context.getDataSource())
+        return KTRStoreError(codes::notSupported);
+    std::uint16_t level = definition->getGroupLevel();
+    std::optional<DSGroupNodeRef> group = TRY(context.getGroupNode(level));
+    return DSGridKey {group ? group->getFirstRecordNumber() : 0, level, &object, context.getDataSource()};
+}

@@ -1,0 +1,367 @@
+#include "ktlib/base/KTError.h"
+#include "ktlib/drawing/FontManager.h"
+#include "messages/ktlib.h"
+#include "platform/files/Text.h"
+#include "reportdef/paragraphs/RDParagraph.h"
+#include "reportdef/paragraphs/RDTextContent.h"
+#include "reportdef/text/RDHtmlColours.h"
+#include "reportdef/text/RDTextInterpretation.h"
+#include "reportdef/text/RDTextMeasures.h"
+
+#include <strings.h>
+#include <tidy/tidy.h>
+#include <tidy/tidybuffio.h>
+
+#include <charconv>
+
+namespace {
+
+// What an element passes on to its descendants.
+struct HtmlStyle {
+    Twips baseSize; // headings and the sizes 1 to 7 are relative to it
+    KTFontDesc font;
+    std::uint32_t colour = 0;
+    VXAlignment alignment = vxLeftAlign;
+    bool rightToLeft = false;
+
+    void setSize(double twips) { font.size = limitFontSize(twips); }
+    void setSizeNumber(int number);
+    void setWeight(std::int32_t);
+    void setFace(std::string_view families);
+};
+
+struct HtmlTag {
+    enum Kind { inlined, block, dropped };
+
+    const char* name;
+    Kind kind;
+    void (*apply)(HtmlStyle&) = nullptr;
+};
+
+// An attribute or a property of a style attribute.
+struct HtmlProperty {
+    const char* name;
+    void (*apply)(HtmlStyle&, std::string_view value);
+};
+
+} // namespace
+
+// --- Values
+
+static bool isWord(std::string_view text, std::string_view word)
+{
+    return text.size() == word.size() && strncasecmp(text.data(), word.data(), word.size()) == 0;
+}
+
+template <typename Row, std::size_t count>
+static const Row* findRow(const Row (&rows)[count], std::string_view name)
+{
+    const Row* row = std::ranges::find_if(rows, [&](const Row& each) { return isWord(name, each.name); });
+    return row == std::end(rows) ? nullptr : row;
+}
+
+// Reads the number that the text begins with, after any blanks.
+template <typename Number>
+static std::optional<Number> parseNumber(std::string_view text)
+{
+    text.remove_prefix(std::min(text.find_first_not_of(" \t"), text.size()));
+    Number number {};
+    const bool isRead = std::from_chars(text.data(), text.data() + text.size(), number).ec == std::errc();
+    return isRead ? std::optional(number) : std::nullopt;
+}
+
+void HtmlStyle::setSizeNumber(int number)
+{
+    const std::int64_t b = baseSize;
+    const std::int64_t sizes[] = {(5 * b + 4) / 8, (5 * b + 3) / 6, b, (9 * b + 4) / 8, (3 * b + 1) / 2, 2 * b, 3 * b};
+    if (number >= 1 && number <= std::ssize(sizes))
+        setSize(static_cast<double>(sizes[number - 1]));
+}
+
+void HtmlStyle::setWeight(std::int32_t weight)
+{
+    font.weight = weight;
+    font.style = font.isBold() ? font.style | KTFontDesc::bold : font.style & ~KTFontDesc::bold;
+}
+
+void HtmlStyle::setFace(std::string_view families)
+{
+    std::string_view face = families.substr(0, families.find(','));
+    if (face.starts_with('"'))
+        face = face.substr(1, std::max<std::size_t>(face.size(), 2) - 2);
+    if (face.empty())
+        return;
+    font.face = KTString::fromUtf8(face);
+    font.pitchAndFamily = 0;
+}
+
+// --- The vocabulary
+
+static constexpr Twips point = 20;
+
+static void applyFace(HtmlStyle& style, std::string_view value) { style.setFace(value); }
+static void applyColour(HtmlStyle& style, std::string_view value)
+{
+    style.colour = parseHtmlColour(value, style.colour);
+}
+
+static void applyCssSize(HtmlStyle& style, std::string_view value)
+{
+    if (const std::optional<double> points = parseNumber<double>(value)) // whatever unit follows
+        style.setSize(*points * point);
+}
+
+static void applyCssStyle(HtmlStyle& style, std::string_view value)
+{
+    if (isWord(value, "normal"))
+        style.font.style &= ~KTFontDesc::italic;
+    else if (isWord(value, "italic") || isWord(value, "oblique"))
+        style.font.style |= KTFontDesc::italic;
+}
+
+static void applyCssWeight(HtmlStyle& style, std::string_view value)
+{
+    static constexpr struct Weight {
+        const char* name;
+        std::int32_t weight;
+    } weights[] = {{"normal", 400}, {"bold", 700}, {"bolder", 900}, {"lighter", 200}};
+
+    const Weight* named = findRow(weights, value);
+    const std::int32_t weight = named ? named->weight : parseNumber<std::int32_t>(value).value_or(0);
+    if (weight >= 100 && weight <= 900)
+        style.setWeight(weight);
+}
+
+static constexpr HtmlProperty cssProperties[] = {
+    {"color", applyColour},
+    {"font-family", applyFace},
+    {"font-size", applyCssSize},
+    {"font-style", applyCssStyle},
+    {"font-weight", applyCssWeight},
+};
+
+// Blanks are not trimmed, and the first malformed declaration ends the list. Existing reports rely on both.
+static void applyCss(HtmlStyle& style, std::string_view rest)
+{
+    while (!rest.empty()) {
+        const std::string_view declaration = rest.substr(0, rest.find(';'));
+        rest.remove_prefix(std::min(declaration.size() + 1, rest.size()));
+        const std::size_t colon = declaration.find(':');
+        if (colon == 0 || colon == declaration.npos || colon + 1 == declaration.size())
+            return;
+        if (const HtmlProperty* property = findRow(cssProperties, declaration.substr(0, colon)))
+            property->apply(style, declaration.substr(colon + 1));
+    }
+}
+
+static void applyAlignment(HtmlStyle& style, std::string_view value)
+{
+    style.alignment = isWord(value, "center") ? vxHorCenterAlign
+        : isWord(value, "right")              ? vxRightAlign
+        : isWord(value, "justify")            ? vxJustified
+                                              : vxLeftAlign;
+}
+
+static void applySize(HtmlStyle& style, std::string_view value)
+{
+    const int sign = value.starts_with('+') ? 1 : value.starts_with('-') ? -1 : 0;
+    const int number = parseNumber<int>(value.substr(sign != 0)).value_or(0);
+    if (sign == 0)
+        style.setSizeNumber(number);
+    else
+        style.setSize(style.font.size + static_cast<double>(number) * sign * point);
+}
+
+static constexpr HtmlProperty attributes[] = {
+    {"align", applyAlignment},
+    {"dir", [](HtmlStyle& style, std::string_view value) { style.rightToLeft = isWord(value, "rtl"); }},
+    {"face", applyFace},
+    {"size", applySize},
+    {"color", applyColour},
+    {"style", applyCss},
+};
+
+template <int level>
+static void applyHeading(HtmlStyle& style)
+{
+    style.setSizeNumber(7 - level);
+    style.setWeight(KTFontDesc::boldWeight);
+}
+
+template <std::uint32_t bit>
+static void applyFontStyle(HtmlStyle& style)
+{
+    style.font.style |= bit;
+}
+
+static void applySmall(HtmlStyle& style)
+{
+    if (style.font.size > 7 * point)
+        style.font.size -= 2 * point;
+}
+
+// The attributes of other elements are ignored.
+static constexpr HtmlTag tags[] = {
+    {"body", HtmlTag::inlined},
+    {"span", HtmlTag::inlined},
+    {"font", HtmlTag::inlined},
+    {"big", HtmlTag::inlined, [](HtmlStyle& style) { style.setSize(style.font.size + 2 * point); }},
+    {"small", HtmlTag::inlined, applySmall},
+    {"b", HtmlTag::inlined, [](HtmlStyle& style) { style.setWeight(KTFontDesc::boldWeight); }},
+    {"i", HtmlTag::inlined, applyFontStyle<KTFontDesc::italic>},
+    {"s", HtmlTag::inlined, applyFontStyle<KTFontDesc::strikeOut>},
+    {"strike", HtmlTag::inlined, applyFontStyle<KTFontDesc::strikeOut>},
+    {"u", HtmlTag::inlined, applyFontStyle<KTFontDesc::underline>},
+    {"div", HtmlTag::block},
+    {"tr", HtmlTag::block},
+    {"li", HtmlTag::block},
+    {"p", HtmlTag::block},
+    {"br", HtmlTag::block},
+    {"h1", HtmlTag::block, applyHeading<1>},
+    {"h2", HtmlTag::block, applyHeading<2>},
+    {"h3", HtmlTag::block, applyHeading<3>},
+    {"h4", HtmlTag::block, applyHeading<4>},
+    {"h5", HtmlTag::block, applyHeading<5>},
+    {"h6", HtmlTag::block, applyHeading<6>},
+    {"center", HtmlTag::block, [](HtmlStyle& style) { style.alignment = vxHorCenterAlign; }},
+    {"script", HtmlTag::dropped},
+    {"object", HtmlTag::dropped},
+};
+
+// --- The tree
+
+namespace {
+
+class HtmlDocument {
+public:
+    HtmlDocument();
+    HtmlDocument(const HtmlDocument&) = delete;
+    ~HtmlDocument();
+
+    TidyNode parse(std::u16string_view html); // returns the body, or null
+    KTString getText(TidyNode);
+
+private:
+    TidyDoc m_document = tidyCreate();
+    TidyBuffer m_buffer;
+};
+
+// Elements can be nested tens of thousands deep, so the walk keeps its own stack.
+class HtmlWalk {
+public:
+    HtmlWalk(FontManager& fonts, RDTextContent& content, HtmlDocument& document)
+        : m_fonts(fonts)
+        , m_content(content)
+        , m_document(document)
+    {
+    }
+
+    KTCode walk(TidyNode body, const KTFontDesc& baseFont);
+
+private:
+    struct OpenElement {
+        TidyNode nextChild;
+        HtmlStyle style;
+        bool isBlock;
+    };
+
+    void open(TidyNode element, HtmlStyle);
+    KTCode addText(TidyNode, const HtmlStyle&);
+
+    FontManager& m_fonts;
+    RDTextContent& m_content;
+    HtmlDocument& m_document;
+    std::vector<OpenElement> m_open;
+    bool m_isInParagraph = false; // A paragraph is created only when text reaches it.
+};
+
+} // namespace
+
+HtmlDocument::HtmlDocument()
+{
+    tidyBufInit(&m_buffer);
+    tidySetReportFilter(m_document, [](TidyDoc, TidyReportLevel, uint, uint, ctmbstr) { return no; });
+    tidyOptSetBool(m_document, TidyQuiet, yes);
+    tidyOptSetBool(m_document, TidyShowWarnings, no);
+    tidyOptSetInt(m_document, TidyShowErrors, 0);
+    tidyOptSetValue(m_document, TidyUseCustomTags, "inline");
+    tidySetCharEncoding(m_document, "utf8");
+}
+
+HtmlDocument::~HtmlDocument()
+{
+    tidyBufFree(&m_buffer);
+    tidyRelease(m_document);
+}
+
+TidyNode HtmlDocument::parse(std::u16string_view html)
+{
+    return tidyParseString(m_document, plat::toUtf8(html).c_str()) < 0 ? nullptr : tidyGetBody(m_document);
+}
+
+KTString HtmlDocument::getText(TidyNode node)
+{
+    tidyBufClear(&m_buffer);
+    if (!tidyNodeGetValue(m_document, node, &m_buffer))
+        return {};
+    return KTString::fromUtf8({reinterpret_cast<const char*>(m_buffer.bp), m_buffer.size});
+}
+
+void HtmlWalk::open(TidyNode element, HtmlStyle style)
+{
+    const char* name = tidyNodeGetName(element);
+    const HtmlTag* tag = name ? findRow(tags, name) : nullptr;
+    if (tag && tag->kind == HtmlTag::dropped)
+        return;
+    if (tag && tag->apply)
+        tag->apply(style);
+    for (TidyAttr given = tag ? tidyAttrFirst(element) : nullptr; given; given = tidyAttrNext(given)) {
+        const HtmlProperty* attribute = tidyAttrName(given) ? findRow(attributes, tidyAttrName(given)) : nullptr;
+        if (attribute && tidyAttrValue(given))
+            attribute->apply(style, tidyAttrValue(given));
+    }
+    const bool isBlock = tag && tag->kind == HtmlTag::block;
+    m_isInParagraph = m_isInParagraph && !isBlock;
+    m_open.push_back({tidyGetChild(element), std::move(style), isBlock});
+}
+
+KTCode HtmlWalk::addText(TidyNode node, const HtmlStyle& style)
+{
+    if (!std::exchange(m_isInParagraph, true)) {
+        RDParagraphFormat& format = m_content.insertParagraph(std::make_unique<RDParagraph>()).format;
+        format.alignment = style.alignment;
+        format.readingOrder = style.rightToLeft;
+    }
+    return m_content.appendText(m_document.getText(node), RDFontColour(m_fonts.findFont(style.font), style.colour));
+}
+
+KTCode HtmlWalk::walk(TidyNode body, const KTFontDesc& baseFont)
+{
+    open(body, {baseFont.size, baseFont});
+    while (!m_open.empty()) {
+        OpenElement& parent = m_open.back();
+        const TidyNode node = parent.nextChild;
+        if (!node) {
+            m_isInParagraph = m_isInParagraph && !parent.isBlock;
+            m_open.pop_back();
+            continue;
+        }
+        parent.nextChild = tidyGetNext(node);
+        if (tidyNodeIsText(node))
+            TRY(addText(node, parent.style));
+        else
+            open(node, parent.style);
+    }
+    return success;
+}
+
+KTCode interpretHtmlText(FontManager& fonts, RDTextContent& content, std::u16string_view html, LogicalFont* baseFont)
+{
+    static std::mutex htmlParseLock; // The parser has global state.
+    std::scoped_lock lock(htmlParseLock);
+    HtmlDocument document;
+    const TidyNode body = document.parse(html);
+    if (!body)
+        return KTRStoreError(codes::memoryFull);
+    return HtmlWalk(fonts, content, document).walk(body, fonts.findFont(KTFontDesc(), baseFont)->getFontDesc());
+}

@@ -1,0 +1,99 @@
+#include "ktlib/drawing/FontManager.h"
+#include "reportdef/paragraphs/RDParagraph.h"
+#include "reportdef/paragraphs/RDTextContent.h"
+#include "reportdef/text/RDTextInterpretation.h"
+
+#include <sstream>
+
+// Paragraphs are separated by "|". What differs from left-aligned black Arial of 10 points is written in brackets.
+static std::string describe(const RDTextContent& content)
+{
+    std::ostringstream out;
+    for (const std::unique_ptr<RDParagraph>& paragraph : content.getParagraphs()) {
+        const char* const alignments[] = {"", "", "(centre)", "(right)", "(justified)"};
+        out << (paragraph == content.getParagraphs().front() ? "" : "|") << alignments[paragraph->format.alignment]
+            << (paragraph->format.readingOrder ? "(rtl)" : "");
+        for (const std::unique_ptr<RDParagraphElement>& element : paragraph->getElements()) {
+            const KTFontDesc& font = element->fontColour.getFont()->getFontDesc();
+            std::ostringstream look;
+            look << (font.face == u"Arial" ? "" : font.face.toUtf8()) << (font.isBold() ? "b" : "")
+                 << (font.style & KTFontDesc::italic ? "i" : "") << (font.style & KTFontDesc::underline ? "u" : "")
+                 << (font.style & KTFontDesc::strikeOut ? "s" : "");
+            if (font.size != 200)
+                look << font.size;
+            if (element->fontColour.getColour() != 0)
+                look << '#' << std::hex << element->fontColour.getColour();
+            out << (look.str().empty() ? "" : '[' + look.str() + ']') << element->getText().toUtf8();
+        }
+    }
+    return out.str();
+}
+
+static std::string fromHtml(std::u16string_view html)
+{
+    FontManager fonts;
+    RDTextContent content;
+    return interpretHtmlText(fonts, content, html, nullptr).failed() ? "failed" : describe(content);
+}
+
+TEST(Html, becomesParagraphsAndRuns)
+{
+    const std::pair<const char16_t*, const char*> cases[] = {
+        {u"", ""},
+        {u"a &amp; &lt;é&#x8A9E;", "a & <é語"},
+        {u"<p align=center>A<br>B</p>C", "(centre)A|(centre)B|C"},
+        {u"A<br><br>B", "A|B"},
+        {u"<table><tr><td>a<td>b<tr><td>c</table><ul><li>d<li>e</ul>", "ab|c|d|e"},
+        {u"<div dir=RTL align=justify>a</div>", "(justified)(rtl)a"},
+        {u"a <b>b <i>c</i></b> <u><s>d</s></u>", "a [b]b [bi]c [us]d"},
+        {u"<strong>a</strong><em style='color:red'>b</em><custom>c</custom><my-tag>d</my-tag>", "abcd"},
+        {u"a<script>x</script><object>y</object><!-- z -->b", "ab"},
+        {u"<h1>a</h1><h4>b</h4>", "[b400]a|[b]b"},
+        {u"<font size=+2>a<font size=5>b</font></font><big>c</big>", "[240]a[300]b[240]c"},
+        {u"<font size=1><small>a</small></font>", "[125]a"},
+        {u"<font color=#f00 face='\"Courier New\",x'>a</font>", "[Courier New#f00]a"},
+        {u"<span style='color:RED;font-weight:bold;font-size:12.5px'>a</span>", "[b250#ff]a"},
+        {u"<span style='color: red'>a</span><span style='color:blue;;font-weight:bold'>b</span>", "a[#ff0000]b"},
+        {u"<span style='font-size:1e12;font-family:\"'>a</span><font size=-99>b</font>", "[32760]a[20]b"},
+    };
+    for (const auto& [html, expected] : cases)
+        EXPECT_EQ(fromHtml(html), expected);
+}
+
+TEST(Html, takesDeepNesting)
+{
+    std::u16string html;
+    while (html.size() < 65000)
+        html += u"<q>";
+    EXPECT_EQ(fromHtml(html + u"a"), "a");
+}
+
+TEST(Rtf, becomesParagraphsAndRuns)
+{
+    const std::pair<const char16_t*, const char*> cases[] = {
+        {u"a {\\b b}\\par\\par\\qr{\\i\\fs24 語}", "a [b]b||(right)[i240]語"},
+        {u"{\\colortbl;\\red255\\green0\\blue0;}\\cf1 a\\cf0 b", "[#ff]ab"},
+        {u"\\qc a\\line b", "(centre)a|(centre)b"},
+        {u"\\tb500\\tx900 a\\tab b", "a\tb"},
+        {u"a\\{{\\v 1}b", "a{1b"},
+        {u"a\\{{\\v 1}b\\}", "failed"},
+    };
+    for (const auto& [rtf, expected] : cases) {
+        FontManager fonts;
+        RDTextContent content;
+        const KTString document = KTString(u"{\\rtf1{\\fonttbl{\\f0 Arial;}}\\f0\\fs20 ") + rtf + u"}";
+        EXPECT_EQ(interpretRtfText(fonts, content, document).failed() ? "failed" : describe(content), expected);
+    }
+}
+
+TEST(Rtf, keepsParagraphFormats)
+{
+    FontManager fonts;
+    RDTextContent content;
+    ASSERT_EQ(
+        interpretRtfText(fonts, content, u"{\\rtf1\\li200\\ri100\\fi-50\\sl360\\slmult1\\tqdec\\tx900 a}"), success);
+    const RDParagraphFormat expected {
+        .indents = {200, 100, -50}, .lineSpacing = {vxMultipleSpacing, 0x18000}, .tabStops = {{900, 5}}};
+    EXPECT_TRUE(content.getParagraphs().front()->format == expected);
+    EXPECT_NE(interpretRtfText(fonts, content, u"plain"), success);
+}
