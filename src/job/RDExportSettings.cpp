@@ -18,6 +18,10 @@
 #include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/containers/definition/RDViewerSelection.h"
 #include "reportdef/containers/document/RDReportDocument.h"
+#include "reportdef/fieldmgr/RDFieldManager.h"
+#include "reportdef/fieldmgr/RDSpecialVarFieldDefinition.h"
+#include "reportdef/fieldmgr/formulas/RDFormulaFieldDefinition.h"
+#include "reportdef/reportobj/sections/RDSection.h"
 
 using Subreports = DSDataSourceBase::Subreports;
 
@@ -76,6 +80,41 @@ void RDExportSettings::setState(VXPrintingProgress state)
     }
 }
 
+static bool hasListeners(RDReportDocument& main)
+{
+    const RDDocumentProxy* host = main.getProxy();
+    return (host && host->hasEventListeners())
+        || std::ranges::any_of(main.getAllDocuments(), [](const RDReportDocument* document) {
+               return std::ranges::any_of(document->getDefinition().getSections(), &RDSection::hasFormatListeners);
+           });
+}
+
+static bool showsPrintTime(RDReportDocument& main)
+{
+    return std::ranges::any_of(main.getAllDocuments(), [](const RDReportDocument* document) {
+        const RDFieldManager& fields = document->getDefinition().getFieldManager();
+        auto isShown = [&](RDSpecialVarFieldDefinition::Kind kind) {
+            const RDFieldDefinition* field = fields.findSpecialVarField(kind);
+            return field && field->isUsed();
+        };
+        return isShown(RDSpecialVarFieldDefinition::printDate) || isShown(RDSpecialVarFieldDefinition::printTime)
+            || std::ranges::any_of(fields.getFields<RDFormulaFieldDefinition>(), [](RDFormulaFieldDefinition* formula) {
+                   return formula->isUsed() && formula->isCompiled() && formula->has(FLDependency::currentDate);
+               });
+    });
+}
+
+void RDExportSettings::renewPages(JobKind kind)
+{
+    const bool hadListeners = std::exchange(m_hadListeners, hasListeners(m_document));
+    const bool isOtherTime =
+        kind != JobKind::pageRequest && !m_document.isPrintDateTimeFixed() && showsPrintTime(m_document);
+    if (hadListeners || m_hadListeners || isOtherTime)
+        m_document.discardPFInfos(KTDoc::Children::included);
+    else if (kind != JobKind::pageRequest)
+        m_document.resetPrintDateTime();
+}
+
 KTCode RDExportSettings::runJob(JobKind kind, const std::function<KTCode()>& work)
 {
     TRY(refuseWhileRunning());
@@ -83,6 +122,13 @@ KTCode RDExportSettings::runJob(JobKind kind, const std::function<KTCode()>& wor
         RDViewerSelection::of(m_document).restoreDesign();
     DataSourceManager& manager = DataSourceManager::of(m_document).getMainManager();
     manager.keepsPartialData = std::exchange(m_lastJobKind, kind) == kind && kind == JobKind::pageRequest;
+    for (const auto& reference : manager.getReferences().getAll())
+        reference->getParameters().forgetDefaultAnswers();
+    // The parameters that a run needs are those of the formulas in use.
+    for (RDReportDocument* document : m_document.getAllDocuments())
+        document->getDefinition().getFieldManager().checkUsedFormulas();
+    renewPages(kind);
+    m_isPromptPending = true;
     m_isCancelled = false;
     setState(vxPrintingInProgress);
     KTCode code;
@@ -163,6 +209,8 @@ KTCode RDExportSettings::bindReportParameters(Discard discard)
             DSDataSourceRef::create(m_document, enableParameterPrompting, found ? &found->getParameters() : nullptr));
         if (discard == Discard::yes)
             discardSavedData();
+        if (found)
+            references.removeRef(*found);
         setBinding(&references.addOrReplace(std::move(created)));
         return success;
     };
@@ -214,9 +262,11 @@ void RDExportSettings::discardSavedData()
     setBinding(nullptr);
     DataSourceManager& manager = DataSourceManager::of(m_document);
     manager.discardSavedData(Subreports::included);
-    DBDatabaseDefinition::of(m_document.getDefinition()).clearParameterValueSets();
-    manager.getReferences().purgeUnused();
-    m_isPromptPending = true;
+    DSDataSourceRefList& references = manager.getReferences();
+    DSDataSourceRef* parameters = references.findRef(m_document); // it keeps the values for the next run
+    if (parameters)
+        parameters->bindDataSource(nullptr);
+    references.purgeUnused(parameters);
 }
 
 KTCode RDExportSettings::readRecords(Discard discard)

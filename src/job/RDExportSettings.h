@@ -112,6 +112,7 @@ private:
     KTCode runJob(const std::function<KTCode()>& work) { return runJob(JobKind::ofHost, work); }
     KTCode runRoute(PFReportRoute&, const std::function<KTCode()>& work); // it is the current route meanwhile
     KTCode refuseWhileRunning() const;
+    void renewPages(JobKind); // drops the pages of earlier jobs that may differ from those of the next one
     void setState(VXPrintingProgress);
     void setCancelTarget(DSDataSourceBase*);
 
@@ -137,7 +138,8 @@ private:
     RDReportDocument& m_document;
     std::atomic<VXPrintingProgress> m_state = vxPrintingNotStarted;
     JobKind m_lastJobKind = JobKind::ofHost;
-    bool m_isPromptPending = true; // false after the user cancelled a prompt, until the saved data is discarded
+    bool m_hadListeners = false; // the pages that are kept may have been changed by a host's event handlers
+    bool m_isPromptPending = true; // false after the user cancelled a prompt, until the next job
     plat::WindowNumber m_dialogParent = 0;
     DSDataSourceRef* m_binding = nullptr; // we are its dependent
     KTRef<DSStatusSink> m_statusSink;

@@ -201,6 +201,7 @@ public:
     bool fireNoData() override;
     void fireBeforeFormatPage(std::int32_t pageNumber, DSDataContext*) override;
     void fireAfterFormatPage(std::int32_t pageNumber, DSDataContext*) override;
+    bool hasEventListeners() const override { return m_events.hasSinks(); }
     KTResult<std::optional<std::vector<std::int32_t>>> mapFields(const KTString& tableName,
         std::span<const DBDatabaseField> reportFields, std::span<const DBDatabaseField> databaseFields) override;
 

@@ -1,125 +1,14 @@
 // Walks the rows of the interface tables on a report that has one object of every kind.
 #include "automation/Model.h"
-#include "interfaces/Types.h"
+#include "automation/Survey.h"
 
-#include <deque>
 #include <random>
 
 using namespace plat;
 
 namespace {
 
-std::string utf8(std::u16string_view text) { return KTString(text).toUtf8(); }
-
-const TypeDescription& typeOf(const Late& object)
-{
-    Ref<ITypeInfo> info;
-    TypeAttributes attributes;
-    EXPECT_EQ(object.object()->getTypeInfo(info), S_OK);
-    EXPECT_EQ(info->getAttributes(attributes), S_OK);
-    return *findType(interfaces::getTypes(), attributes.id);
-}
-
-// The objects that can be reached from a report, and all that their getters say.
-class Survey {
-public:
-    struct Object {
-        std::string path;
-        Late late;
-        const TypeDescription* type;
-    };
-
-    explicit Survey(const Late& root, std::size_t limit = SIZE_MAX)
-    {
-        show("", root);
-        for (std::size_t index = 0; index < std::min(objects.size(), limit); ++index)
-            visit(objects[index]);
-    }
-
-    std::deque<Object> objects;
-    std::vector<std::string> facts;
-
-private:
-    std::string show(const std::string& path, const Late& value)
-    {
-        if (!value.object())
-            return value.getType() == vt::dispatch || value.getArray() ? "-" : value.string();
-        auto [known, isNew] = m_paths.try_emplace(value.as<IUnknown>().get(), path);
-        if (isNew)
-            objects.push_back({path, value, &typeOf(value)});
-        return known->second;
-    }
-
-    void read(const Object& object, std::u16string_view member, std::optional<int> argument = {})
-    {
-        const std::string path = object.path + "." + utf8(member) + (argument ? std::to_string(*argument) : "");
-        const Late::Outcome outcome = object.late.invoke(member, CallKind::get | CallKind::method,
-            argument ? std::vector<Variant> {*argument} : std::vector<Variant>());
-        if (!failed(outcome.result))
-            facts.push_back(path + " = " + show(path, outcome.value));
-    }
-
-    void visit(const Object& object)
-    {
-        static const std::set<std::u16string_view> leftOut = {u"Parent", u"_NewEnum", u"Application", u"Database",
-            u"ExportOptions", u"PageEngine", u"PrintingStatus", u"UseCount"};
-        for (const FunctionDescription& member : object.type->functions) {
-            const bool isRead =
-                member.kind == CallKind::get || (member.name == u"OpenSubreport" && member.parameters.empty());
-            if (!isRead || leftOut.contains(member.name)
-                || (object.type == &types::IReport && member.result.type != vt::pointer))
-                continue;
-            if (member.parameters.empty()) {
-                read(object, member.name);
-            } else if (member.name == u"Item") {
-                const Late count = object.late.invoke(u"Count", CallKind::get, {}).value; // empty after a failure
-                for (int position = 1; position <= count.number(); ++position)
-                    read(object, member.name, position);
-            } else {
-                for (int argument : {0, 1, 2, 8, 45, 60, 100, 180, 220})
-                    read(object, member.name, argument);
-            }
-        }
-    }
-
-    std::map<IUnknown*, std::string> m_paths;
-};
-
 std::vector<std::string> factsOf(const Late& object) { return Survey(object, 1).facts; }
-
-// The facts that only one of the two has.
-std::vector<std::string> differences(std::vector<std::string> first, std::vector<std::string> second)
-{
-    std::vector<std::string> found;
-    std::ranges::sort(first);
-    std::ranges::sort(second);
-    std::ranges::set_symmetric_difference(first, second, std::back_inserter(found));
-    return found;
-}
-
-// Values of the type, some of which a member will refuse.
-std::vector<Variant> samplesOf(const TypeReference& type)
-{
-    std::vector<Variant> samples;
-    switch (type.type) {
-    case vt::userDefined:
-        samples = {-7, 1000};
-        for (const ConstantDescription& constant : type.referred->constants)
-            samples.push_back(constant.value);
-        return samples;
-    case vt::boolean:
-        return {false, true};
-    case vt::bstr:
-        return {u"", u"x"};
-    case vt::dispatch:
-    case vt::pointer:
-        return {Ref<IDispatch>()};
-    case vt::variant:
-        return {Variant::missing(), 1};
-    default:
-        return {0, 2, 70};
-    }
-}
 
 } // namespace
 

@@ -84,10 +84,33 @@ public:
         if (outcome.result == plat::DISP_E_EXCEPTION)
             outcome.result = exception.code;
         outcome.error = KTString(exception.description.view()).toUtf8();
+        if (log)
+            describe(member, kind, arguments, outcome);
         return outcome;
     }
 
+    static inline std::string* log = nullptr; // when set, all calls but those of getters are written here
+
 private:
+    static void describe(
+        std::u16string_view member, CallKind kind, const std::vector<Variant>& arguments, const Outcome& outcome)
+    {
+        const bool isPut = includes(kind, CallKind::put);
+        if (!isPut && arguments.empty() && !failed(outcome.result))
+            return;
+        *log += KTString(member).toUtf8() + (isPut ? " = " : "(");
+        const char* separator = "";
+        for (const Late argument : arguments) {
+            const bool isText = argument.object() || argument.getArray() || argument.isMissing();
+            *log += separator + (isText ? "-" : argument.string());
+            separator = ", ";
+        }
+        *log += isPut ? "" : ")";
+        if (failed(outcome.result))
+            *log += " -> " + testing::PrintToString(outcome.result) + " " + outcome.error;
+        *log += "; ";
+    }
+
     Variant require(std::u16string_view member, CallKind kind, const std::vector<Variant>& arguments) const
     {
         Outcome outcome = invoke(member, kind, arguments);

@@ -43,11 +43,19 @@ VCOMFieldArgument::VCOMFieldArgument(RDFieldDefinition& field, Origin origin)
 {
 }
 
+void updateFormulaType(RDFieldDefinition& field)
+{
+    auto* formula = castTo<RDFormulaFieldDefinition>(&field);
+    if (formula && !formula->isCompiled())
+        RDFormulaFieldDefinition::doWithCode({&formula, 1}, [] { });
+}
+
 // Summaries are appended to their list, so a lookup has created the last one if the list has grown.
 static VCOMFieldArgument makeArgument(RDFieldDefinition& field, std::size_t summariesBefore)
 {
     std::span<RDFieldDefinition* const> summaries = field.getFieldManager()->getFields(RDFieldKind::summary);
     bool isNew = summaries.size() > summariesBefore && summaries.back() == &field;
+    updateFormulaType(field);
     return {field, isNew ? VCOMFieldArgument::Origin::created : VCOMFieldArgument::Origin::existing};
 }
 

@@ -46,6 +46,8 @@ private:
 // These take a field's automation object or, in a Variant, also its name as formulas write it. Anything else is an
 // invalid argument, and so is a field of another report.
 KTResult<VCOMFieldArgument> fieldDefinitionFromVariant(RDReportDocument&, const Variant&);
+// A formula has the type of its present text only once that was compiled.
+void updateFormulaType(RDFieldDefinition&);
 KTResult<VCOMFieldArgument> fieldDefinitionFromInterface(RDReportDocument&, IUnknown*);
 
 // Returns a formula's text, or an empty one for null. The report remembers its syntax for LastGetFormulaSyntax.

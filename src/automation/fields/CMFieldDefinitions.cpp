@@ -9,6 +9,7 @@
 #include "interfaces/ISQLExpressionFieldDefinitionsFront.h"
 #include "interfaces/ISummaryFieldDefinitionsFront.h"
 #include "messages/automation.h"
+#include "messages/host.h"
 #include "reportdef/containers/definition/RDAreaPairs.h"
 #include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/containers/document/RDReportDocument.h"
@@ -195,14 +196,21 @@ public:
         std::int32_t level, const Variant& field, VXSummaryType type, const Variant& secondFieldOrFactor)
     {
         RDReportDefinition& definition = getDefinition();
-        bool isOfGroup = level >= 0 && std::cmp_less_equal(level, definition.getNGroups());
-        RDAreaPair* group = isOfGroup ? definition.getAreaPairOfLevel(level) : definition.getDetailAreaPair();
-        return findOrCreateSummary(getReportDocument(), {*group, level, field, type, secondFieldOrFactor});
+        if (level < 0 || std::cmp_greater(level, definition.getNGroups()))
+            return KTRStoreError(codes::invalidGroupNumber);
+        RDAreaPair& group = *definition.getAreaPairOfLevel(level);
+        return findOrCreateSummary(getReportDocument(), {group, level, field, type, secondFieldOrFactor});
     }
     KTCode remove(const Variant& index) { return removeField(index); }
 
 private:
-    FieldList getFields() const override { return toList(getManager().getGroupSummaryFields()); }
+    FieldList getFields() const override
+    {
+        getManager().checkUsedFormulas(); // which create the totals that their texts name
+        auto summaries = getManager().getGroupSummaryFields();
+        std::erase_if(summaries, &RDFieldDefinition::isAbandoned);
+        return toList(summaries);
+    }
     KTResult<RDFieldDefinition*> findToRemove(const KTString& name) const override
     {
         FieldList fields = getFields();

@@ -15,13 +15,20 @@ public:
     using VCOMProxyOf::VCOMProxyOf;
 
     VXFieldKind getKind() const;
-    VXFieldValueType getValueType() const { return toAutomationValueType(getObject().getValueType()); }
-    std::uint32_t getNumberOfBytes() const { return getObject().getValueSize(); }
+    VXFieldValueType getValueType() const { return toAutomationValueType(getTypedObject().getValueType()); }
+    std::uint32_t getNumberOfBytes() const { return getTypedObject().getValueSize(); }
     KTString getName() const { return getObject().getFormulaForm(); }
     KTResult<Variant> getValue() const { return getRecordValue(getObject(), FLRecord::current); }
     KTResult<Variant> getPreviousValue() const { return getRecordValue(getObject(), FLRecord::previous); }
     KTResult<Variant> getNextValue() const { return getRecordValue(getObject(), FLRecord::next); }
     std::uint32_t getUseCount() const { return getObject().getUseCount(); }
+
+private:
+    RDFieldDefinition& getTypedObject() const
+    {
+        updateFormulaType(getObject());
+        return getObject();
+    }
 };
 
 template <typename Field>

@@ -329,7 +329,7 @@ KTCode Proxy::addCurrentValue(const Variant& given)
         return KTRStoreError(codes::parameterNotRange);
     RDValueBytes bytes = TRY(acceptValue(given, {}));
     DSPromptingVarValue& value = *TRY(getRuntimeValue());
-    if (value.contains({bytes, bytes}))
+    if (!value.isAnsweredByDefault() && value.contains({bytes, bytes}))
         return KTRStoreError(codes::parameterValueExists);
     if (bytes.empty() && getObject().isAskedByDatabase())
         value.setValue(bytes);
@@ -359,7 +359,7 @@ KTCode Proxy::addCurrentRange(const Variant& givenStart, const Variant& givenEnd
     TRY(ParameterLimits(getObject()).checkRange(start, end));
     DSPromptingVarValue& value = *TRY(getRuntimeValue());
     DSPromptingVarValue::Range range {start, end, static_cast<std::uint8_t>(bounds)};
-    if (value.contains(range))
+    if (!value.isAnsweredByDefault() && value.contains(range))
         return KTRStoreError(codes::parameterValueExists);
     TRY(value.addRange(start, end, range.bounds));
     return announce();

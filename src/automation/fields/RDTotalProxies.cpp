@@ -23,19 +23,38 @@ public:
     using VCOMProxyOf::VCOMProxyOf;
 
     std::int32_t getSummaryOperationParameter() const { return getObject().getOperationParameter(); }
-    void setSummaryOperationParameter(std::int32_t value)
+    KTCode setSummaryOperationParameter(std::int32_t value)
     {
-        getObject().setOperationParameter(static_cast<std::uint16_t>(value));
-        announce();
+        return changeTotal([&] {
+            getObject().setOperationParameter(static_cast<std::uint16_t>(value));
+            return success;
+        });
     }
     std::int32_t getHierarchicalSummaryType() const { return getObject().getHierarchicalType(); }
-    void setHierarchicalSummaryType(VXHierarchicalSummaryType type)
+    KTCode setHierarchicalSummaryType(VXHierarchicalSummaryType type)
     {
-        getObject().setHierarchicalType(type);
-        announceChange(getReportDocument(), RDChange::summaryChanged);
+        return changeTotal([&] {
+            getObject().setHierarchicalType(type);
+            return success;
+        });
     }
 
 protected:
+    // Changes how the total is computed. Formulas then look for the total that their text names, which can leave this
+    // one without a use, so it exists only until this returns.
+    KTCode changeTotal(const std::function<KTCode()>& change) const
+    {
+        RDReportDocument& document = getReportDocument();
+        const RDChange::Code code =
+            getObject().isRunningTotalField() ? RDChange::runningTotalChanged : RDChange::summaryChanged;
+        {
+            const RDFieldHold<> total(&getObject());
+            TRY(change());
+            total->changed(KTChange::totalChanged);
+        }
+        announceChange(document, code);
+        return success;
+    }
     void announce() const
     {
         bool isRunningTotal = getObject().isRunningTotalField();
@@ -56,10 +75,12 @@ KTResult<VCOMFieldArgument> RDTotalProxy::findPlainField(const Variant& given) c
 
 KTCode RDTotalProxy::setPlainSummarizedField(const Variant& given)
 {
-    getObject().setSummarizedField(TRY(findPlainField(given)).get());
-    getObject().updateValueType();
-    announce();
-    return success;
+    const VCOMFieldArgument field = TRY(findPlainField(given));
+    return changeTotal([&] {
+        getObject().setSummarizedField(field.get());
+        getObject().updateValueType();
+        return success;
+    });
 }
 
 // --- Summaries
@@ -200,19 +221,29 @@ KTCode RDSummaryFieldDefinitionProxy::setSummarizedField(const Variant& given)
         return success;
     RDSummarySettings part = TRY(findGroupSummary(given));
     // The part and the whole follow, or they would keep the old field in use.
-    for (RDSummaryFieldDefinition* summary : {&getObject(), m_part.get(), m_whole.get()}) {
-        if (summary)
-            takeOverTotal(*summary, part);
-    }
-    announce();
-    return success;
+    return changeTotal([&] {
+        for (RDSummaryFieldDefinition* summary : {&getObject(), m_part.get(), m_whole.get()}) {
+            if (summary)
+                takeOverTotal(*summary, part);
+        }
+        return success;
+    });
 }
 
 KTCode RDSummaryFieldDefinitionProxy::setSecondarySummarizedField(const Variant& given)
 {
-    if (!isPercentage()) {
-        getObject().setSecondField(given.getType() == plat::vt::null ? nullptr : TRY(findPlainField(given)).get());
-    } else if (!getObject().getGroup()) {
+    return changeTotal([&]() -> KTCode {
+        if (!isPercentage()) {
+            getObject().setSecondField(given.getType() == plat::vt::null ? nullptr : TRY(findPlainField(given)).get());
+            return success;
+        }
+        if (getObject().getGroup()) {
+            std::uint16_t level = TRY(findGroupSummary(given)).group->getGroupLevel();
+            if (level == RDAreaPair::noLevel)
+                return refusals::invalidArgument;
+            getObject().setPercentageLevel(level);
+            return success;
+        }
         const KTString name = given.getType() == plat::vt::null
             ? KTString()
             : TRY(fieldDefinitionFromVariant(getReportDocument(), given))->getFormulaForm();
@@ -220,14 +251,8 @@ KTCode RDSummaryFieldDefinitionProxy::setSecondarySummarizedField(const Variant&
         auto found = std::ranges::find_if(
             fields, [&](auto* field) { return field && field->getFormulaForm().equalsNoCase(name); });
         getObject().setPercentageLevel(found == fields.end() ? 0 : static_cast<std::uint16_t>(found - fields.begin()));
-    } else {
-        std::uint16_t level = TRY(findGroupSummary(given)).group->getGroupLevel();
-        if (level == RDAreaPair::noLevel)
-            return refusals::invalidArgument;
-        getObject().setPercentageLevel(level);
-    }
-    announce();
-    return success;
+        return success;
+    });
 }
 
 VXSummaryType RDSummaryFieldDefinitionProxy::getSummaryType() const
@@ -262,16 +287,16 @@ KTCode RDSummaryFieldDefinitionProxy::setSummaryType(VXSummaryType type)
     TRY(checkSummaryTypeChange(summary.getSummarizedField(), type));
 
     bool becomesPercentage = type == vxSTDPercentage;
-    if (becomesPercentage != isPercentage()) {
-        if (becomesPercentage && (!summary.getSummarizedField() || (summary.getGroup() && !getBaseGroup())))
-            return KTRStoreError(codes::cannotConvertSummaryType);
-        setPercentage(becomesPercentage);
-    }
-    if (!becomesPercentage)
-        summary.setOperation(operation, /*recompute*/ false);
-    summary.updateValueType();
-    announce();
-    return success;
+    if (becomesPercentage && (!summary.getSummarizedField() || (summary.getGroup() && !getBaseGroup())))
+        return KTRStoreError(codes::cannotConvertSummaryType);
+    return changeTotal([&] {
+        if (becomesPercentage != isPercentage())
+            setPercentage(becomesPercentage);
+        if (!becomesPercentage)
+            summary.setOperation(operation, /*recompute*/ false);
+        summary.updateValueType();
+        return success;
+    });
 }
 
 // --- Running totals
@@ -331,9 +356,11 @@ KTCode RDRunningTotalFieldDefinitionProxy::setSecondarySummarizedField(const Var
 {
     if (getObject().isPercentage())
         return refusals::invalidArgument;
-    getObject().setSecondField(TRY(findPlainField(given)).get());
-    announce();
-    return success;
+    const VCOMFieldArgument field = TRY(findPlainField(given));
+    return changeTotal([&] {
+        getObject().setSecondField(field.get());
+        return success;
+    });
 }
 
 KTCode RDRunningTotalFieldDefinitionProxy::setSummaryType(VXSummaryType type)
@@ -341,11 +368,13 @@ KTCode RDRunningTotalFieldDefinitionProxy::setSummaryType(VXSummaryType type)
     if (type == vxSTDPercentage)
         return KTRStoreError(codes::cannotConvertSummaryType);
     TRY(checkSummaryTypeChange(getSummarizedField(), type));
-    if (auto operation = static_cast<RDSummaryOperation>(type); operation != getObject().getOperation()) {
+    auto operation = static_cast<RDSummaryOperation>(type);
+    if (operation == getObject().getOperation())
+        return success;
+    return changeTotal([&] {
         getObject().setOperation(operation, /*recompute*/ true);
-        announce();
-    }
-    return success;
+        return success;
+    });
 }
 
 void RDRunningTotalFieldDefinitionProxy::setNone(Condition& condition)

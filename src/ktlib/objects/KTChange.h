@@ -25,6 +25,7 @@ public:
         columnRenamed = 16, // with ColumnRenamed
         codeLost = 18, // a formula lost its byte code, because a formula that it refers to did
         compiledAgain = 19, // a formula has byte code again, so its users can be compiled too
+        totalChanged = 20, // a total is computed in another way, so it isn't the one that the text of a formula names
         promptingChanged = 1065,
         renamed = 1066, // also sent after valueTypeChanged
 
@@ -36,6 +37,9 @@ public:
         summarizedFieldChanged = 8, // with SummarizedFieldChanged
         dimensionsChanged = 13,
         axesExchanged = 1071,
+
+        // Sent by data sources
+        dataInvalidated = 21, // pages made from their records or totals are out of date
 
         // Sent by alerts
         alertRenamed = 1079,

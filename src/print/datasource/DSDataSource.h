@@ -3,6 +3,7 @@
 #include "print/datasource/DSDataSourceBase.h"
 #include "print/records/SRDataSourceRecord.h"
 #include "print/records/SRRecord.h"
+#include "print/selection/PFAppliedSelection.h"
 #include "print/state/DSDataView.h"
 #include "print/state/DSReportChanges.h"
 #include "print/totaller/DSTotaller.h"
@@ -122,6 +123,7 @@ private:
     // Changes
     void takeLayout();
     bool needsOtherRows(const DSReportChanges&) const;
+    bool isSelectionCovered() const;
     void invalidateLevels(const DSReportChanges&);
     KTCode refreshGroupSortValues();
     KTCode followParent();
@@ -244,12 +246,15 @@ private:
 
     bool m_needsTwoPasses = false;
     bool m_isPreSorted = false;
+    bool m_lacksOriginalOrder = false; // the rows were saved in an order that the report asked for
     bool m_isPartial = false;
     bool m_isDamaged = false;
     bool m_areChangesChecked = false;
     bool m_isFromFile = false; // the saved records were loaded with the report
     bool m_needsLoading = false; // their data view and totaller are still in the file
     bool m_lacksRejectedRows = false; // a selection was applied before the records were saved
+    PFAppliedSelection m_appliedSelection; // the one with which they were read
+    bool m_isSelectionWider = false; // the present selection accepts records that it has rejected
     // Rises whenever the totals are discarded. A data source with a parent remembers the one that it was made from.
     std::uint32_t m_dataVersion = 0;
     std::uint32_t m_parentsDataVersion = 0;

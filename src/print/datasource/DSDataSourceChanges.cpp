@@ -1,5 +1,6 @@
 // What a data source discards when the report changes, and when a pass is interrupted.
 
+#include "data/DBDatabaseDefinition.h"
 #include "ktlib/module/DiagnosticLogger.h"
 #include "messages/datasource.h"
 #include "print/crosstab/DSCrossTabGridManager.h"
@@ -75,8 +76,16 @@ KTCode DSDataSource::handleReportChanges(DSReportState& state, const DSReportCha
         DiagnosticLogger log(u"DataSource handling report changes");
         m_areChangesChecked = false;
         abandonPass();
-        if (isOtherState || needsOtherRows(changes))
+        if (changes.hasAny(DSChange::recordSelection, DSChange::viewTimeSelection))
+            m_isSelectionWider = m_lacksRejectedRows && !isSelectionCovered();
+        if (isOtherState || needsOtherRows(changes)) {
             invalidateSavedRecords();
+        } else if (m_isSelectionWider) {
+            logDecision(u"Invalidating saved records", u"The selection wants records that the former one has dropped");
+            if (m_isFromFile) // it still serves other selections if the database can't be reached
+                TRY(DBDatabaseDefinition::of(m_definition->getDefinition()).openConnections());
+            invalidateSavedRecords();
+        }
         takeLayout();
         invalidateLevels(changes);
         if (!m_valid.records && !m_manager.isSubreport())
@@ -123,9 +132,24 @@ bool DSDataSource::needsOtherRows(const DSReportChanges& changes) const
         logDecision(u"Invalidating saved records", u"Group change requires refresh");
         return true;
     }
-    // A wider selection wants rows that the former one has dropped. Data from the report file is only filtered, since
-    // its database may no longer exist.
-    return changes.hasAny(recordSelection, viewTimeSelection) && m_lacksRejectedRows && !m_isFromFile;
+    // Records that compare equal in the new order stand in that of the database, which the former order has changed.
+    if (changes[sorting] && m_lacksOriginalOrder && !m_isFromFile) {
+        logDecision(u"Invalidating saved records", u"The original order is lost");
+        return true;
+    }
+    // Variables have the values of all rows that were read before, in their order.
+    if (!changes.hasAny(sorting, recordSelection, viewTimeSelection, recurringFormulas) || m_isFromFile
+        || std::ranges::none_of(
+            m_state->getRecurringFormulas(), &RDFormulaFieldDefinitionBase::usesNonLocalVariables))
+        return false;
+    logDecision(u"Invalidating saved records", u"Formulas count the rows that are read");
+    return true;
+}
+
+bool DSDataSource::isSelectionCovered() const
+{
+    return m_appliedSelection.covers(m_definition->getDefinition(),
+        {.parameters = m_parameters.get(), .convertsNulls = convertsNullFieldsToDefault()});
 }
 
 void DSDataSource::takeLayout()
@@ -240,7 +264,8 @@ void DSDataSource::invalidateSavedRecords()
     m_view.reset();
     m_runVariables = nullptr;
     m_recordsRead = 0;
-    m_isPreSorted = m_isPartial = m_isDamaged = m_isFromFile = m_needsLoading = m_lacksRejectedRows = false;
+    m_isPreSorted = m_isPartial = m_isDamaged = m_isFromFile = m_needsLoading = false;
+    m_lacksRejectedRows = m_lacksOriginalOrder = m_isSelectionWider = false;
 }
 
 void DSDataSource::invalidateFormulas()
@@ -289,6 +314,7 @@ void DSDataSource::invalidateTotaller()
     m_manager.getCrossTabGridManager().removeDataSourceGrids(*this);
     m_valid.totals = false;
     m_recordsTotalled = 0;
+    changed(KTChange::dataInvalidated);
     if (m_totaller || m_storedTotaller) {
         DiagnosticLogger log(u"Invalidating totaller");
         m_totaller.reset();

@@ -236,6 +236,8 @@ KTCode DSDataSource::beginReading(DSStatusSink* sink)
             options.isAsynchronous = TRY(query.getDefinition().checkCapability(DBCapability::executeAsynchronously));
         m_rows = TRY(DSRowSource::openQuery(query, options, *m_record, constantFields, m_constants));
         m_lacksRejectedRows = plan.restrictsRows || query.nothingToRead;
+        m_lacksOriginalOrder = plan.hasSortedRows;
+        m_appliedSelection = PFAppliedSelection(definition);
     }
 
     stampDataDate();

@@ -489,6 +489,8 @@ KTCode DSDataSource::loadData(KTRecordArchive& archive, const StoredRecord& reco
     bool isSorted = record.isSorted && (m_view.hasOrder() || !loaded.isSorted);
     m_valid = {.records = true, .formulas = true, .filter = isFilterKept, .sort = isSorted};
     m_isFromFile = m_needsLoading = true;
+    m_appliedSelection = PFAppliedSelection(m_definition->getDefinition());
+    m_lacksRejectedRows = !m_appliedSelection.isEmpty();
     // The totals of older versions have narrow texts, or a stream of their own. They are computed again.
     bool areTotalsCurrent = record.base.isUnicode && record.base.isTotallerCurrent && record.totallerLength > 0;
     if (record.hasTotals && areTotalsCurrent && record.totallerVersion == DSTotaller::storedVersion) {

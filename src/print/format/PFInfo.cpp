@@ -91,15 +91,15 @@ void PFInfo::setReportParameters(DSReportParameters* parameters)
 
 void PFInfo::dependeeChanged(KTObject& sender, const KTChange& change)
 {
-    if (change.code != KTChange::goingAway)
-        return;
-    if (&sender == m_reportParameters) {
+    const bool isGoingAway = change.code == KTChange::goingAway;
+    if (isGoingAway && &sender == m_reportParameters)
         m_reportParameters = nullptr;
-    } else if (&sender == m_dataSource) {
+    if (&sender != m_dataSource || (!isGoingAway && change.code != KTChange::dataInvalidated))
+        return;
+    if (isGoingAway)
         m_dataSource = nullptr;
-        m_pageCache.discardFrom(1);
-        discardPagesFrom(1);
-    }
+    m_pageCache.discardFrom(1);
+    discardPagesFrom(1);
 }
 
 void PFInfo::discardPagesFrom(std::uint32_t pageNumber)

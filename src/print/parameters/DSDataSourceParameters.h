@@ -68,10 +68,11 @@ public:
     bool isComplete(DSParameterRules) const;
 
     // --- Bringing the values up to date with the parameter fields
-    // Drops values that no longer fit and adds missing ones, taking them from `source` where it has them. A value that
-    // was given for an unused parameter stays. Returns the values that the user still has to give.
-    std::vector<DSPromptingVarValue*> collectPromptingValues(
-        DSParameterRules, const DSReportParameters* source = nullptr);
+    // Drops values that no longer fit and adds missing ones. A value that was given for an unused parameter stays.
+    // Returns the values that the user still has to give.
+    std::vector<DSPromptingVarValue*> collectPromptingValues(DSParameterRules);
+    void takeValuesFrom(const DSDataSourceParameters&); // of the same document
+    void forgetDefaultAnswers(); // so that the next collecting finds them missing
     // These two apply to subreports, whose parameters can be linked to parameters of the main report.
     KTCode applySubreportLinks(const DSDataSourceParameters& main);
     std::vector<DSPromptingVarValue> collectLinkedPromptingValues(const DSDataSourceParameters& main) const;

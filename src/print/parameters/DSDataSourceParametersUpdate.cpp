@@ -89,8 +89,19 @@ bool DSDataSourceParameters::isComplete(DSParameterRules rules) const
     return std::cmp_equal(fields.size(), count) && std::ranges::all_of(fields, hasCompleteValue);
 }
 
-std::vector<DSPromptingVarValue*> DSDataSourceParameters::collectPromptingValues(
-    DSParameterRules rules, const DSReportParameters* source)
+void DSDataSourceParameters::takeValuesFrom(const DSDataSourceParameters& other)
+{
+    m_values.clear();
+    for (const auto& value : other.m_values)
+        m_values.push_back(std::make_unique<DSPromptingVarValue>(*value));
+}
+
+void DSDataSourceParameters::forgetDefaultAnswers()
+{
+    std::erase_if(m_values, [](const auto& value) { return value->isAnsweredByDefault(); });
+}
+
+std::vector<DSPromptingVarValue*> DSDataSourceParameters::collectPromptingValues(DSParameterRules rules)
 {
     std::vector<Link> links = rules.usesLinks ? getLinks(*m_document) : std::vector<Link>();
     std::erase_if(m_values, [&](const auto& value) {
@@ -98,18 +109,16 @@ std::vector<DSPromptingVarValue*> DSDataSourceParameters::collectPromptingValues
         return !isKept || isLinked(links, value->getPromptingVarField());
     });
 
-    const DSDataSourceParameters* given = source ? source->findDataSourceParameters(m_document) : nullptr;
     std::vector<RDPromptingVarFieldDefinition*> fields = getWantedFields(*m_document, rules);
     std::set<const DSPromptingVarValue*> missing;
     std::set<std::uint16_t> incompleteGroups; // the Boolean parameters of a group are asked for together
     for (RDPromptingVarFieldDefinition* field : fields) {
         bool isNew = !findPromptingVarValue(field->getParameterId());
         DSPromptingVarValue& value = getOrAddPromptingVarValue(*field);
-        const DSPromptingVarValue* other = given ? given->findPromptingVarValue(field->getParameterId()) : nullptr;
-        if (!other && !value.hasValue())
-            other = findDatabaseValue(m_document->getDefinition(), *field);
-        if (other && other != &value)
-            value.copyValuesFrom(*other);
+        if (!field->allowsMultipleValues())
+            value.keepLastValue();
+        if (const auto* given = value.hasValue() ? nullptr : findDatabaseValue(m_document->getDefinition(), *field))
+            value.copyValuesFrom(*given);
         if (value.hasValue() || (!isNew && value.isComplete(strictnessOf(rules))))
             continue;
         missing.insert(&value);

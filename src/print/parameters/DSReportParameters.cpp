@@ -56,6 +56,12 @@ void DSReportParameters::removeParametersOf(const RDReportDocument* document)
     std::erase_if(m_parameters, [&](const auto& parameters) { return parameters->getReportDocument() == document; });
 }
 
+void DSReportParameters::forgetDefaultAnswers()
+{
+    for (const auto& parameters : m_parameters)
+        parameters->forgetDefaultAnswers();
+}
+
 bool DSReportParameters::hasAlerts() const
 {
     return std::ranges::any_of(m_parameters, &DSDataSourceParameters::hasAlerts);

@@ -31,6 +31,7 @@ public:
     DSDataSourceParameters* findDataSourceParameters(const RDReportDocument*) const;
     void replaceParameters(const DSDataSourceParameters&); // of the same document, by a copy
     void removeParametersOf(const RDReportDocument*);
+    void forgetDefaultAnswers();
     bool hasAlerts() const;
     void markAlerts(); // in the parameters of the main document
 

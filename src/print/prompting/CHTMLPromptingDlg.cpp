@@ -97,6 +97,6 @@ KTCode answerPromptsUnattended(std::span<DSPromptingVarValue* const> values)
         answers.emplace_back(value, TRY(readValueList(defaults, field)));
     }
     for (const auto& [value, answer] : answers)
-        value->copyValuesFrom(answer);
+        value->answerByDefault(answer);
     return success;
 }

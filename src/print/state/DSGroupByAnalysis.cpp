@@ -32,11 +32,22 @@ std::uint16_t DSGroupByAnalysis::getFirstVisibleLevel() const
     return level;
 }
 
+// A section takes room for each record, even if it shows no field.
+bool DSGroupByAnalysis::printsDetails() const
+{
+    const RDArea& details = m_report.getDetailAreaPair()->getHeaderArea();
+    return details.options->visible && std::ranges::any_of(details.getSections(), [](const auto& section) {
+        return section->getDesignedOptions()->visible
+            && !(section->isSuppressIfBlank() && section->getObjects().empty());
+    });
+}
+
 std::vector<std::uint16_t> DSGroupByAnalysis::analyzeGroupBy()
 {
     bool showsDetails = !m_report.getDetailAreaPair()->isHiddenForDrillDown();
     requireLevel(getFirstVisibleLevel());
-    requireDetailsIf(!needsDetails() && (m_isForReading ? !isServerUsable() : showsDetails));
+    requireDetailsIf(
+        !needsDetails() && (m_isForReading ? !isServerUsable() || (showsDetails && printsDetails()) : showsDetails));
     DiagnosticLogger log;
     if (log.isLoggingEnabled()) {
         log.InitDiagnosticLogger(u"Analyzing report for group by");

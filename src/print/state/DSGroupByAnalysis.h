@@ -24,6 +24,7 @@ private:
 
     bool needsDetails() const { return m_level == m_detailLevel; }
     void requireLevel(int level);
+    bool printsDetails() const;
     void requireDetailsIf(bool condition) { requireLevel(condition ? m_detailLevel : 0); }
     std::uint16_t getFirstVisibleLevel() const;
     bool isServerUsable() const;

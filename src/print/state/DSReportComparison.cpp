@@ -41,6 +41,7 @@ DSReportChanges DSReportComparison::run()
     checkSorting(m_snapshot.recordSort, m_run.getRecordSortFields(), sorting);
     checkSorting(m_snapshot.groupSort, m_run.getGroupSortFields(), groupSorting);
     m_changes.setIf(linking, update(m_snapshot.links, collectLinkTexts(m_report)));
+    m_changes.setIf(databaseFields, update(m_snapshot.origins, collectOrigins(m_report)));
 
     // Rows that the server has grouped can't be grouped, totalled or selected in another way.
     m_changes.setIf(databaseFields, update(m_snapshot.readsRecords, m_run.readsRecords()));

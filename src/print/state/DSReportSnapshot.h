@@ -170,4 +170,5 @@ struct DSReportSnapshot {
     std::vector<DSSortItem> groupSort;
     std::vector<DSAlertItem> alerts;
     std::vector<KTString> links; // everything that decides which rows the tables yield, as sorted lines
+    std::vector<KTString> origins; // the databases and users from which the tables in use are read, likewise
 };

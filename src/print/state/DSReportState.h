@@ -25,6 +25,7 @@ struct DSQueryRequest {
 struct DSQueryPlan {
     bool hasQuery = false; // false: the report reads no column
     bool isSorted = false; // the rows arrive in the order of the key layout
+    bool hasSortedRows = false; // the rows arrive in an order that was asked for, if only in a part of that
     bool restrictsRows = false; // the database applies some of the selection, so a wider one needs another query
     bool isSelected = false; // the record selection need not be tested again
     bool takesWholeSelection = false; // the database was given all of the selection

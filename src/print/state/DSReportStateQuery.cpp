@@ -186,7 +186,10 @@ KTResult<DSQueryPlan> DSReportState::setUpQuery(DBDatabaseQuery& query, DSQueryR
         TRY(query.setSelectDistinct(true));
     TRY(addGroupSorts(query, run));
 
-    DSQueryPlan plan {.hasQuery = true, .isSorted = needsNoSorting(run), .restrictsRows = !tree.isEmpty()};
+    DSQueryPlan plan {.hasQuery = true,
+        .isSorted = needsNoSorting(run),
+        .hasSortedRows = !sort.items.empty(),
+        .restrictsRows = !tree.isEmpty()};
     // Nulls come first in the database, but among the default values when they are converted.
     if (!plan.isSorted && sort.isComplete && !report.options.convertNullFieldToDefault
         && !database.sqlOverrides.orderBy.isSet && !database.fieldsForbidServerSort())

@@ -543,6 +543,7 @@ void takeUnstoredItems(DSReportSnapshot& snapshot, const DSReportDefinitionInter
     snapshot.analysisObjects = DSAnalysisObjectItem::allOf(run);
     snapshot.alerts = DSAlertItem::of(report);
     snapshot.groupSort = DSSortItem::of(run.getGroupSortFields());
+    snapshot.origins = collectOrigins(report);
     for (auto* total : run.getFieldManagerInterface().getFields<RDRunningTotalFieldDefinition>())
         snapshot.runningTotals.push_back(DSRunningTotalItem::of(*total));
 }

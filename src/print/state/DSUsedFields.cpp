@@ -144,15 +144,38 @@ static KTString describeLink(const DBTableLink& link)
     return link.getSourceField().getFormulaName() + kindAndOperator + link.getDestinationField().getFormulaName();
 }
 
-std::vector<KTString> collectLinkTexts(RDReportDefinition& report)
+static std::vector<KTString> collectUsedTables(const RDReportDefinition& report)
+{
+    std::vector<KTString> names;
+    for (const auto* column : report.getFieldManager().getFields<RDDatabaseFieldDefinition>()) {
+        if (column->isUsed() && std::ranges::count(names, column->getTableName()) == 0)
+            names.push_back(column->getTableName());
+    }
+    return names;
+}
+
+std::vector<KTString> collectOrigins(RDReportDefinition& report)
 {
     std::vector<KTString> texts;
     if (!report.getDatabase())
         return texts;
-    for (const auto* column : report.getFieldManager().getFields<RDDatabaseFieldDefinition>()) {
-        if (column->isUsed() && std::ranges::count(texts, column->getTableName()) == 0)
-            texts.push_back(column->getTableName());
+    for (const KTString& name : collectUsedTables(report)) {
+        const DBDatabaseTable* table = DBDatabaseDefinition::of(report).findTable(name);
+        if (!table)
+            continue;
+        const DBConnectionInfo connection = table->getConnectionInfo();
+        texts.push_back(name + u" " + table->getQualifiedName() + u" " + connection.getDllName() + u" "
+            + connection.getConnectBuffer());
     }
+    std::ranges::sort(texts, {}, &KTString::view);
+    return texts;
+}
+
+std::vector<KTString> collectLinkTexts(RDReportDefinition& report)
+{
+    if (!report.getDatabase())
+        return {};
+    std::vector<KTString> texts = collectUsedTables(report);
     const DBDatabaseDefinition& database = DBDatabaseDefinition::of(report);
     std::ranges::transform(database.getLinks(), std::back_inserter(texts), describeLink);
     const auto& [from, where, orderBy] = database.sqlOverrides;

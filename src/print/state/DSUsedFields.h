@@ -19,6 +19,7 @@ std::vector<DSTimedField> collectFormulas(const DSReportDefinitionInterface&);
 std::vector<RDSummaryFieldDefinition*> collectSummaries(const DSReportDefinitionInterface&);
 // The tables in use, their links, and the settings that change which rows they yield, as sorted lines.
 std::vector<KTString> collectLinkTexts(RDReportDefinition&);
+std::vector<KTString> collectOrigins(RDReportDefinition&);
 
 // Returns the formulas among the fields that pass the test, each after those that it refers to.
 std::vector<RDFormulaFieldDefinition*> orderByDependency(

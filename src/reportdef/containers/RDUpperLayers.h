@@ -139,6 +139,7 @@ public:
     virtual bool fireNoData() = 0; // returns whether a handler cancelled the job
     virtual void fireBeforeFormatPage(std::int32_t pageNumber, DSDataContext*) = 0;
     virtual void fireAfterFormatPage(std::int32_t pageNumber, DSDataContext*) = 0;
+    virtual bool hasEventListeners() const = 0;
 
 protected:
     ~RDDocumentProxy() = default;

@@ -114,6 +114,7 @@ void RDFieldDefinition::sendUseChange(bool isUsed)
 void RDFieldDefinition::addUse()
 {
     Guard guard(*this);
+    m_wasUsed = true;
     if (++m_uses == 1) {
         sendUseChange(true);
         onUse(true);

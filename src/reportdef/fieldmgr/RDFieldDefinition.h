@@ -131,6 +131,8 @@ public:
     std::uint32_t getHoldCount() const { return m_holds; }
     bool isUsed() const { return m_uses > 0; }
     bool isNeeded() const { return m_uses > 0 || m_holds > 0; }
+    // It lost its last use, and exists only because something such as saved data still refers to it.
+    bool isAbandoned() const { return m_uses == 0 && m_wasUsed; }
 
     // --- What it is built on
     virtual void visitFields(RDFieldVisit& visit) { visit.enter(*this); } // the field itself first
@@ -220,6 +222,7 @@ private:
     std::uint32_t m_valueSize;
     std::uint32_t m_uses = 0;
     std::uint32_t m_holds = 0;
+    bool m_wasUsed = false;
     std::uint32_t m_guards = 0; // running operations that notify others
     std::unique_ptr<RDFieldDefinition> m_remains; // the field itself, when it was removed meanwhile
     bool m_isRemoved = false; // the dependents have had goingAway, and nothing more is reported

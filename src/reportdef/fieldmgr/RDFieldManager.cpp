@@ -186,6 +186,7 @@ bool RDFieldManager::removeUnusedRecordSelectionFormulas()
 // A formula that gets its first use during the check is compiled by that use.
 void RDFieldManager::checkUsedFormulas()
 {
+    const KTErrorChain errors = GetKTErrorChain();
     auto check = [](RDFormulaFieldDefinitionBase& formula) {
         if (formula.isUsed() && !formula.isCompiled())
             (void)formula.check(); // an error stays with the formula
@@ -207,4 +208,5 @@ void RDFieldManager::checkUsedFormulas()
             (void)expression.check();
         return true;
     });
+    SetKTErrorChain(errors);
 }

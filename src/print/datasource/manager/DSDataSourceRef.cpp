@@ -28,7 +28,7 @@ KTResult<std::unique_ptr<DSDataSourceRef>> DSDataSourceRef::create(
     if (previous) {
         for (const auto& entry : previous->getDataSourceParameters()) {
             DSDataSourceParameters values(entry->getReportDocument());
-            values.collectPromptingValues({.usesLinks = true}, previous);
+            values.takeValuesFrom(*entry);
             parameters->replaceParameters(values);
         }
     }
@@ -171,9 +171,9 @@ void DSDataSourceRefList::unbindDataSource(const DSDataSourceBase& source)
     }
 }
 
-void DSDataSourceRefList::purgeUnused()
+void DSDataSourceRefList::purgeUnused(const DSDataSourceRef* kept)
 {
-    removeIf([](DSDataSourceRef&) { return true; });
+    removeIf([&](DSDataSourceRef& reference) { return &reference != kept; });
     resetIds();
 }
 

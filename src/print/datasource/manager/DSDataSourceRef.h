@@ -84,7 +84,7 @@ public:
     void removeRef(DSDataSourceRef&); // destroys it unless it is held
     void removeIf(const std::function<bool(DSDataSourceRef&)>&); // likewise
     void unbindDataSource(const DSDataSourceBase&);
-    void purgeUnused(); // destroys all that are not held
+    void purgeUnused(const DSDataSourceRef* kept = nullptr); // destroys all others that are not held
 
     // Each set of report parameters has a number that is unique in the list.
     std::uint16_t allocateId() { return static_cast<std::uint16_t>(m_nextId++); }

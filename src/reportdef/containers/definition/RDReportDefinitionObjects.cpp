@@ -81,6 +81,7 @@ RDReportObject& RDReportDefinition::insertAnyObject(
 {
     RDReportObject& inserted = section.addObject(std::move(object), index);
     inserted.setRect(rect);
+    (void)inserted.getName(); // numbers its default name by the order of insertion, not by that of the first questions
     announce(RDChange::objectInserted, {.section = &section, .object = &inserted, .oldBounds = rect});
     return inserted;
 }

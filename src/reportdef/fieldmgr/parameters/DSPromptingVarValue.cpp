@@ -47,9 +47,11 @@ bool DSPromptingVarValue::matches(std::uint16_t parameterId) const
 
 void DSPromptingVarValue::dependeeChanged(KTObject& sender, const KTChange& change)
 {
-    bool invalidates = change.code == KTChange::goingAway || change.code == KTChange::valueTypeChanged
-        || change.code == KTChange::promptingChanged;
-    if (invalidates && &sender == m_field.get()) {
+    if (&sender != m_field.get())
+        return;
+    bool isRangeModeChanged =
+        change.code == KTChange::promptingChanged && getPromptingVarField()->allowsRangeValues() != m_isRangeMode;
+    if (change.code == KTChange::goingAway || change.code == KTChange::valueTypeChanged || isRangeModeChanged) {
         m_lostUnusedField = !m_field->isUsed();
         clearValues();
         m_field.set(nullptr);
@@ -109,7 +111,7 @@ const FLFieldValues& DSPromptingVarValue::getFieldValues() const
 
 void DSPromptingVarValue::makeRoomForValue()
 {
-    if (!m_field || !getPromptingVarField()->allowsMultipleValues())
+    if (m_isAnsweredByDefault || !m_field || !getPromptingVarField()->allowsMultipleValues())
         clearValues();
     m_fieldValues = {};
     m_hasValue = true;
@@ -159,7 +161,7 @@ void DSPromptingVarValue::clearValues()
     m_values.clear();
     m_bounds.clear();
     m_indexesByHash.clear();
-    m_hasValue = false;
+    m_hasValue = m_isAnsweredByDefault = false;
     m_promptEngineValues.clear();
     m_fieldValues = {};
 }
@@ -171,8 +173,28 @@ void DSPromptingVarValue::copyValuesFrom(const DSPromptingVarValue& other)
     m_indexesByHash.clear();
     m_isRangeMode = other.m_isRangeMode;
     m_hasValue = other.m_hasValue;
+    m_isAnsweredByDefault = other.m_isAnsweredByDefault;
     m_promptEngineValues = other.m_promptEngineValues;
     m_fieldValues = {};
+}
+
+void DSPromptingVarValue::keepLastValue()
+{
+    const std::size_t count = getNValues() + getNRanges();
+    if (count < 2)
+        return;
+    m_values.erase(m_values.begin(), m_values.end() - (m_isRangeMode ? 2 : 1));
+    if (m_isRangeMode)
+        m_bounds.erase(m_bounds.begin(), m_bounds.end() - 1);
+    m_indexesByHash.clear();
+    m_promptEngineValues.clear();
+    m_fieldValues = {};
+}
+
+void DSPromptingVarValue::answerByDefault(const DSPromptingVarValue& answer)
+{
+    copyValuesFrom(answer);
+    m_isAnsweredByDefault = true;
 }
 
 // --- Comparing

@@ -5,7 +5,7 @@
 #include "reportdef/fieldmgr/values/RDTypedValue.h"
 
 // The current value of one parameter field: discrete values or, in range mode, ranges. It loses its field and its
-// values when the field is removed or its type or prompt changes.
+// values when the field is removed, or when its type or its range mode changes.
 //
 // Values are bytes in the layout of the parameter's type. Empty bytes mean "no value".
 class DSPromptingVarValue final : public KTObject {
@@ -47,6 +47,10 @@ public:
     void setValue(Bytes); // empty bytes set the null value
     void clearValues();
     void copyValuesFrom(const DSPromptingVarValue&); // keeps its own field
+    void keepLastValue(); // what remains when the parameter no longer takes multiple values
+    // A default value that was taken because nobody was asked serves one job. Any other value takes its place.
+    void answerByDefault(const DSPromptingVarValue&);
+    bool isAnsweredByDefault() const { return m_isAnsweredByDefault; }
     // What the user chose in the levels of a list of values, as a stored PromptSelection. clearValues() drops it.
     const std::vector<std::byte>& getSelectedObjects() const { return m_promptEngineValues; }
     void setSelectedObjects(std::vector<std::byte> stored) { m_promptEngineValues = std::move(stored); }
@@ -72,6 +76,7 @@ private:
     std::vector<std::uint8_t> m_bounds; // one for each range
     bool m_isRangeMode = false;
     bool m_hasValue = false;
+    bool m_isAnsweredByDefault = false;
     bool m_lostUnusedField = false;
     std::vector<std::byte> m_promptEngineValues; // the prompting component's stored collection, kept as it is
     mutable FLFieldValues m_fieldValues;

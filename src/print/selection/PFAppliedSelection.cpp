@@ -1,0 +1,74 @@
+#include "print/selection/PFAppliedSelection.h"
+
+#include "ktlib/base/KTError.h"
+#include "reportdef/containers/definition/RDReportDefinition.h"
+#include "reportdef/fieldmgr/RDFieldManager.h"
+#include "reportdef/fieldmgr/formulas/RDFormulaFieldDefinition.h"
+
+namespace {
+
+using Node = PFSelectionNode;
+
+// A condition lies within another one if restricting it by that changes nothing.
+bool implies(const PFFieldValueCondition& narrow, const PFFieldValueCondition& wide)
+{
+    if (narrow.dump() == wide.dump())
+        return true;
+    auto restrictBy = [&](PFFieldValueCondition other) -> std::optional<KTString> {
+        PFFieldValueCondition both = narrow;
+        return both.andWith(other) ? std::optional(both.dump()) : std::nullopt;
+    };
+    const std::optional<KTString> restricted = &narrow.getField() == &wide.getField() ? restrictBy(wide) : std::nullopt;
+    return restricted && restricted == restrictBy(narrow);
+}
+
+bool implies(const Node& narrow, const Node& wide)
+{
+    auto impliesWide = [&](const Node& part) { return implies(part, wide); };
+    auto isImplied = [&](const Node& part) { return implies(narrow, part); };
+    if (narrow.kind == Node::Kind::alwaysFalse || wide.kind == Node::Kind::alwaysTrue)
+        return true;
+    if (wide.kind == Node::Kind::all)
+        return std::ranges::all_of(wide.children, isImplied);
+    if (narrow.kind == Node::Kind::any)
+        return std::ranges::all_of(narrow.children, impliesWide);
+    if (narrow.kind == Node::Kind::condition && wide.kind == Node::Kind::condition)
+        return implies(*narrow.condition, *wide.condition);
+    return (narrow.kind == Node::Kind::all && std::ranges::any_of(narrow.children, impliesWide))
+        || (wide.kind == Node::Kind::any && std::ranges::any_of(wide.children, isImplied));
+}
+
+} // namespace
+
+PFAppliedSelection::PFAppliedSelection(const RDReportDefinition& report)
+{
+    auto copy = [](const RDFormulaFieldDefinition& formula) { return Formula {formula.getText(), formula.getSyntax()}; };
+    m_ofReport = copy(report.getRecordSelectionFormula());
+    m_ofView = copy(report.getExtraSelectionFormula());
+}
+
+bool PFAppliedSelection::covers(RDReportDefinition& report, const PFSelectionOptions& options) const
+{
+    const KTErrorChain errors = GetKTErrorChain();
+    PFSelectionTree applied;
+    for (const Formula& former : {m_ofReport, m_ofView}) {
+        if (former.text.isEmpty())
+            continue;
+        RDFieldManager& fields = report.getFieldManager();
+        RDFormulaFieldDefinition& formula = fields.createFormulaField({}, {.kind = FLFormulaKind::recordSelection});
+        formula.setFormulaText(former.text, former.syntax);
+        if (formula.check().succeeded()) {
+            RDFieldUse<> keepsItsCode(&formula);
+            buildSelectionFromFormula(formula, options, applied);
+        } else {
+            applied.markInexact(); // it reads a field that is gone
+        }
+        fields.removeField(formula);
+    }
+    SetKTErrorChain(errors);
+
+    PFSelectionTree present;
+    buildSelectionFromFormula(report.getRecordSelectionFormula(), options, present);
+    buildSelectionFromFormula(report.getExtraSelectionFormula(), options, present);
+    return applied.isExact() && implies(present.getRoot(), applied.getRoot());
+}

@@ -1,0 +1,113 @@
+// Whatever was called before, a run gives what a fresh report of the same design gives.
+//
+//   HISTORIES=100000 FIRST_HISTORY=500 build/bin/test-history     tries more sequences than ./check does
+
+#include "history/RandomReport.h"
+
+#include <cstdlib>
+
+namespace {
+
+std::uint32_t readNumber(const char* variable, std::uint32_t fallback)
+{
+    const char* const value = std::getenv(variable);
+    return value ? static_cast<std::uint32_t>(std::atoi(value)) : fallback;
+}
+
+// Runs one sequence, and describes the first difference. Without one the result is empty.
+class History {
+public:
+    History(const SampleShop& shop, const ScratchFolder& folder)
+        : m_shop(shop)
+        , m_folder(folder)
+    {
+    }
+
+    std::string findDifference(const std::vector<Step>& steps) const
+    {
+        RandomReport kept(m_shop, makeFolder("kept"));
+        std::string calls;
+        for (std::size_t index = 0; index < steps.size(); ++index) {
+            const Step& step = steps[index];
+            if (step.kind != Step::Kind::output) {
+                step.kind == Step::Kind::design ? kept.change(step) : kept.disturb(step);
+                calls += "  " + kept.log + "\n";
+                continue;
+            }
+            const std::string shown = kept.run(step);
+            if (std::getenv("HISTORY_STATS"))
+                std::cout << "STAT " << kept.log << " " << (shown.starts_with("error") ? shown.substr(0, 150) : shown.empty() ? "empty" : "ok") << "\n";
+            calls += "  " + kept.log + "\n";
+            RandomReport fresh(m_shop, makeFolder("fresh"));
+            for (std::size_t earlier = 0; earlier < index; ++earlier) {
+                if (steps[earlier].kind == Step::Kind::design)
+                    fresh.change(steps[earlier]);
+            }
+            if (const std::string expected = fresh.run(step); shown != expected)
+                return calls + describe(shown, expected);
+        }
+        return {};
+    }
+
+    // Leaves out steps for as long as there is a difference.
+    std::vector<Step> shorten(std::vector<Step> steps) const
+    {
+        for (std::size_t length = steps.size() / 2; length > 0; length /= 2) {
+            for (std::size_t place = 0; place + length <= steps.size();) {
+                std::vector<Step> fewer = steps;
+                fewer.erase(fewer.begin() + place, fewer.begin() + place + length);
+                if (findDifference(fewer).empty())
+                    place += length;
+                else
+                    steps = std::move(fewer);
+            }
+        }
+        return steps;
+    }
+
+private:
+    std::string makeFolder(const char* name) const
+    {
+        std::filesystem::create_directories(m_folder / name);
+        return m_folder / name;
+    }
+
+    // Shows documents as text.
+    std::string readable(const std::string& shown) const
+    {
+        if (!shown.starts_with("%PDF"))
+            return shown;
+        std::ofstream(m_folder / "shown.pdf", std::ios::binary) << shown;
+        return outputOf("pdftotext -layout " + (m_folder / "shown.pdf") + " - 2>/dev/null");
+    }
+    std::string describe(const std::string& shown, const std::string& expected) const
+    {
+        std::ofstream(m_folder / "shown") << readable(shown);
+        std::ofstream(m_folder / "expected") << readable(expected);
+        return "shown (<) and expected (>):\n"
+            + runCommand(
+                "diff -a " + (m_folder / "shown") + " " + (m_folder / "expected") + " | cut -c 1-200 | head -30")
+                  .output;
+    }
+
+    const SampleShop& m_shop;
+    const ScratchFolder& m_folder;
+};
+
+} // namespace
+
+TEST(History, neverShowsInWhatAReportPrints)
+{
+    const SampleShop shop;
+    const ScratchFolder folder;
+    const History history(shop, folder);
+    const std::uint32_t first = readNumber("FIRST_HISTORY", 0);
+    const std::uint32_t count = readNumber("HISTORIES", 300);
+    for (std::uint32_t seed = first; seed < first + count; ++seed) {
+        Draw draw(seed);
+        std::vector<Step> steps(static_cast<std::size_t>(4 + draw.below(20)));
+        std::ranges::generate(steps, [&] { return RandomReport::drawStep(draw); });
+        if (!history.findDifference(steps).empty())
+            ADD_FAILURE() << "history " << seed << "\n" << history.findDifference(history.shorten(steps));
+    }
+}
