@@ -36,7 +36,11 @@ public:
             }
             const std::string shown = kept.run(step);
             if (std::getenv("HISTORY_STATS"))
-                std::cout << "STAT " << kept.log << " " << (shown.starts_with("error") ? shown.substr(0, 150) : shown.empty() ? "empty" : "ok") << "\n";
+                std::cout << "STAT " << kept.log << " "
+                          << (shown.starts_with("error") ? shown.substr(0, 150)
+                                     : shown.empty()     ? "empty"
+                                                         : "ok")
+                          << "\n";
             calls += "  " + kept.log + "\n";
             RandomReport fresh(m_shop, makeFolder("fresh"));
             for (std::size_t earlier = 0; earlier < index; ++earlier) {

@@ -198,7 +198,7 @@ Variant RandomReport::pickField(Draw& draw) const
     return field.object() ? text(field(u"Name").string()) : Variant(draw.pick(columns));
 }
 
-std::u16string RandomReport::drawFormula(Draw& draw) const
+std::u16string RandomReport::drawFormula(Draw& draw)
 {
     const std::u16string column = draw.pick(columns);
     const std::u16string number = draw.pick(numbers);
@@ -213,6 +213,7 @@ std::u16string RandomReport::drawFormula(Draw& draw) const
     case 3:
         return u"Previous(" + column + u")";
     case 4:
+        releaseSavedOrder();
         return u"WhileReadingRecords; numberVar m; m := m + 1";
     case 5:
         return u"WhilePrintingRecords; numberVar p; p := p + {orders.id}";
@@ -246,7 +247,7 @@ std::u16string RandomReport::drawFormula(Draw& draw) const
 }
 
 // Data from a file stays in the order in which it was saved, so records that compare equal in a new order may differ in
-// their places from those of the database.
+// their places from those of the database, and so may what formulas count.
 void RandomReport::releaseSavedOrder()
 {
     if (std::exchange(m_hasDataOfFile, false))
@@ -440,8 +441,7 @@ void RandomReport::sort(Draw& draw)
             fields[index].put(u"SortDirection", draw.pick<std::int32_t>({vxAscendingOrder, vxDescendingOrder}));
         return;
     }
-    const Late field =
-        pickFrom(draw, ofGroups ? m_report(u"SummaryFields") : m_report(u"Database")(u"Tables")[1](u"Fields"));
+    const Late field = ofGroups ? pickSummary(draw) : pickFrom(draw, m_report(u"Database")(u"Tables")[1](u"Fields"));
     fields(u"Add", field, draw.pick<std::int32_t>({vxAscendingOrder, vxDescendingOrder}));
 }
 
@@ -571,7 +571,9 @@ void RandomReport::changeSummary(Draw& draw)
     const Late summaries = m_report(u"SummaryFields");
     const Late summary = pickSummary(draw);
     if (!summary.object() || draw.chance(20)) {
-        summaries(u"Add", draw.below(3), draw.pick(numbers), draw.pick<std::int32_t>({vxSTSum, vxSTCount}));
+        // Saving removes summaries that nothing shows.
+        m_report(u"Sections")[u"RF"](u"AddFieldObject",
+            summaries(u"Add", draw.below(3), draw.pick(numbers), draw.pick<std::int32_t>({vxSTSum, vxSTCount})), 0, 0);
         return;
     }
     switch (draw.below(4)) {

@@ -126,7 +126,7 @@ private:
     Late pickObject(Draw&, std::int32_t kind) const;
     Variant pickField(Draw&) const; // as formulas write it
     std::u16string makeName(const char16_t* prefix) const;
-    std::u16string drawFormula(Draw&) const;
+    std::u16string drawFormula(Draw&);
     std::string exportTo(std::int32_t format, const char* extension);
     void giveParameters();
     void releaseSavedOrder();

@@ -99,9 +99,7 @@ KTCode CMCrossTabGroup::setField(const Variant& given)
 {
     RDGroupOptions& options = TRY(getGroup())->options;
     VCOMFieldArgument field = TRY(findGroupingField(getReportDocument(), given));
-    const std::uint32_t code = options.getCondition();
     options.setConditionField(field.get());
-    options.setCondition(groupConditionFromCode(field->getValueType(), code) ? code : 0);
     return announce();
 }
 
@@ -119,10 +117,11 @@ KTCode CMCrossTabGroup::setCondition(VXGroupCondition condition)
     RDCrossTabGroup& group = *TRY(getGroup());
     const RDValueType type = group.options.getConditionType();
     KTResult<std::uint32_t> code = hasConditions(type) ? groupConditionToCode(type, condition) : 0u;
-    if (code.failed()) {
+    if (code.failed())
         KTRIgnoreError();
+    // The records of a cell have no order in which a Boolean value could be followed.
+    if (code.failed() || (type == RDValueType::boolean && *code != 0))
         return refusals::invalidArgument;
-    }
     group.options.setCondition(*code);
     return announce();
 }

@@ -98,9 +98,7 @@ KTCode RDAreaProxy::setGroupConditionField(IDispatch* given)
     if (!field->isRecurring() || isMemoType(type) || isBinaryType(type))
         return refusals::invalidArgument;
     return changeOptions([&](RDGroupOptions& options) {
-        std::uint32_t code = options.getCondition();
         options.setConditionField(field.get());
-        options.setCondition(groupConditionFromCode(type, code) ? code : 0);
         if (type == RDValueType::boolean && options.getSortDirection() == vxSpecifiedOrder)
             options.setSortDirection(vxAscendingOrder);
     });

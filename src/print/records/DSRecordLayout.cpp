@@ -145,14 +145,7 @@ std::uint32_t DSRecordLayout::getFirstPrintTimePlace(Origin origin) const
     return static_cast<std::uint32_t>(first - places.begin());
 }
 
-bool keepsArrivalOrder(const RDGroupOptions& options)
-{
-    if (options.getSortDirection() == vxOriginalOrder)
-        return true;
-    const RDFieldDefinition* field = options.getConditionField();
-    return field && field->getValueType() == RDValueType::boolean && options.getSortDirection() != vxSpecifiedOrder
-        && DSBooleanCondition {options.getCondition()} != DSBooleanCondition::anyChange;
-}
+bool keepsArrivalOrder(const RDGroupOptions& options) { return options.getSortDirection() == vxOriginalOrder; }
 
 // --- Bound fields
 

@@ -38,6 +38,20 @@ static std::u16string_view findNamePlace(std::u16string_view reference, RDRenami
     return {};
 }
 
+std::vector<std::u16string_view> findReferences(std::u16string_view text)
+{
+    std::vector<std::u16string_view> references;
+    std::size_t done = 0;
+    for (std::size_t end = text.find(u'}'); end != text.npos; end = text.find(u'}', end + 1)) {
+        std::size_t start = text.rfind(u'{', end); // braces of texts and comments may precede it
+        if (start == text.npos || start < done)
+            continue;
+        references.push_back(plat::trim(text.substr(start + 1, end - start - 1), u" \t\r\n"));
+        done = end + 1;
+    }
+    return references;
+}
+
 std::optional<KTString> renameInText(const KTString& text, const RDRenaming& renaming)
 {
     if (renaming.oldName.isEmpty() || renaming.oldName == renaming.newName)
@@ -45,11 +59,7 @@ std::optional<KTString> renameInText(const KTString& text, const RDRenaming& ren
     std::u16string_view all = text;
     KTString result;
     std::size_t done = 0;
-    for (std::size_t end = all.find(u'}'); end != all.npos; end = all.find(u'}', end + 1)) {
-        std::size_t start = all.rfind(u'{', end); // braces of texts and comments may precede it
-        if (start == all.npos || start < done)
-            continue;
-        std::u16string_view reference = plat::trim(all.substr(start + 1, end - start - 1), u" \t\r\n");
+    for (std::u16string_view reference : findReferences(all)) {
         std::u16string_view name = findNamePlace(reference, renaming.what, renaming.oldName.view().size());
         if (!renaming.oldName.equalsNoCase(name))
             continue;

@@ -6,6 +6,8 @@
 
 // Returns the text with the new name in place of the old one, or nothing if it is unchanged or the old name is empty.
 std::optional<KTString> renameInText(const KTString& text, const RDRenaming&);
+// Returns what stands in braces, such as the "Orders.Country" of {Orders.Country}.
+std::vector<std::u16string_view> findReferences(std::u16string_view text);
 
 // Returns the code of a database vendor whose parameters need special handling, and 0 for all others.
 std::int32_t getVendorCode(const KTString& vendor);

@@ -28,6 +28,8 @@ RDGroupOptions::RDGroupOptions(RDFieldDefinition* conditionField, std::uint32_t 
     , m_storedSortDirection(direction)
 {
     m_conditionField.set(conditionField);
+    if (getConditionType() == RDValueType::boolean && m_condition != 0)
+        m_sortDirection = m_storedSortDirection = vxOriginalOrder;
 }
 
 RDGroupOptions::~RDGroupOptions()
@@ -88,6 +90,11 @@ void RDGroupOptions::setConditionField(RDFieldDefinition* field)
     RDValueType oldType = oldField ? oldField->getValueType() : RDValueType::string;
     bool isOther = field && oldField;
     m_conditionField.set(field);
+    // Only dates and date-times number their periods alike.
+    auto hasDates = [](RDValueType type) { return type == RDValueType::date || type == RDValueType::dateTime; };
+    const RDValueType type = getConditionType();
+    if (type != oldType && !(hasDates(type) && hasDates(oldType) && hasGroupCondition(type, m_condition)))
+        m_condition = 0;
     m_isHierarchical = false;
     updateDerivedFields();
     if (!m_isActive || !isOther || !m_groupNameField)
@@ -102,6 +109,8 @@ void RDGroupOptions::setConditionField(RDFieldDefinition* field)
 void RDGroupOptions::setCondition(std::uint32_t condition)
 {
     m_condition = condition;
+    if (getConditionType() == RDValueType::boolean && condition != 0 && m_sortDirection != vxOriginalOrder)
+        setSortDirection(vxOriginalOrder);
     updateDerivedFields();
 }
 
@@ -131,6 +140,8 @@ void RDGroupOptions::setSortDirection(VXSortDirection direction)
     m_sortDirection = direction;
     if (!m_directionFormula)
         m_storedSortDirection = direction;
+    if (getConditionType() == RDValueType::boolean && direction != vxOriginalOrder)
+        m_condition = 0;
     if (direction != vxSpecifiedOrder)
         setValueRanges({});
     else

@@ -75,6 +75,8 @@ public:
     RDValueType getConditionType() const; // string when there is no field
     void setConditionField(RDFieldDefinition*);
     std::uint32_t getCondition() const { return m_condition; } // by the type of the field: monthly, every Yes
+    // Changes of a Boolean value, such as "change to Yes", can be followed only in the order of the records. So these
+    // conditions give the group its original order, and another order gives it back the condition "any change".
     void setCondition(std::uint32_t);
     KTString getConditionName() const; // "monthly"; empty for groups of equal values
     // Returns the group as formulas write it: {Orders.Date}, "monthly". Empty when the field has no text.

@@ -1,8 +1,11 @@
 // How the options of groups are stored.
+#include "formulas/base/FLFormulaCompiler.h"
 #include "formulas/report/FLGroupConditions.h"
 #include "ktlib/archive/RecordType.h"
+#include "ktlib/base/KTError.h"
 #include "reportdef/fieldmgr/RDDatabaseFieldDefinition.h"
 #include "reportdef/fieldmgr/RDFieldReferences.h"
+#include "reportdef/fieldmgr/formulas/RDFieldNames.h"
 #include "reportdef/fieldmgr/totals/RDGroupOptions.h"
 #include "reportdef/report/RDRecordFields.h"
 #include "reportdef/report/RDReport.h"
@@ -138,13 +141,15 @@ KTCode RDGroupOptions::finishLoading()
 {
     if (!m_valueRanges || !m_conditionField || !m_conditionField->isDatabaseField())
         return success;
-    // {Orders.Country} = "France": the column may have another name by now. Names can have dots of their own.
-    const KTString& condition = m_valueRanges->ranges.front().condition;
-    std::int32_t start = condition.find(u".") + 1;
-    std::int32_t end = condition.find(u"}", start);
-    KTString name = condition.mid(start, end - start);
-    bool isSame = (u"." + name).view().ends_with((u"." + m_conditionField->getName()).view());
-    if (start > 0 && end > start && !isSame)
-        renameInRanges({RDRenaming::What::column, name, m_conditionField->getName()});
+    // {Orders.Country} = "France": the column may have another name by now. A condition may also read other fields.
+    const KTString condition = m_valueRanges->ranges.front().condition;
+    const KTErrorChain errors = GetKTErrorChain();
+    for (std::u16string_view reference : findReferences(condition)) {
+        const std::size_t dot = reference.find(u'.');
+        FLFieldNameParser parser(m_report->getFormulaInterface());
+        if (dot != reference.npos && parser.parseFieldName(u"{" + KTString(reference) + u"}").failed())
+            renameInRanges({RDRenaming::What::column, reference.substr(dot + 1), m_conditionField->getName()});
+    }
+    SetKTErrorChain(errors);
     return success;
 }
