@@ -140,6 +140,7 @@ public:
     KTCode convertDatabaseDriver(const KTString& driver); // of all connections
     void setDriver(const DBConnectionInfo&, std::u16string_view name); // Its tables are looked up again when needed.
     KTCode verify(const DBVerifyOptions&, DBVerifyResult&);
+    KTCode checkTablesInUse() const; // logs on, and fails with the name of one that no longer exists
 
     // --- Links
     std::span<const DBTableLink> getLinks() const { return m_links; }

@@ -70,6 +70,17 @@ static KTCode verifyTable(
     return change.replace(table, copy->copy(), DBStructureChange::Mapping::byName); // without the removed columns
 }
 
+KTCode DBDatabaseDefinition::checkTablesInUse() const
+{
+    for (const auto& table : m_tables) {
+        if (!table->isUsed() || table->isCommand())
+            continue;
+        TRY(table->getConnectionInfo().logOn(this));
+        TRY(table->getConnectionInfo().findTable(table->getSubLocation(), table->getKind()));
+    }
+    return success;
+}
+
 KTCode DBDatabaseDefinition::verify(const DBVerifyOptions& options, DBVerifyResult& result)
 {
     DiagnosticLogger log;

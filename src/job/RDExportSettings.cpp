@@ -8,6 +8,7 @@
 #include "messages/host.h"
 #include "messages/ktlib.h"
 #include "messages/output.h"
+#include "platform/com/Connections.h"
 #include "print/datasource/DSDataSource.h"
 #include "print/datasource/manager/DataSourceManager.h"
 #include "print/format/PFFormattedPage.h"
@@ -106,10 +107,14 @@ static bool showsPrintTime(RDReportDocument& main)
 
 void RDExportSettings::renewPages(JobKind kind)
 {
+    // The requests of a viewer go on with the pages of each other for as long as the same handlers listen.
+    const bool hasSameListeners = kind == JobKind::pageRequest && m_lastJobKind == kind
+        && plat::ConnectionPoint::getChangeCount() == m_listenerChanges;
+    m_listenerChanges = plat::ConnectionPoint::getChangeCount();
     const bool hadListeners = std::exchange(m_hadListeners, hasListeners(m_document));
     const bool isOtherTime =
         kind != JobKind::pageRequest && !m_document.isPrintDateTimeFixed() && showsPrintTime(m_document);
-    if (hadListeners || m_hadListeners || isOtherTime)
+    if (((hadListeners || m_hadListeners) && !hasSameListeners) || isOtherTime)
         m_document.discardPFInfos(KTDoc::Children::included);
     else if (kind != JobKind::pageRequest)
         m_document.resetPrintDateTime();
@@ -121,13 +126,13 @@ KTCode RDExportSettings::runJob(JobKind kind, const std::function<KTCode()>& wor
     if (kind == JobKind::ofHost)
         RDViewerSelection::of(m_document).restoreDesign();
     DataSourceManager& manager = DataSourceManager::of(m_document).getMainManager();
-    manager.keepsPartialData = std::exchange(m_lastJobKind, kind) == kind && kind == JobKind::pageRequest;
     for (const auto& reference : manager.getReferences().getAll())
         reference->getParameters().forgetDefaultAnswers();
     // The parameters that a run needs are those of the formulas in use.
     for (RDReportDocument* document : m_document.getAllDocuments())
         document->getDefinition().getFieldManager().checkUsedFormulas();
     renewPages(kind);
+    manager.keepsPartialData = std::exchange(m_lastJobKind, kind) == kind && kind == JobKind::pageRequest;
     m_isPromptPending = true;
     m_isCancelled = false;
     setState(vxPrintingInProgress);

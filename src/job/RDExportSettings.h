@@ -138,7 +138,9 @@ private:
     RDReportDocument& m_document;
     std::atomic<VXPrintingProgress> m_state = vxPrintingNotStarted;
     JobKind m_lastJobKind = JobKind::ofHost;
-    bool m_hadListeners = false; // the pages that are kept may have been changed by a host's event handlers
+    // The pages that are kept may have been changed by a host's event handlers.
+    bool m_hadListeners = false;
+    std::uint32_t m_listenerChanges = 0; // plat::ConnectionPoint::getChangeCount() at the last job
     bool m_isPromptPending = true; // false after the user cancelled a prompt, until the next job
     plat::WindowNumber m_dialogParent = 0;
     DSDataSourceRef* m_binding = nullptr; // we are its dependent

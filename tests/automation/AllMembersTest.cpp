@@ -121,6 +121,7 @@ TEST_F(AllMembers, aPutIsReadBackAndSavedOrElseChangesNothing)
     });
     section(u"RF")(u"ReportObjects")[3].put(u"KeepTogether", false); // loading turns it off for a cross-tab
     report(u"ParameterFields")[1].put(u"EnableNullValue", false); // loading keeps it for procedures only
+    report(u"ParameterFields")[1].put(u"EnableMultipleValues", false); // the selection compares it with one number
     expectSameAfterReopening();
 }
 

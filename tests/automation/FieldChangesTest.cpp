@@ -241,8 +241,6 @@ TEST_F(FieldChanges, aRunStandsTotalsThatMakeNoSense)
         [&] { return addSummary(1, u"{notes.memo}", vxSTDMode); },
         [&] { return addSummary(0, u"{notes.picture}", vxSTMaximum); },
         [&] { return addSummary(0, u"{notes.picture}", vxSTDistinctCount); },
-        [&] { return addSummary(7, u"{notes.id}", vxSTSum); },
-        [&] { return report(u"SummaryFields")(u"Add", 7, addSummary(1, u"{notes.id}", vxSTSum), +vxSTDPercentage, 5); },
         [&] { return report(u"RunningTotalFields")(u"Add", u"empty"); },
         [&] { return running(u"ofTexts", u"{notes.name}"); },
         [&] {

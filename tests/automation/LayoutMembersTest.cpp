@@ -135,7 +135,7 @@ TEST_F(LayoutMembers, aFormatEventLeavesTheReportUnmodified)
             words.put(u"TextColor", 255);
             words(u"Font").put(u"Bold", true);
             words(u"SetText", u"Other");
-            picture.put(u"XScaling", 2.0);
+            EXPECT_EQ(picture.tryPut(u"XScaling", 2.0), E_ACCESSDENIED);
             owner.put(u"Height", 2000);
             owner.put(u"BackColor", 255);
         });

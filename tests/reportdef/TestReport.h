@@ -148,6 +148,7 @@ public:
     bool fireNoData() override { return false; }
     void fireBeforeFormatPage(std::int32_t, DSDataContext*) override { }
     void fireAfterFormatPage(std::int32_t, DSDataContext*) override { }
+    bool hasEventListeners() const override { return false; }
 
     std::vector<RDChange::Code> hints;
     TestRecord record;

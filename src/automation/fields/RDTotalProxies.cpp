@@ -47,11 +47,14 @@ protected:
         RDReportDocument& document = getReportDocument();
         const RDChange::Code code =
             getObject().isRunningTotalField() ? RDChange::runningTotalChanged : RDChange::summaryChanged;
-        {
-            const RDFieldHold<> total(&getObject());
-            TRY(change());
-            total->changed(KTChange::totalChanged);
-        }
+        RDFieldDefinition& total = getObject();
+        const bool wasUsed = total.isUsed();
+        total.addHold();
+        const KTCode result = change();
+        if (result.succeeded())
+            total.changed(KTChange::totalChanged);
+        wasUsed ? total.removeHold() : total.removeHoldAndKeep();
+        TRY(result);
         announceChange(document, code);
         return success;
     }

@@ -62,6 +62,7 @@ HResult ConnectionPoint::advise(IUnknown* sink, std::uint32_t& cookie)
         found = Ref<IUnknown>(query<IDispatch>(sink).get());
     if (!found)
         return CONNECT_E_CANNOTCONNECT;
+    ++s_changeCount;
     cookie = m_nextCookie++;
     m_connections.push_back({cookie, std::move(found)});
     return S_OK;
@@ -72,6 +73,7 @@ HResult ConnectionPoint::unadvise(std::uint32_t cookie)
     auto found = std::ranges::find(m_connections, cookie, &Connection::cookie);
     if (found == m_connections.end())
         return CONNECT_E_NOCONNECTION;
+    ++s_changeCount;
     Ref<IUnknown> sink = std::move(found->sink); // its release may call back
     m_connections.erase(found);
     return S_OK;

@@ -82,8 +82,8 @@ KTCode DSDataSource::handleReportChanges(DSReportState& state, const DSReportCha
             invalidateSavedRecords();
         } else if (m_isSelectionWider) {
             logDecision(u"Invalidating saved records", u"The selection wants records that the former one has dropped");
-            if (m_isFromFile) // it still serves other selections if the database can't be reached
-                TRY(DBDatabaseDefinition::of(m_definition->getDefinition()).openConnections());
+            if (m_isFromFile) // it still serves other selections if the database can't
+                TRY(DBDatabaseDefinition::of(m_definition->getDefinition()).checkTablesInUse());
             invalidateSavedRecords();
         }
         takeLayout();

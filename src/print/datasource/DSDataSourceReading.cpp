@@ -237,7 +237,7 @@ KTCode DSDataSource::beginReading(DSStatusSink* sink)
         m_rows = TRY(DSRowSource::openQuery(query, options, *m_record, constantFields, m_constants));
         m_lacksRejectedRows = plan.restrictsRows || query.nothingToRead;
         m_lacksOriginalOrder = plan.hasSortedRows;
-        m_appliedSelection = PFAppliedSelection(definition);
+        m_appliedSelection = PFAppliedSelection::of(definition);
     }
 
     stampDataDate();

@@ -270,6 +270,12 @@ struct DSDataSource::StoredRecord {
     std::vector<std::uint32_t> formulaOffsets;
     std::uint32_t constantFormulaImageSize = 0; // older records lack it
     KTString dataTimeZone;
+    // The selections with which the rows were read; older records lack them.
+    bool knowsSelection = false;
+    KTString selection;
+    FLSyntax selectionSyntax = FLSyntax::vortane;
+    KTString viewSelection;
+    FLSyntax viewSyntax = FLSyntax::vortane;
 
     SRTextForm getTextForm() const { return base.isUnicode ? SRTextForm::wide : SRTextForm::narrow; }
     KTCode storeSizes(KTRecordArchive& archive) const
@@ -320,6 +326,11 @@ struct DSDataSource::StoredRecord {
             onlyIf<&R::hasFormulaOffsets>(stored<&R::formulaOffsets, std::uint32_t>("formulaOffsets")),
             stored<&R::constantFormulaImageSize>("constantFormulaImageSize"),
             stored<&R::dataTimeZone>("dataTimeZone"),
+            stored<&R::knowsSelection>("knowsSelection"),
+            stored<&R::selection>("selection"),
+            stored<&R::selectionSyntax>("selectionSyntax"),
+            stored<&R::viewSelection>("viewSelection"),
+            stored<&R::viewSyntax>("viewSyntax"),
         };
         static constexpr KTRecordLayout layout = makeLayout(DSRecordType::dataSource, dataVersion, 4, fields);
         return layout;
@@ -339,6 +350,13 @@ DSDataSource::StoredRecord DSDataSource::makeStoredRecord()
     record.hasVariables = static_cast<bool>(m_runVariables);
     record.recordCount = getNSavedRecords();
     record.dataTimeZone = getDataTimeZone();
+    record.knowsSelection = true;
+    if (m_lacksRejectedRows) {
+        record.selection = m_appliedSelection.ofReport.text;
+        record.selectionSyntax = m_appliedSelection.ofReport.syntax;
+        record.viewSelection = m_appliedSelection.ofView.text;
+        record.viewSyntax = m_appliedSelection.ofView.syntax;
+    }
     return record;
 }
 
@@ -489,7 +507,9 @@ KTCode DSDataSource::loadData(KTRecordArchive& archive, const StoredRecord& reco
     bool isSorted = record.isSorted && (m_view.hasOrder() || !loaded.isSorted);
     m_valid = {.records = true, .formulas = true, .filter = isFilterKept, .sort = isSorted};
     m_isFromFile = m_needsLoading = true;
-    m_appliedSelection = PFAppliedSelection(m_definition->getDefinition());
+    m_appliedSelection = record.knowsSelection
+        ? PFAppliedSelection {{record.selection, record.selectionSyntax}, {record.viewSelection, record.viewSyntax}}
+        : PFAppliedSelection::of(m_definition->getDefinition());
     m_lacksRejectedRows = !m_appliedSelection.isEmpty();
     // The totals of older versions have narrow texts, or a stream of their own. They are computed again.
     bool areTotalsCurrent = record.base.isUnicode && record.base.isTotallerCurrent && record.totallerLength > 0;

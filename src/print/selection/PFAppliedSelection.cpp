@@ -9,17 +9,25 @@ namespace {
 
 using Node = PFSelectionNode;
 
+// Returns the ranges of values that both accept as a text, or nothing when they have no common form.
+std::optional<KTString> describeCommonValues(const PFFieldValueCondition& a, PFFieldValueCondition b)
+{
+    // Restricting any value by a condition gives the ranges that it accepts, also when it excludes others.
+    PFFieldValueCondition common(a.getField(), PFFieldValueCondition::Test::inRanges, {PFValueRange()});
+    for (PFFieldValueCondition condition : {a, std::move(b)}) {
+        if (!common.andWith(condition))
+            return {};
+    }
+    return common.dump();
+}
+
 // A condition lies within another one if restricting it by that changes nothing.
 bool implies(const PFFieldValueCondition& narrow, const PFFieldValueCondition& wide)
 {
     if (narrow.dump() == wide.dump())
         return true;
-    auto restrictBy = [&](PFFieldValueCondition other) -> std::optional<KTString> {
-        PFFieldValueCondition both = narrow;
-        return both.andWith(other) ? std::optional(both.dump()) : std::nullopt;
-    };
-    const std::optional<KTString> restricted = &narrow.getField() == &wide.getField() ? restrictBy(wide) : std::nullopt;
-    return restricted && restricted == restrictBy(narrow);
+    const std::optional<KTString> common = describeCommonValues(narrow, wide);
+    return common && common == describeCommonValues(narrow, narrow);
 }
 
 bool implies(const Node& narrow, const Node& wide)
@@ -40,18 +48,17 @@ bool implies(const Node& narrow, const Node& wide)
 
 } // namespace
 
-PFAppliedSelection::PFAppliedSelection(const RDReportDefinition& report)
+PFAppliedSelection PFAppliedSelection::of(const RDReportDefinition& report)
 {
     auto copy = [](const RDFormulaFieldDefinition& formula) { return Formula {formula.getText(), formula.getSyntax()}; };
-    m_ofReport = copy(report.getRecordSelectionFormula());
-    m_ofView = copy(report.getExtraSelectionFormula());
+    return {copy(report.getRecordSelectionFormula()), copy(report.getExtraSelectionFormula())};
 }
 
 bool PFAppliedSelection::covers(RDReportDefinition& report, const PFSelectionOptions& options) const
 {
     const KTErrorChain errors = GetKTErrorChain();
     PFSelectionTree applied;
-    for (const Formula& former : {m_ofReport, m_ofView}) {
+    for (const Formula& former : {ofReport, ofView}) {
         if (former.text.isEmpty())
             continue;
         RDFieldManager& fields = report.getFieldManager();

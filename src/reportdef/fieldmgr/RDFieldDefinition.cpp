@@ -150,6 +150,7 @@ void RDFieldDefinition::removeHold()
 
 void RDFieldDefinition::removeHoldAndKeep()
 {
+    m_wasUsed &= m_uses > 0;
     if (--m_holds == 0)
         onHold(false);
 }

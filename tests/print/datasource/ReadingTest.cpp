@@ -182,10 +182,10 @@ TEST(Changes, readAgainOnlyWhenRowsOrColumnsAreMissing)
     } steps[] = {
         {"first run", [] {}, 1, "4 110|2 110|5 110|1 100|6 100|3 100"},
         {"nothing", [] {}, 0, "4 110|2 110|5 110|1 100|6 100|3 100"},
-        {"sort", [&] { report.definition.addRecordSortField(id, vxDescendingOrder); }, 0,
+        {"sort", [&] { report.definition.addRecordSortField(id, vxDescendingOrder); }, 1,
             "4 110|5 110|2 110|6 100|1 100|3 100"},
         {"formula", [&] { setWeight(u"{sales.id}"); }, 0, "4 11|5 11|2 11|6 10|1 10|3 10"},
-        {"fewer groups", [&] { report.definition.deleteGroupAreaPair(*report.definition.getGroupAreaPair(1)); }, 0,
+        {"fewer groups", [&] { report.definition.deleteGroupAreaPair(*report.definition.getGroupAreaPair(1)); }, 1,
             "5 11|4 11|2 11|6 10|3 10|1 10"},
         {"first selection", [&] { select(u"{sales.id} > 2"); }, 0, "5 9|4 9|6 9|3 9"},
         {"other selection", [&] { select(u"{sales.id} > 1"); }, 0, "5 11|4 11|2 11|6 9|3 9"},

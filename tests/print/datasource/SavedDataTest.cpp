@@ -89,7 +89,7 @@ TEST_F(SavedData, isFilteredAndSortedAgain)
 
     TestRun opened(path("first.rpt"));
     opened.shown.resize(1);
-    require(opened.report.select(u"{sales.id} <> 4"));
+    require(opened.report.select(u"{sales.id} > 1 and {sales.id} <> 4"));
     opened.report.definition.addRecordSortField(*opened.shown[0], vxDescendingOrder);
     EXPECT_EQ(opened.list(), "5|2|6|3");
     require(opened.report.document.saveAs(path("second.rpt")));
@@ -97,8 +97,15 @@ TEST_F(SavedData, isFilteredAndSortedAgain)
     TestRun reopened(path("second.rpt"));
     reopened.shown.resize(1);
     EXPECT_EQ(reopened.list(), "5|2|6|3");
-    require(reopened.report.select(u""));
+    require(reopened.report.select(u"{sales.id} >= 2"));
     EXPECT_EQ(reopened.list(), "5|4|2|6|3");
+
+    // The database would have to give the first row, but it has gone. What was saved still serves the rest.
+    require(reopened.report.select(u""));
+    EXPECT_THROW(reopened.list(), std::exception);
+    EXPECT_THROW(reopened.list(), std::exception);
+    require(reopened.report.select(u"{sales.id} > 3"));
+    EXPECT_EQ(reopened.list(), "5|4|6");
 }
 
 TEST_F(SavedData, keepsEachMemoWithItsFieldWhenAnotherLeaves)

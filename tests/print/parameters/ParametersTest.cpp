@@ -37,7 +37,10 @@ TEST_F(Parameters, valuesFollowTheirField)
     EXPECT_FALSE(single.isComplete(DSPromptingVarValue::Strictness::strict));
     city.setAllowNullValue(true);
     city.setAllowMultipleValues(true);
+    EXPECT_EQ(single.getPromptingVarField(), &city);
+    city.setAllowRangeValues(true);
     EXPECT_EQ(single.getPromptingVarField(), nullptr);
+    city.setAllowRangeValues(false);
     single.setPromptingVarField(&city);
     single.setValue({});
     EXPECT_TRUE(single.holdsNullValue());

@@ -160,10 +160,10 @@ TEST_F(GroupOptions, comeBackFromTheirRecord)
     EXPECT_EQ(*loaded.getValueRanges(), *cityOptions.getValueRanges());
     EXPECT_EQ(dumpRecord(*cityOptions.clone()), dumpRecord(cityOptions));
 
-    // The column has got another name since.
-    city.setName(u"Town");
+    // The column has got another name since. A condition may also read other columns.
+    loaded.setValueRanges({{{u"", u"{Orders.Town} = \"Rome\" and {Orders.Amount} > 6"}}});
     ASSERT_TRUE(loaded.finishLoading().succeeded());
-    EXPECT_EQ(loaded.getValueRanges()->ranges[1].condition, u"{Orders.Town} = \"Rome\"");
+    EXPECT_EQ(loaded.getValueRanges()->ranges[0].condition, u"{Orders.City} = \"Rome\" and {Orders.Amount} > 6");
     loaded.setValueRanges({{{u"", u"{shop.Orders.Town} = \"Rome\""}}});
     ASSERT_TRUE(loaded.finishLoading().succeeded());
     EXPECT_EQ(loaded.getValueRanges()->ranges[0].condition, u"{shop.Orders.Town} = \"Rome\"");

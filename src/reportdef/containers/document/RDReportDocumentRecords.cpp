@@ -208,8 +208,11 @@ KTCode RDReportDocument::storeRecords(KTRecordArchive& archive)
 
     // The list of children is stored first. Links name a subreport's fields by index, so its list must be final too.
     removeOrphanChildren();
-    for (RDReportDocument* document : getAllDocuments())
-        document->m_definition->getFieldManager().purgeUnusedFields();
+    for (RDReportDocument* document : getAllDocuments()) {
+        RDFieldManager& fields = document->m_definition->getFieldManager();
+        fields.checkUsedFormulas(); // a formula without code holds the fields of its former text
+        fields.purgeUnusedFields();
+    }
     if (getSummInfo() && !savePreviewPicture)
         getSummInfo()->setThumbnail({});
 

@@ -144,11 +144,13 @@ KTCode RDGroupOptions::finishLoading()
     // {Orders.Country} = "France": the column may have another name by now. A condition may also read other fields.
     const KTString condition = m_valueRanges->ranges.front().condition;
     const KTErrorChain errors = GetKTErrorChain();
-    for (std::u16string_view reference : findReferences(condition)) {
-        const std::size_t dot = reference.find(u'.');
+    const KTString table = static_cast<RDDatabaseFieldDefinition&>(*m_conditionField).getTableName() + u".";
+    for (const KTString reference : findReferences(condition)) {
         FLFieldNameParser parser(m_report->getFormulaInterface());
-        if (dot != reference.npos && parser.parseFieldName(u"{" + KTString(reference) + u"}").failed())
-            renameInRanges({RDRenaming::What::column, reference.substr(dot + 1), m_conditionField->getName()});
+        if (reference.startsWith(table, KTCase::ignore)
+            && parser.parseFieldName(u"{" + reference + u"}").failed()) {
+            renameInRanges({RDRenaming::What::column, reference.mid(static_cast<std::int32_t>(table.view().size())), m_conditionField->getName()});
+        }
     }
     SetKTErrorChain(errors);
     return success;
