@@ -84,10 +84,7 @@ void RDExportSettings::setState(VXPrintingProgress state)
 static bool hasListeners(RDReportDocument& main)
 {
     const RDDocumentProxy* host = main.getProxy();
-    return (host && host->hasEventListeners())
-        || std::ranges::any_of(main.getAllDocuments(), [](const RDReportDocument* document) {
-               return std::ranges::any_of(document->getDefinition().getSections(), &RDSection::hasFormatListeners);
-           });
+    return (host && host->hasEventListeners()) || main.hasFormatListeners();
 }
 
 static bool showsPrintTime(RDReportDocument& main)
@@ -144,6 +141,8 @@ KTCode RDExportSettings::runJob(JobKind kind, const std::function<KTCode()>& wor
     }
     setCancelTarget(nullptr);
     manager.keepsPartialData = false;
+    if (m_hadListeners && kind != JobKind::pageRequest) // a file must not get their picture of the first page
+        m_document.discardPFInfos(KTDoc::Children::included);
 
     // A cancel makes queries and pages fail in many ways, none of which is an error for the host.
     bool isCancelled = code == codes::userCancelled || (code.failed() && m_isCancelled);
@@ -339,6 +338,8 @@ KTCode RDExportSettings::print(Run run, const PFPrintOptions& options)
 KTCode RDExportSettings::printOut(PFPrintOptions options, Prompt prompt)
 {
     TRY(refuseWhileRunning());
+    if (options.printFile.isEmpty())
+        m_document.getDefinition().useDefaultPrinterIfNone();
     if (prompt == Prompt::yes && !confirmPrint(options))
         return success;
     return runJob([&]() -> KTCode { return print(TRY(obtainDataSource(FirstPass::asNeeded)), options); });

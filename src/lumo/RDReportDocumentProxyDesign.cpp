@@ -74,10 +74,11 @@ static KTCode setSelection(RDReportDocument& document, RDFormulaFieldDefinition&
 {
     if (formula.getText().view() == text)
         return success;
-    if (document.formulaSyntax != FLSyntax::vortane)
-        return KTRStoreError(codes::basicSelectionFormula);
     document.getDefinition().changeFormulaText(formula, text, FLSyntax::vortane);
-    return formula.check();
+    const KTCode code = formula.check();
+    if (code.failed() && document.formulaSyntax != FLSyntax::vortane)
+        return KTRStoreError(codes::basicSelectionFormula);
+    return code;
 }
 
 KTString Proxy::getRecordSelectionFormula() const

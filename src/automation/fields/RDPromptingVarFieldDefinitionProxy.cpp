@@ -277,7 +277,10 @@ KTResult<DSPromptingVarValue*> Proxy::getRuntimeValue() const
     DSDataSourceParameters* parameters = reference->getParameters().findDataSourceParameters(&document);
     if (!parameters)
         return refusals::objectGone;
-    return &parameters->getOrAddPromptingVarValue(getObject());
+    DSPromptingVarValue& value = parameters->getOrAddPromptingVarValue(getObject());
+    if (!getObject().allowsMultipleValues())
+        value.keepLastValue();
+    return &value;
 }
 
 bool Proxy::isLinked() const

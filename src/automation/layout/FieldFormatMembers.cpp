@@ -33,9 +33,8 @@ KTCode FieldFormatMembers::setRow(const FormatRow& row, const VCOMValue& value)
         return success;
     RDFieldFormat format = getFormat();
     row.write(getPart(format, row.place), *prepared);
-    RDValueType type = getFormattedType();
-    if (row.endsDefaults == always || (row.endsDefaults == ofCurrencyFields && type == RDValueType::currency))
-        format.markCustomised(type);
+    if (row.endsDefaults == always)
+        format.markCustomised(getFormattedType());
     return installFormat(format);
 }
 

@@ -22,11 +22,11 @@ public:
     static constexpr FormatRow thousandSymbol {Part::number, "thousandSymbol", {}, always};
     static constexpr FormatRow decimalSymbol {Part::number, "decimalSymbol", {}, always};
     static constexpr FormatRow currencySymbolType {
-        Part::number, "currencySymbolType", {vxCSTNoSymbol, vxCSTFloatingSymbol}, ofCurrencyFields};
+        Part::number, "currencySymbolType", {vxCSTNoSymbol, vxCSTFloatingSymbol}, always};
     static constexpr FormatRow useOneSymbolPerPage {Part::number, "useOneSymbolPerPage"};
     static constexpr FormatRow currencyPositionType {Part::number, "currencyPosition",
-        {vxLeadingCurrencyInsideNegative, vxTrailingCurrencyOutsideNegative}, ofCurrencyFields};
-    static constexpr FormatRow currencySymbol {Part::number, "currencySymbol", {}, ofCurrencyFields};
+        {vxLeadingCurrencyInsideNegative, vxTrailingCurrencyOutsideNegative}, always};
+    static constexpr FormatRow currencySymbol {Part::number, "currencySymbol", {}, always};
     static constexpr FormatRow displayReverseSign {Part::number, "displayReverseSign", {}, always};
     static constexpr FormatRow zeroValueString {Part::number, "zeroValueString", {}, always};
     static constexpr FormatRow booleanOutputType {Part::boolean, "booleanOutputType", {vxTrueOrFalse, vxOneOrZero}};

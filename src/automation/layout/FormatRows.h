@@ -14,7 +14,7 @@ struct FormatRow {
         calendar, // must be one that the system offers
     };
     // Whether a put makes a field's format stop following the user's locale.
-    enum class EndsDefaults : std::uint8_t { never, always, ofCurrencyFields };
+    enum class EndsDefaults : std::uint8_t { never, always };
     struct Accepted {
         std::int64_t lowest = INT64_MIN;
         std::int64_t highest = INT64_MAX;

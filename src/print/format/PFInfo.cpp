@@ -135,7 +135,7 @@ void PFInfo::addCachedPage(PFPagePtr page)
 bool PFInfo::makePreviewPicture()
 {
     PFPagePtr page = m_pageCache.getPage(1);
-    if (!page || page->holdsDeferredObjects || m_dataSource->isDrillDown())
+    if (!page || page->holdsDeferredObjects || m_dataSource->isDrillDown() || m_document.hasFormatListeners())
         return false;
     page->makeThumbnail(m_document);
     return true;

@@ -45,6 +45,7 @@ DSReportChanges DSReportComparison::run()
 
     // Rows that the server has grouped can't be grouped, totalled or selected in another way.
     m_changes.setIf(databaseFields, update(m_snapshot.readsRecords, m_run.readsRecords()));
+    m_changes.setIf(databaseFields, m_areNullsChanged); // rows hold the values that nulls were converted to
     m_changes.setIf(databaseFields,
         !m_run.readsRecords() && m_changes.hasAny(summaryFields, grouping, recordSelection, viewTimeSelection));
     return m_changes;

@@ -390,6 +390,7 @@ bool RDReportObject::setHyperlinkText(const KTString& text, bool isFormula)
 {
     RDReportObjectFormat format = getObjectFormat();
     if (!isFormula) {
+        format.setConditionFormula(nullptr, RDFormattingKind::hyperlinkText);
         format.change().hyperlinkText = text;
     } else if (RDFormulaFieldDefinition* formula = format.getFormulas().get(RDFormattingKind::hyperlinkText)) {
         formula->setFormulaText(text, FLSyntax::vortane);

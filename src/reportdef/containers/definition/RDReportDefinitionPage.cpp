@@ -40,8 +40,10 @@ void RDReportDefinition::setPrinter(std::shared_ptr<Printer> printer, PrinterUse
 
 void RDReportDefinition::useDefaultPrinterIfNone()
 {
-    if (!isSubreport() && m_printer->isNoPrinter())
-        setPrinter(Printer::GetDefaultPrinter(m_printer->getSettings()));
+    if (isSubreport() || !m_printer->isNoPrinter())
+        return;
+    if (std::shared_ptr<Printer> printer = Printer::GetDefaultPrinter(m_printer->getSettings()))
+        setPrinter(std::move(printer), PrinterUse::forJob);
 }
 
 // A report whose printer is missing here keeps its paper on the default printer, or else on the placeholder.

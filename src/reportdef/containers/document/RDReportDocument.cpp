@@ -256,6 +256,13 @@ void RDReportDocument::endRun()
     }
 }
 
+bool RDReportDocument::hasFormatListeners()
+{
+    return std::ranges::any_of(getAllDocuments(), [](const RDReportDocument* document) {
+        return std::ranges::any_of(document->getDefinition().getSections(), &RDSection::hasFormatListeners);
+    });
+}
+
 void RDReportDocument::discardPFInfos(Children children)
 {
     if (children == Children::included) {

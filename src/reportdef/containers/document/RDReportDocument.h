@@ -108,6 +108,7 @@ public:
     // --- Runs. While a job runs, hosts may change the report only inside format events.
     bool isRunning() const { return m_isRunning; }
     bool isIdle() const { return !m_isRunning; }
+    bool hasFormatListeners(); // a host's handlers may change the sections of this document or of its subreports
     void beginRun(); // also of the subreports
     void endRun();
     void discardPFInfos(Children); // also unsets the print date and time, unless they are fixed

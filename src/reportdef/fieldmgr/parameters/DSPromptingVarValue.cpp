@@ -273,12 +273,13 @@ KTCode DSPromptingVarValue::loadValues(KTRecordArchive& archive)
     TRY(loadValue<std::uint16_t>(archive, m_bounds));
     if (m_bounds.size() * 2 != (m_isRangeMode ? m_values.size() : 0))
         return KTRStoreError(codes::versionMismatch);
-    // Three flags follow: a reserved one, "has a value", which always loads as true, and "has a collection".
-    bool flag = false;
-    int flagsRead = 0;
-    for (; flagsRead < 3 && archive.getNBytesLeftInRecord() > 0; ++flagsRead)
-        TRY(archive.load(flag));
-    bool hasPromptEngineValues = flagsRead == 3 && flag;
+    bool reserved = false;
+    bool hasPromptEngineValues = false;
+    for (bool* flag : {&reserved, &m_hasValue, &hasPromptEngineValues}) { // older records end earlier
+        if (archive.getNBytesLeftInRecord() > 0)
+            TRY(archive.load(*flag));
+    }
+    m_hasValue |= !m_values.empty();
     return hasPromptEngineValues ? loadValue<std::uint32_t>(archive, m_promptEngineValues) : success;
 }
 
@@ -290,11 +291,11 @@ KTCode DSPromptingVarValue::loadDeferred(KTRecordArchive& archive)
     TRY(archive.loadNextRecordHeader(ValueRecord::parameterValue, version, ValueRecord::endOfStream, length));
     TRY(archive.load(m_pendingId));
     TRY(archive.loadEnum(m_pendingType));
+    m_hasValue = true;
     if (KTCode code = loadValues(archive); code.failed()) {
         clearValues();
         return code;
     }
-    m_hasValue = true;
     return archive.skipRestOfRecord();
 }
 
