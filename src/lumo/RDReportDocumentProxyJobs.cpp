@@ -117,6 +117,7 @@ static bool fitsIntoRow(RDValueType type)
 
 KTResult<Variant> Proxy::getNextRows(std::int32_t startRow, std::int32_t& rowCount)
 {
+    getDefinition().getFieldManager().checkUsedFormulas(); // they decide which columns are in use
     std::vector<RDFieldDefinition*> fields;
     for (const std::unique_ptr<DBDatabaseTable>& table : getDatabase()->getTableList()) {
         for (const DBDatabaseField& column : table->getAllFields()) {

@@ -89,8 +89,8 @@ private:
         std::ofstream(m_folder / "shown") << readable(shown);
         std::ofstream(m_folder / "expected") << readable(expected);
         return "shown (<) and expected (>):\n"
-            + runCommand(
-                "diff -a " + (m_folder / "shown") + " " + (m_folder / "expected") + " | cut -c 1-200 | head -30")
+            + runCommand("diff -a " + (m_folder / "shown") + " " + (m_folder / "expected")
+                + " | cut -c 1-200 | awk '{ if (++n[substr($0, 1, 1)] < 12) print }'")
                   .output;
     }
 
@@ -109,7 +109,7 @@ TEST(History, neverShowsInWhatAReportPrints)
     const std::uint32_t count = readNumber("HISTORIES", 300);
     for (std::uint32_t seed = first; seed < first + count; ++seed) {
         Draw draw(seed);
-        std::vector<Step> steps(static_cast<std::size_t>(4 + draw.below(20)));
+        std::vector<Step> steps(static_cast<std::size_t>(4 + draw.below(30)));
         std::ranges::generate(steps, [&] { return RandomReport::drawStep(draw); });
         if (!history.findDifference(steps).empty())
             ADD_FAILURE() << "history " << seed << "\n" << history.findDifference(history.shorten(steps));

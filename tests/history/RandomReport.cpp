@@ -87,7 +87,9 @@ const std::vector<RandomReport::Operation>& RandomReport::getOperations()
         {"records", output, 6, nullptr, &R::exportRecords},
         {"document", output, 3, nullptr, &R::exportDocument},
         {"print", output, 2, nullptr, &R::print},
-        {"page", output, 6, nullptr, &R::viewPage},
+        {"page", output, 8, nullptr, &R::viewPage},
+        {"group tree", output, 1, nullptr, &R::viewTree},
+        {"rows", output, 2, nullptr, &R::readRows},
 
         {"cancel while formatting", disturb, 3, &R::cancelPages},
         {"cancel while reading", disturb, 2, &R::cancelReading},
@@ -572,8 +574,9 @@ void RandomReport::changeSummary(Draw& draw)
     const Late summary = pickSummary(draw);
     if (!summary.object() || draw.chance(20)) {
         // Saving removes summaries that nothing shows.
-        m_report(u"Sections")[u"RF"](u"AddFieldObject",
-            summaries(u"Add", draw.below(3), draw.pick(numbers), draw.pick<std::int32_t>({vxSTSum, vxSTCount})), 0, 0);
+        const int level = draw.below(m_report(u"NumberOfGroup").number() + 1);
+        const Late added = summaries(u"Add", level, draw.pick(numbers), draw.pick<std::int32_t>({vxSTSum, vxSTCount}));
+        m_report(u"Sections")[text(level > 0 ? "GF" + std::to_string(level) : "RF")](u"AddFieldObject", added, 0, 0);
         return;
     }
     switch (draw.below(4)) {
@@ -715,6 +718,7 @@ void RandomReport::setCondition(Draw& draw)
 
 void RandomReport::changeOption(Draw& draw)
 {
+    releaseSavedOrder();
     const char16_t* const name = draw.pick({u"CaseInsensitiveSQLData", u"ConvertNullFieldToDefault",
         u"UseIndexForSpeed", u"PerformGroupingOnServer", u"EnableSelectDistinctRecords", u"VerifyOnEveryPrint",
         u"EnableAsyncQuery", u"EnableParameterPrompting", u"FormulaSyntax", u"ConvertDateTimeType", u"ReportTitle"});
@@ -771,6 +775,7 @@ void RandomReport::putAnything(Draw& draw)
 {
     static const std::set<std::u16string_view> leftOut = {u"Height", u"CopiesToPrint", u"PrintDate", u"Location",
         u"DllName", u"FormulaSyntax", u"DisplayProgressDialog", u"Text", u"SavePreviewPicture"};
+    releaseSavedOrder(); // by CaseInsensitiveSQLData
     std::string* const log = std::exchange(Late::log, nullptr);
     const Late root = draw.chance(85) ? pickObject(draw, 0) : draw.chance(50) ? pickSection(draw) : m_report;
     std::vector<const plat::FunctionDescription*> members;

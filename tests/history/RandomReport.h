@@ -109,6 +109,8 @@ private:
     std::string exportDocument(Draw&);
     std::string print(Draw&);
     std::string viewPage(Draw&);
+    std::string viewTree(Draw&);
+    std::string readRows(Draw&);
 
     // disturb
     void cancelPages(Draw&);

@@ -43,15 +43,41 @@ std::string RandomReport::print(Draw&)
     return withoutDate(contentOf(path));
 }
 
-std::string RandomReport::viewPage(Draw& draw)
+static Variant makePath(std::vector<std::int32_t> numbers) { return plat::SafeArray(std::move(numbers)); }
+
+static std::string textOf(const Late& html)
 {
-    const Variant whole = plat::SafeArray(std::vector<std::int32_t>());
-    const Late pages = m_report(u"PageEngine")(u"CreatePageGenerator", whole)(u"Pages");
-    const int page = draw.chance(50) ? 1 : 1 + draw.below(pages(u"Count").number());
-    const Late html =
-        pages[page](u"RenderHTML", true, +vxPlainPageStyle, +vxToolbarRefreshButton, u"base", +vxUISafeArrayType);
     const std::vector<std::uint8_t>& bytes = *html.getArray()->getIf<std::uint8_t>();
     return {bytes.begin(), bytes.end()};
+}
+
+std::string RandomReport::viewPage(Draw& draw)
+{
+    const Variant path = makePath(draw.chance(25) ? std::vector {draw.below(3)} : std::vector<int>());
+    const Late pages = m_report(u"PageEngine")(u"CreatePageGenerator", path)(u"Pages");
+    const int page = draw.chance(50) ? 1 : 1 + draw.below(pages(u"Count").number());
+    return textOf(
+        pages[page](u"RenderHTML", true, +vxPlainPageStyle, +vxToolbarRefreshButton, u"base", +vxUISafeArrayType));
+}
+
+std::string RandomReport::viewTree(Draw&)
+{
+    return textOf(m_report(u"PageEngine")(u"RenderTotallerHTML", makePath({}), 1, std::int16_t {2}, makePath({9, 9}),
+        makePath({0}), true, u"base", +vxUISafeArrayType));
+}
+
+std::string RandomReport::readRows(Draw& draw)
+{
+    std::int32_t count = 60;
+    Variant rows;
+    const plat::HResult result = m_report.as<IReport>()->GetNextRows(draw.below(5), count, rows);
+    std::string all = std::to_string(count);
+    Variant value;
+    for (std::int32_t row = 0; !failed(result) && row < count; ++row) {
+        for (std::int32_t column = 0; rows.getArray()->getElement({row, column}, value) == plat::S_OK; ++column)
+            all += (column ? "," : "\n") + (Late(value).isMissing() ? "-" : Late(value).string());
+    }
+    return all;
 }
 
 // --- What must leave no trace
@@ -113,10 +139,24 @@ void RandomReport::lookAround(Draw&)
 
 void RandomReport::browse(Draw& draw)
 {
-    if (draw.chance(50)) {
-        Draw again(m_step);
+    Draw again(m_step);
+    std::int32_t found = 1;
+    switch (draw.below(5)) {
+    case 0:
         viewPage(again);
-    } else {
+        return;
+    case 1:
         (void)m_report(u"PrintingStatus")(u"NumberOfPages");
+        return;
+    case 2:
+        (void)m_report(u"SQLQueryString");
+        return;
+    case 3:
+        (void)m_report(u"PageEngine")(u"CreatePageGenerator", makePath({}))
+            .as<IPageGenerator>()
+            ->SearchForText(u"o", vxForward, found);
+        return;
+    default:
+        viewTree(again);
     }
 }

@@ -73,6 +73,7 @@ public:
     void setText(std::u16string_view text)
     {
         getDefinition().changeFormulaText(getObject(), text, getReportDocument().formulaSyntax);
+        updateFormulaType(getObject()); // the objects that show it have formats of its type
     }
     void check(bool& isCorrect, Bstr& message) { reportCheck(getObject().check(), isCorrect, message); }
 };

@@ -38,6 +38,13 @@ bool DSDrillDownParameters::isSameDrillDown(const DSDrillDownParameters& other) 
         && isMerged == other.isMerged && groupPath == other.groupPath;
 }
 
+bool DSDrillDownParameters::isSameGroup(const DSDrillDownParameters& other) const
+{
+    return isSameDrillDown(other) && m_firstField.get() == other.m_firstField.get()
+        && m_secondField.get() == other.m_secondField.get() && m_firstValue == other.m_firstValue
+        && m_secondValue == other.m_secondValue;
+}
+
 void DSDrillDownParameters::dependeeChanged(KTObject& sender, const KTChange& change)
 {
     bool isRemoved = change.code == KTChange::goingAway;

@@ -30,6 +30,7 @@ public:
     void setSecondField(RDFieldDefinition*, std::span<const std::byte> value);
 
     bool isSameDrillDown(const DSDrillDownParameters&) const; // compares the four numbers and the path
+    bool isSameGroup(const DSDrillDownParameters&) const; // the values of the group as well
 
     KTCode store(KTRecordArchive&) override;
     KTCode load(KTRecordArchive&);

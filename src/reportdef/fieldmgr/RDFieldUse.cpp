@@ -37,3 +37,17 @@ void RDFieldSlot::setField(RDFieldDefinition* field)
     take(*field);
     field->removeHold();
 }
+
+void RDFieldSlot::setCount(Count count)
+{
+    if (std::exchange(m_count, count) == count || !m_field)
+        return;
+    RDFieldDefinition& field = *m_field;
+    if (count == Count::use) {
+        field.addUse();
+        field.removeHold();
+    } else {
+        field.addHold();
+        field.removeUse();
+    }
+}

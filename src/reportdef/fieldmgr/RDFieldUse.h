@@ -24,6 +24,7 @@ public:
     RDFieldDefinition* getField() const { return m_field; }
     // The old field is released before the new one is counted, but the new one is kept alive meanwhile.
     void setField(RDFieldDefinition*);
+    void setCount(Count); // the present field stays; the slot must not be moved afterwards
 
 protected:
     RDFieldSlot(Count count, KTObject* owner, RDFieldDefinition* field)

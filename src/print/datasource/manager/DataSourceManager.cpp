@@ -187,19 +187,45 @@ void DataSourceManager::addToIndex(DSDataSourceBase& source)
     m_index.emplace(source.m_indexKey, &source);
 }
 
+DSDataSourceBase* DataSourceManager::findChild(const DSDataSourceBase& source, const DSGroupPath& path)
+{
+    auto child = std::ranges::find(source.m_children, path, &DSDataSourceBase::getDrillDownGroupPath);
+    return child == source.m_children.end() ? nullptr : *child;
+}
+
 // Returns the data source of the request, or else that of the innermost group around it.
 DSDataSourceBase* DataSourceManager::findNearestDataSource(const DSDataSourceParameters& request)
 {
     DSDataSourceBase* source = findRoot(request);
     const DSGroupPath& path = request.groupPath;
     for (std::uint16_t level = 1; source && level <= path.getNLevels(); ++level) {
-        auto child = std::ranges::find(
-            source->m_children, DSGroupPath(path.getNumbers().first(level)), &DSDataSourceBase::getDrillDownGroupPath);
-        if (child == source->m_children.end())
+        DSDataSourceBase* child = findChild(*source, DSGroupPath(path.getNumbers().first(level)));
+        if (!child)
             break;
-        source = *child;
+        source = child;
     }
     return source;
+}
+
+// A change of the report or of its data may have put another group in the place of one that was drilled into.
+void DataSourceManager::dropOutdatedDrillDowns(const DSDataSourceParameters& request)
+{
+    DSDataSourceBase* source = request.groupPath.getNLevels() > 0 ? findRoot(request) : nullptr;
+    for (std::uint16_t level = 1; source && level <= request.groupPath.getNLevels(); ++level) {
+        const DSGroupPath path(request.groupPath.getNumbers().first(level));
+        DSDataSourceBase* child = findChild(*source, path);
+        if (!child)
+            return;
+        if (!source->isDataValid())
+            return removeDataSource(*child);
+        const DSDrillDownParameters* known = child->getParameters().getDrillDownParameters();
+        const KTResult<std::unique_ptr<DSDrillDownParameters>> present = describeGroup(*source, path);
+        if (present.failed())
+            KTRIgnoreError();
+        if (present.failed() || !known || !known->isSameGroup(**present))
+            return removeDataSource(*child);
+        source = child;
+    }
 }
 
 DSDataSourceBase* DataSourceManager::findDataSource(const DSDataSourceParameters& request)
@@ -220,6 +246,7 @@ DSDataSourceBase* DataSourceManager::findDataSource(const DSDataSourceParameters
 KTResult<DSDataSourceBase*> DataSourceManager::findOrCreateDataSource(const DSDataSourceParameters& request)
 {
     TRY(prepareDataSources());
+    dropOutdatedDrillDowns(request);
     if (DSDataSourceBase* source = findDataSource(request))
         return source;
     DiagnosticLogger log(u"createNewDataSource");
@@ -257,6 +284,7 @@ KTResult<DSDataSourceBase*> DataSourceManager::createRoot(const DSDataSourcePara
         DSDataSourceParameters plain = parameters;
         plain.clearAlerts();
         parent = TRY(findOrCreateDataSource(plain));
+        parameters.takeValuesFrom(parent->getParameters()); // see createDrillDown
     }
     DSDataSet& dataSet = *TRY(prepareDataSetOfLevel(1));
     return &addDataSource(std::make_unique<DSDataSource>(*this, dataSet, parameters), dataSet, parent);
@@ -266,6 +294,8 @@ KTResult<DSDataSourceBase*> DataSourceManager::createRoot(const DSDataSourcePara
 KTResult<DSDataSourceBase*> DataSourceManager::createDrillDown(
     DSDataSourceBase& parent, DSDataSourceParameters parameters)
 {
+    // The parent may have been found although it lacks the values of parameters that nothing uses yet.
+    parameters.takeValuesFrom(parent.getParameters());
     DSDataSourceUse use(&parent);
     TRY(parent.m_dataSet->checkForChanges(&parent));
     TRY(parent.startBackgroundProcessing());

@@ -45,6 +45,7 @@ void RDRunningTotalFieldDefinition::put(RDRunningTotalConditionPtr& slot, RDRunn
 // columns it reads, and those are the ones in use.
 void RDRunningTotalFieldDefinition::onUse(bool isUsed)
 {
+    RDSummaryFieldDefinitionBase::onUse(isUsed);
     if (std::exchange(m_isActive, isUsed) == isUsed)
         return;
     for (const RDRunningTotalConditionPtr& condition : {m_evaluateCondition, m_resetCondition}) {

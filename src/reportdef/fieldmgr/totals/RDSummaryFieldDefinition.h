@@ -47,6 +47,7 @@ public:
     static const KTRecordLayout& layout();
 
 protected:
+    void onUse(bool isUsed) override; // only then are the values of its fields needed
     bool isSummarized(const KTObject& object) const
     {
         return &object == m_field.get() || &object == m_secondField.get();

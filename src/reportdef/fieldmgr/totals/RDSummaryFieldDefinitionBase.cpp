@@ -125,6 +125,13 @@ void RDSummaryFieldDefinitionBase::setOperation(RDSummaryOperation operation, bo
         updateValueType();
 }
 
+void RDSummaryFieldDefinitionBase::onUse(bool isUsed)
+{
+    const RDFieldSlot::Count count = isUsed ? RDFieldSlot::Count::use : RDFieldSlot::Count::hold;
+    m_field.setCount(count);
+    m_secondField.setCount(count);
+}
+
 void RDSummaryFieldDefinitionBase::tellUsersOfEnd()
 {
     RDFieldHold<> self(this); // they give up the last use
