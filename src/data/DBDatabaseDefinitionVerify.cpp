@@ -62,6 +62,8 @@ static KTCode verifyTable(
     if (options.checkOnly || changes->isEmpty())
         return success;
 
+    if (isGone && options.isPrinting && !table.isUsed())
+        return success;
     if (isGone && !options.fixUp)
         return KTRStoreError(codes::tableNotFound, {}, table.getName());
     result.reportChanged |= options.fixUp && (isGone || changes->fields || changes->parameters);
@@ -94,6 +96,7 @@ KTCode DBDatabaseDefinition::verify(const DBVerifyOptions& options, DBVerifyResu
 
     DBConnectionUseGuard guard(*this);
     DBStructureChange change;
+    change.keepsColumnsInUse = options.isPrinting;
     std::size_t index = 0;
     for (const auto& table : m_tables) {
         if (table->findParentTable(DBDatabaseTable::Relation::any))

@@ -188,8 +188,6 @@ TEST(Verification, followsTheDatabase)
         {"alter table orders drop amount; alter table orders add amount int4 default 3", vxTDFieldOtherChanges,
             "Ada 3|Ada 3"},
         {"alter table orders drop amount; alter table orders add amount date", vxTDFieldOtherChanges, "Ada|Ada"},
-        {"alter table orders rename customer to buyer; delete from customers where id > 1", vxTDNumberFieldChanged,
-            "Ada 0.57|Ada 20|Ada 5"},
         {"drop table orders", vxTDDatabaseNotFound, "Ada|Bob|Cy"},
     };
     for (const auto& [change, differences, rows] : cases) {

@@ -164,6 +164,7 @@ KTCode RDChartObjectProxy::setRow(ChartDefaultTitleRow row, const VCOMValue& giv
 {
     RDChartDefinition& chart = *TRY(getChart());
     const bool isDefault = std::get<std::int64_t>(given) != 0;
+    chart.updateDefaultTitles(); // a title that is the host's from now on keeps its present text
     if (std::exchange(chart.getStyle().options.title(row.title).isDefault, isDefault) == isDefault)
         return success;
     chart.updateDefaultTitles();

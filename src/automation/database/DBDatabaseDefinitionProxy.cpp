@@ -62,7 +62,9 @@ KTCode DBDatabaseDefinitionProxy::verify()
 {
     const bool mayPrompt = TRY(isParameterPromptingEnabled(getObject()));
     TRY(verifyDatabase(getDefinition(),
-        {.isQuiet = getObject().fieldMappingType != vxPromptFieldMapping, .keepParameters = !mayPrompt}));
+        {.isQuiet = getObject().fieldMappingType != vxPromptFieldMapping,
+            .keepParameters = !mayPrompt,
+            .fixUp = true}));
     announceChange(getObject(), RDChange::tables);
     return success;
 }

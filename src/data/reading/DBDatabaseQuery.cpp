@@ -197,7 +197,7 @@ KTResult<QERef<QERowset>> DBDatabaseQuery::run(std::span<const QEBinding> bindin
     if (rowset.code() == qe::cancelled)
         return KTRStoreError(codes::userCancelled);
     if (rowset.code() == qe::columnMissing)
-        return KTRStoreError(codes::resultFieldsMissing);
+        return KTRStoreError(codes::resultFieldsMissing, mapped(rowset.code()));
     return KTRStoreError(codes::retrieveDataFailed, mapped(rowset.code()));
 }
 

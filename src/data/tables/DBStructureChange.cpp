@@ -82,6 +82,19 @@ KTString DBStructureChange::repairAlias(DBDatabaseTable& table)
 
 static bool keepsChildren(const DBDatabaseTable& table) { return table.getConnectionInfo().usesDriver(db::xmlDriver); }
 
+static KTCode checkDroppedColumns(const DBDatabaseTable& table, const DBFieldMapping& mapping, bool keepsColumnsInUse)
+{
+    const std::vector<DBDatabaseField> used = table.getOwner().getUsedFields();
+    for (const DBDatabaseField& column : mapping.dropped) {
+        const bool isLinked = std::ranges::any_of(table.getOwner().getLinks(), [&](const DBTableLink& link) {
+            return link.getSourceField() == column || link.getDestinationField() == column;
+        });
+        if (isLinked || (keepsColumnsInUse && std::ranges::find(used, column) != used.end()))
+            return KTRStoreError(codes::columnMissing, {}, table.getName() + u"." + column.getName());
+    }
+    return success;
+}
+
 KTCode DBStructureChange::replace(
     DBDatabaseTable& table, QERef<QETable> newTable, Mapping kind, std::span<const DBParameterInfo> given)
 {
@@ -91,6 +104,7 @@ KTCode DBStructureChange::replace(
     DBDatabaseTable holder(table.getOwner(), newTable);
     DBFieldMapping mapping =
         kind == Mapping::byPosition ? mapFieldsByPosition(table, holder) : TRY(mapFieldsByName(table, holder));
+    TRY(checkDroppedColumns(table, mapping, keepsColumnsInUse));
     newTable->forceName(repairAlias(table));
 
     // The tables below it would be left without a parent.

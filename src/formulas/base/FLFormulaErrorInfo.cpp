@@ -4,6 +4,21 @@
 #include "ktlib/module/KTAlert.h"
 #include "messages/formulas.h"
 
+#include <algorithm>
+
+static KTString describePlace(const FLFormula& formula, std::uint32_t textStart, std::uint32_t textEnd)
+{
+    constexpr std::size_t longest = 200;
+    const KTString name = formula.getName();
+    const std::u16string_view text = formula.getFormulaText();
+    const std::size_t start = std::min<std::size_t>(textStart, text.size());
+    const std::u16string_view piece = text.substr(start, std::max(textEnd, textStart) - textStart);
+    if (piece.empty())
+        return name.isEmpty() ? KTString() : KTString::fromMessage(codes::formulaPlace, {name});
+    const KTString shown = piece.size() > longest ? KTString(piece.substr(0, longest)) + u"..." : KTString(piece);
+    return name.isEmpty() ? shown : KTString::fromMessage(codes::formulaTextPlace, {name, shown});
+}
+
 FLFormulaErrorInfo::FLFormulaErrorInfo(KTCode code, const FLFormula* formula, std::uint32_t textStart,
     std::uint32_t textEnd, std::shared_ptr<const KTErrorInfo> previous, KTString argument,
     std::source_location location)
@@ -12,6 +27,7 @@ FLFormulaErrorInfo::FLFormulaErrorInfo(KTCode code, const FLFormula* formula, st
     , m_textStart(textStart)
     , m_textEnd(textEnd)
     , m_isCustomFunction(formula && formula->getFormulaKind() == FLFormulaKind::customFunction)
+    , m_place(formula ? describePlace(*formula, textStart, textEnd) : KTString())
 {
 }
 

@@ -26,6 +26,7 @@ public:
     std::uint32_t getTextStart() const { return m_textStart; }
     std::uint32_t getTextEnd() const { return m_textEnd; }
     bool isCustomFunctionError() const { return m_isCustomFunction; }
+    KTString getPlace() const override { return m_place; } // the formula's name and the failing piece of its text
 
     std::vector<FLErrorContextItem> context;
 
@@ -34,6 +35,7 @@ private:
     std::uint32_t m_textStart;
     std::uint32_t m_textEnd;
     bool m_isCustomFunction;
+    KTString m_place;
 };
 
 // Records the error and returns its code. With a cause it continues the newest chain that begins with that code.

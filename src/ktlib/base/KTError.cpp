@@ -1,8 +1,12 @@
 #include "ktlib/base/KTError.h"
 
+#include "messages/database.h"
+#include "messages/formulas.h"
 #include "messages/ktlib.h"
+#include "messages/pages.h"
 #include "platform/com/ErrorInfo.h"
 #include "platform/com/Exceptions.h"
+#include "platform/system/Log.h"
 
 #include <algorithm>
 #include <new>
@@ -71,22 +75,47 @@ KTString KTErrorInfo::getText() const
     return text;
 }
 
+KTString KTErrorInfo::getPlace() const { return getText().isEmpty() ? m_argument : KTString(); }
+
 KTCode KTErrorChain::getFirstCode() const { return m_newest ? m_newest->getCode() : success; }
 
 KTString KTErrorChain::getFirstErrorString() const { return m_newest ? m_newest->getText() : KTString(); }
+
+// These texts say that something failed, but not why.
+static bool leavesReasonOpen(KTCode code)
+{
+    return code == codes::fieldObjectFormattingFailed || code == codes::blobFieldFormattingFailed;
+}
+
+// After these texts, that of the cause is needed too.
+static bool isCompletedByCause(KTCode code)
+{
+    return code == codes::retrieveDataFailed || code == codes::resultFieldsMissing
+        || code == codes::errorCallingCustomFunction;
+}
 
 void KTErrorChain::findErrorCode(KTCode& code, KTString& text) const
 {
     code = getFirstCode();
     text.clear();
-    for (const KTErrorInfo* entry = m_newest.get(); entry; entry = entry->getPrevious().get()) {
+    KTString places;
+    bool needsCause = true;
+    for (const KTErrorInfo* entry = m_newest.get(); entry && needsCause; entry = entry->getPrevious().get()) {
+        if (KTString place = entry->getPlace(); !place.isEmpty())
+            places = u"\n" + place + places;
         KTString found = entry->getText();
-        if (!found.isEmpty()) {
+        if (found.isEmpty() || text.view().find(found) != std::u16string_view::npos)
+            continue;
+        if (text.isEmpty() || leavesReasonOpen(code)) {
             code = entry->getCode();
             text = std::move(found);
-            return;
+        } else {
+            text += u"\n" + plat::cleanLogText(found); // a driver's text may quote the logon
         }
+        needsCause = leavesReasonOpen(entry->getCode()) || isCompletedByCause(entry->getCode());
     }
+    if (!text.isEmpty())
+        text += places;
 }
 
 KTCode KTRStoreError(KTCode code, KTCode cause, const KTString& argument, std::source_location location)

@@ -28,6 +28,8 @@ public:
 
     // The string-table text with the argument filled in; empty for codes without a text.
     virtual KTString getText() const;
+    // The part of the report where it happened, as a line for people. Entries without a text name it in their argument.
+    virtual KTString getPlace() const;
 
 private:
     KTCode m_code;
@@ -49,7 +51,8 @@ public:
     const std::shared_ptr<const KTErrorInfo>& getNewest() const { return m_newest; }
     KTCode getFirstCode() const;
     KTString getFirstErrorString() const;
-    // The newest entry that has a text, else the newest one.
+    // Finds what a host is told: the newest text that says why, followed by the places where that happened. The code is
+    // that of the text. Without any text it is the newest one.
     void findErrorCode(KTCode& code, KTString& text) const;
 
 private:

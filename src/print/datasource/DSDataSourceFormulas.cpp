@@ -202,7 +202,12 @@ KTResult<bool> DSDataSource::testGroupSelection(SRRecord& record)
 
 KTCode DSDataSource::evaluateAlert(RDReportAlert& alert, DSDataContext& context)
 {
-    if (!TRY(test(*alert.getConditionFormula(), context)))
+    const KTResult<bool> isTriggered = test(*alert.getConditionFormula(), context);
+    if (isTriggered.failed()) {
+        const KTString place = KTString::fromMessage(codes::alertPlace, {alert.getName()});
+        return KTRStoreError(codes::readingFormulasFailed, isTriggered.code(), place);
+    }
+    if (!*isTriggered)
         return success;
     KTString defaultMessage = alert.getDefaultMessage();
     std::u16string_view message = defaultMessage.view();

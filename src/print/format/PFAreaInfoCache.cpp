@@ -200,6 +200,13 @@ static KTCode evaluateFormats(
     return hyperlink ? evaluateHyperlink(*hyperlink, evaluation, look) : success;
 }
 
+KTString PFReportObjectInfo::describePlace() const
+{
+    if (const auto* subreport = castTo<RDSubreportObject>(&reportObject))
+        return KTString::fromMessage(codes::subreportPlace, {subreport->getSubreportName()});
+    return KTString::fromMessage(codes::objectPlace, {reportObject.getName()});
+}
+
 KTResult<std::shared_ptr<const PFObjectLook>> PFReportObjectInfo::evaluateLook(
     DSDataContext& context, const PFGridValue* inGrid) const
 {
@@ -208,7 +215,7 @@ KTResult<std::shared_ptr<const PFObjectLook>> PFReportObjectInfo::evaluateLook(
         return Look();
     PFObjectLook look;
     if (KTCode code = evaluateFormats(*this, context, inGrid, look); code.failed())
-        return KTRStoreError(codes::formatEvaluationFailed, code);
+        return KTRStoreError(codes::formatEvaluationFailed, code, describePlace());
     auto formats = [](const PFObjectLook& of) {
         return std::tie(of.format, of.adornment, of.fontColour, of.fieldFormat, of.hyperlinkTarget);
     };

@@ -57,6 +57,7 @@ struct PFReportObjectInfo {
     explicit PFReportObjectInfo(RDReportObject&);
 
     // Returns the look for the context's record, or null if that is the designed one.
+    KTString describePlace() const; // for errors
     KTResult<std::shared_ptr<const PFObjectLook>> evaluateLook(DSDataContext&, const PFGridValue* = nullptr) const;
     Twips getTop() const { return rect.top - designedLook.borderExtents.top; } // these two include the border
     Twips getBottom() const { return rect.bottom + designedLook.borderExtents.bottom; }

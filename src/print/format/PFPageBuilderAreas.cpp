@@ -122,8 +122,16 @@ KTCode PFPageBuilder::evaluateOptions(AreaRun& area, SectionRun& section)
     };
     if (section.section.getIndexInArea() == 0 && !area.beganEarlier())
         area.options = TRY(evaluate(area.area.options));
-    section.options =
-        section.wasCut() ? section.resume->sectionOptions : TRY(evaluate(section.section.getSectionOptions()));
+    if (section.wasCut()) {
+        section.options = section.resume->sectionOptions;
+        return success;
+    }
+    KTResult<Options> options = evaluate(section.section.getSectionOptions());
+    if (options.failed()) {
+        const KTString place = KTString::fromMessage(codes::sectionPlace, {section.section.getShortName()});
+        return KTRStoreError(codes::sectionFormattingFailed, options.code(), place);
+    }
+    section.options = options.take();
     return success;
 }
 

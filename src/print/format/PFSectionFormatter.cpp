@@ -154,7 +154,7 @@ KTCode PFSectionFormatter::formatObject(const PFReportObjectInfo& info, PFFormat
     if (const PFFormattedReportObject* before = m_lastShiftingObject)
         object.left = std::max(object.left + before->left + before->width - before->getInfo().rect.right, 0);
     if (KTCode code = object.format(m_request); code.failed())
-        return KTRStoreError(codes::objectFormattingFailed, code);
+        return KTRStoreError(codes::objectFormattingFailed, code, info.describePlace());
     if (m_info.hasRelativePositions && object.shiftsLaterObjects())
         m_lastShiftingObject = &object;
     return success;

@@ -128,7 +128,6 @@ bool RDFieldManager::deleteDatabaseField(const RDColumn& column)
     RDDatabaseFieldDefinition* field = findDatabaseField(column);
     if (!field)
         return false;
-    m_report.dropDatabaseField(*field);
     removeField(*field);
     return true;
 }

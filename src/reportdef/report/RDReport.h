@@ -112,7 +112,6 @@ public:
     // Takes the object out of its section and destroys it. The caller may be the object itself or a part of it.
     virtual void deleteObject(RDReportObject&) = 0;
     virtual KTCode renameInItems(const RDRenaming&) = 0; // updates sort fields, groups and similar items
-    virtual void dropDatabaseField(RDFieldDefinition&) = 0; // makes the same items release the field
     // Is called after the database's parameters have changed. It does nothing until data has been read.
     virtual KTCode updateReportParameters() = 0;
 

@@ -417,7 +417,7 @@ TEST(Interruption, aFailedReadingFailsEachRequestUntilItIsMended)
     KTCode code = source.startBackgroundProcessing();
     KTString message;
     GetKTErrorChain(code).findErrorCode(code, message);
-    EXPECT_EQ(message.toUtf8(), "Division by zero.");
+    EXPECT_EQ(message.toUtf8(), "Division by zero.\nFormula 'f': 1 / (300 - {numbers.n})");
     EXPECT_TRUE(DSDataContext::create(source)->moveTo({}).failed());
     EXPECT_THROW(run.list(), std::runtime_error);
 

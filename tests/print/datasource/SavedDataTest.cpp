@@ -122,7 +122,7 @@ TEST_F(SavedData, keepsEachMemoWithItsFieldWhenAnotherLeaves)
     data.run("drop table t");
 
     TestRun opened(path("first.rpt"));
-    opened.report.definition.deleteObjectsUsingField(*opened.shown.front());
+    opened.report.definition.deleteObject(*opened.report.definition.findFieldObject(*opened.shown.front()));
     opened.shown.erase(opened.shown.begin());
     const std::string wide(300, 'x');
     const std::string expected = "1 b1 " + wide + " " + wide + "!|2 null short short!";

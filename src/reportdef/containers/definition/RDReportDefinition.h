@@ -166,7 +166,6 @@ public:
     KTCode setObjectBounds(RDReportObject&, const TwipRect&) override; // within its section
     KTCode setFieldObjectFormat(RDFieldObject&, const RDFieldFormat&);
     bool renameObject(RDReportObject&, const KTString& name); // its heading follows; false when the name is taken
-    void deleteObjectsUsingField(const RDFieldDefinition&);
     RDFieldObject* findFieldObject(const RDFieldDefinition&) const;
     RDTextObject* findHeadingByGuideline(RDFieldObject&) const;
     void renameHeadingTexts(const KTString& oldText, const KTString& newText);
@@ -272,7 +271,6 @@ public:
     void setModified() override;
     void reportError(KTCode) override;
     KTCode renameInItems(const RDRenaming&) override;
-    void dropDatabaseField(RDFieldDefinition&) override;
     KTCode updateReportParameters() override;
     void addSubreportObject(RDSubreportObject&) override;
     void removeSubreportObject(RDSubreportObject&) override;

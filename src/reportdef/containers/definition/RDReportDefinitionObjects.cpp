@@ -167,26 +167,6 @@ KTCode RDReportDefinition::setFieldObjectFormat(RDFieldObject& object, const RDF
     return success;
 }
 
-void RDReportDefinition::deleteObjectsUsingField(const RDFieldDefinition& field)
-{
-    auto usesField = [&](const std::unique_ptr<RDReportObject>& object) {
-        RDFieldVisit visit;
-        visit.throughSummaries = true;
-        object->visitConditionFormulas(visit);
-        return std::ranges::count(visit.fields, &field) > 0;
-    };
-    for (const RDSection* section : m_sections) {
-        // Deleting one object may delete others.
-        for (std::size_t i = section->getObjects().size(); i-- > 0;) {
-            if (i < section->getObjects().size() && usesField(section->getObjects()[i]))
-                deleteObject(*section->getObjects()[i]);
-        }
-    }
-}
-
-// Sort fields and groups release the field when it notifies them of its removal.
-void RDReportDefinition::dropDatabaseField(RDFieldDefinition& field) { deleteObjectsUsingField(field); }
-
 // --- Vertical guidelines
 
 RDHorizontalRulerDefinition& RDReportDefinition::getRuler()

@@ -24,6 +24,7 @@ public:
 
     KTDoc* getSubreportDocument() const; // null when it was removed
     RDReport* getSubreportDefinition() const;
+    KTString getSubreportName() const;
     void setChildDocumentId(std::uint32_t id) { m_childDocumentId = id; }
     bool isOnDemand = false; // shown as a link
     bool secondFlag = false; // a subreport without records or sections counts as blank
@@ -70,7 +71,6 @@ private:
     void enterReport();
     std::vector<RDReportObject*> getObjectsInside() const;
     bool showsCube() const;
-    KTString getSubreportName() const;
     bool hasLinks() const { return m_links != nullptr; }
     void setHasLinks(bool hasLinks) { m_hasStoredLinks = hasLinks; }
 

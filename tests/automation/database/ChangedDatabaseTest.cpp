@@ -1,0 +1,134 @@
+// The database changes behind a report. No run may then print other rows, or lack a column, and report success.
+#include "automation/Model.h"
+#include "automation/Survey.h"
+
+namespace {
+
+using testing::HasSubstr;
+
+class ChangedDatabase : public HostTest {
+protected:
+    // Orders with their customers. Each use adds something that needs the column orders.amount.
+    void design()
+    {
+        report = application(u"NewReport");
+        const Late orders = addTable(u"orders");
+        const Late customers = addTable(u"customers");
+        report(u"Database")(u"Links")(u"Add", orders, customers, u"{orders.customer}", u"{customers.id}", +vxJTEqual,
+            +vxLTLookupParallel, false, 0);
+        addField(u"{orders.id}");
+        addField(u"{customers.name}");
+    }
+    Late columnOf(int table, int position) const { return report(u"Database")(u"Tables")[table](u"Fields")[position]; }
+    Late section(const char16_t* code) const { return report(u"Sections")[code]; }
+    void group(const Late& field) const { report(u"AddGroup", 0, field, +vxGCAnyValue, +vxAscendingOrder); }
+    std::string run() const { return report.invoke(u"ReadRecords", CallKind::method, {}).error; }
+    void rename(const char* from, const char* to) const
+    {
+        data.run(("alter table orders rename column " + std::string(from) + " to " + to).c_str());
+    }
+
+    struct Use {
+        const char* name;
+        std::function<void()> add;
+    };
+    const std::vector<Use> uses = {
+        {"shown", [&] { addField(u"{orders.amount}"); }},
+        {"in a text",
+            [&] { details()(u"AddTextObject", u"A: ", 0, 0)(u"FieldElements")(u"Add", 3, u"{orders.amount}"); }},
+        {"selected", [&] { report.put(u"RecordSelectionFormula", u"{orders.amount} > 15"); }},
+        {"grouped", [&] { group(columnOf(1, 3)); }},
+        {"sorted", [&] { report(u"RecordSortFields")(u"Add", columnOf(1, 3), +vxDescendingOrder); }},
+        {"summarised", [&] { section(u"RF")(u"AddSummaryFieldObject", u"{orders.amount}", +vxSTSum, 0, 0); }},
+        {"in a formula",
+            [&] {
+                report(u"FormulaFields")(u"Add", u"Twice", u"{orders.amount} * 2");
+                addField(u"{@Twice}");
+            }},
+        {"in a cross-tab",
+            [&] {
+                const Late crossTab = section(u"RF")(u"AddCrossTabObject", 0, 0);
+                crossTab(u"RowGroups")(u"Add", u"{customers.name}");
+                crossTab(u"ColumnGroups")(u"Add", u"{orders.id}");
+                crossTab(u"SummaryFields")(u"Add", u"{orders.amount}");
+            }},
+        {"in a chart",
+            [&] {
+                const Late chart = section(u"RF")(u"AddGraphObject", +vxDetailGraph, 0, 0);
+                chart(u"ConditionFields")(u"Add", u"{customers.name}");
+                chart(u"SummaryFields")(u"Add", u"{orders.amount}");
+            }},
+        {"linked to a subreport",
+            [&] {
+                const Late object = details()(u"AddSubreportObject", u"Sub", 4000, 0);
+                object(u"OpenSubreport")(u"Database")(u"Tables")(u"Add", text(data.getPath()), u"customers");
+                object(u"OpenSubreport")(u"Sections")[u"D"](u"AddFieldObject", u"{customers.name}", 0, 0);
+                object(u"Links")(u"Add", u"{orders.amount}", u"{customers.id}");
+            }},
+    };
+};
+
+} // namespace
+
+TEST_F(ChangedDatabase, aRunNamesTheColumnThatIsGoneAndLeavesTheDesign)
+{
+    for (const bool verifies : {true, false}) {
+        for (const auto& [name, add] : uses) {
+            SCOPED_TRACE(std::string(name) + (verifies ? ", verified" : ""));
+            design();
+            add();
+            report.put(u"VerifyOnEveryPrint", verifies);
+            ASSERT_EQ(run(), "");
+            report(u"DiscardSavedData");
+            const std::vector<std::string> before = Survey(report).facts;
+            rename("amount", "total");
+            EXPECT_THAT(run(), HasSubstr("amount"));
+            EXPECT_THAT(differences(before, Survey(report).facts), testing::IsEmpty());
+            rename("total", "amount");
+            EXPECT_EQ(run(), "");
+        }
+    }
+}
+
+TEST_F(ChangedDatabase, linkedTablesNeverLoseTheirLink)
+{
+    design();
+    report.put(u"VerifyOnEveryPrint", true);
+    EXPECT_EQ(countRecords(), 4);
+    report(u"DiscardSavedData");
+    rename("customer", "client");
+    EXPECT_THAT(run(), HasSubstr("customer"));
+    EXPECT_THAT(report(u"Database").invoke(u"Verify", CallKind::method, {}).error, HasSubstr("customer"));
+    EXPECT_EQ(report(u"Database")(u"Links")(u"Count").number(), 1);
+    rename("client", "customer");
+    EXPECT_EQ(countRecords(), 4);
+}
+
+TEST_F(ChangedDatabase, verifyingDropsWhatIsGoneButKeepsFormulas)
+{
+    design();
+    addField(u"{orders.amount}");
+    report(u"FormulaFields")(u"Add", u"Twice", u"{orders.amount} * 2");
+    addField(u"{@Twice}");
+    rename("amount", "total");
+    report(u"Database")(u"Verify");
+    EXPECT_EQ(details()(u"ReportObjects")(u"Count").number(), 3);
+    EXPECT_THAT(run(), HasSubstr("Twice"));
+    report(u"FormulaFields")[1].put(u"Text", u"{orders.total} * 2");
+    EXPECT_EQ(run(), "");
+}
+
+TEST_F(ChangedDatabase, anUnusedTableThatIsGoneStopsNoRun)
+{
+    design();
+    data.run("create table extra (id integer)");
+    addTable(u"extra");
+    report.put(u"VerifyOnEveryPrint", true);
+    data.run("drop table extra");
+    EXPECT_EQ(run(), "");
+    report(u"Database")(u"Verify");
+    EXPECT_EQ(report(u"Database")(u"Tables")(u"Count").number(), 2);
+    data.run("drop table customers");
+    report(u"DiscardSavedData");
+    EXPECT_THAT(run(), HasSubstr("customers"));
+}
