@@ -234,8 +234,10 @@ static KTCode stageRelocation(DBStructureChange& change, DBDatabaseTable& table,
     QERef<QETable> target;
     if (!location.isEmpty())
         target = TRY(connection.lookUpTable(location, table.getKind()));
-    bool isQualified = location.find(u".") > 0;
-    if (!target && (!isQualified || table.isCommand()))
+    // The other database may keep it in another schema. A new name that doesn't exist mustn't lead back to the old
+    // table.
+    const bool keepsName = location.isEmpty() || location.equalsNoCase(table.getSubLocation());
+    if (!target && (keepsName || table.isCommand()))
         target = TRY(findMatchingTable(table, connection, Search::bySubLocation));
     if (!target)
         return KTRStoreError(codes::tableNotFound, {}, table.getName());

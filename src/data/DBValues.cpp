@@ -99,7 +99,7 @@ static KTDate shifted(KTDate date, std::int32_t days) { return date == noDate ? 
 static Variant toCurrency(double hundredths)
 {
     constexpr double largest = 922337203685477.0;
-    Variant value = std::clamp(hundredths / 100, -largest, largest);
+    Variant value = std::clamp(HundredthsToNumber(hundredths), -largest, largest);
     return plat::failed(plat::changeType(value, plat::vt::currency)) ? Variant() : value;
 }
 
@@ -121,7 +121,7 @@ Variant valueToVariant(const void* value, RDValueType type)
     case RDValueType::int32u:
         return read<std::uint32_t>(value);
     case RDValueType::number:
-        return read<double>(value) / 100;
+        return HundredthsToNumber(read<double>(value));
     case RDValueType::currency:
         return toCurrency(read<double>(value));
     case RDValueType::boolean:

@@ -7,6 +7,9 @@
 template <typename Rounding>
 static double atDecimals(double hundredths, int decimals, Rounding round)
 {
+    const double number = HundredthsToNumber(hundredths);
+    if (decimals >= 0 && number == std::trunc(number))
+        return hundredths;
     double power = 1;
     for (int i = std::abs(decimals - 2); i > 0; --i)
         power *= 10;

@@ -41,16 +41,17 @@ void PFNumberShape::showAndRoundTo(int decimals)
     roundingType = static_cast<VXRoundingType>(vxRoundToUnit - decimalPlaces);
 }
 
-// A double holds that many digits as they were; what follows is noise.
-static constexpr int exactDigits = 15;
+// A double holds that many digits as they were; what follows is noise. Up to 2^53 hundredths, one more is exact.
+static int countExactDigits(double number) { return number < 1e13 ? 15 : 16; }
 
 void PFNumberShape::showAllDecimals(double hundredths)
 {
-    double number = std::fabs(roundHundredths(hundredths, vxRoundToTenBillionth)) / 100;
+    double number = HundredthsToNumber(std::fabs(roundHundredths(hundredths, vxRoundToTenBillionth)));
     if (!(number < firstScientific))
         return;
     char digits[32]; // 1.23400000000000e+02
-    char* end = std::to_chars(digits, std::end(digits), number, std::chars_format::scientific, exactDigits - 1).ptr;
+    const int precision = countExactDigits(number) - 1;
+    char* end = std::to_chars(digits, std::end(digits), number, std::chars_format::scientific, precision).ptr;
     std::string_view written(digits, static_cast<std::size_t>(end - digits));
     std::size_t mantissaEnd = written.find('e');
     int exponent = 0;
@@ -132,7 +133,7 @@ static void writeNumber(KTString& text, double hundredths, const PFNumberShape& 
     int decimals = kept > 0 ? std::min(kept, places) : places;
 
     hundredths = std::fabs(hundredths);
-    double number = hundredths / 100;
+    double number = HundredthsToNumber(hundredths);
     if (!(number < firstScientific))
         return writeScientific(text, number, shape, decimals);
 
@@ -143,7 +144,7 @@ static void writeNumber(KTString& text, double hundredths, const PFNumberShape& 
         int wholeDigits = 0;
         for (double rest = number; rest >= 1; rest /= 10)
             ++wholeDigits;
-        decimals = std::clamp(exactDigits - wholeDigits, 0, decimals);
+        decimals = std::clamp(countExactDigits(number) - wholeDigits, 0, decimals);
         end = std::to_chars(digits, limit, number, std::chars_format::fixed, decimals).ptr;
     }
     std::string_view written(digits, static_cast<std::size_t>(end - digits));

@@ -20,14 +20,6 @@ protected:
         sub(u"Database")(u"Tables")(u"Add", text(data.getPath()), u"customers");
         return sub;
     }
-    std::string exportPdf() const
-    {
-        const Late options = report(u"ExportOptions");
-        options.put(u"FormatType", +vxEFTPortableDocFormat);
-        options.put(u"DestinationType", +vxEDTDiskFile);
-        options.put(u"DiskFileName", text(folder / "x.pdf"));
-        return report.invoke(u"Export", CallKind::method, {false}).error;
-    }
 
     const std::vector<Failure> failures = {
         {"field",
@@ -75,7 +67,7 @@ TEST_F(FormulaErrors, nameTheReasonTheFormulaAndItsPlace)
         report = application(u"NewReport");
         addOrders();
         failure.makeFormula();
-        const std::string error = exportPdf();
+        const std::string error = exportPdf(report, folder / "x.pdf");
         EXPECT_THAT(error, testing::HasSubstr("Division by zero."));
         EXPECT_THAT(error, testing::HasSubstr("1 / ("));
         for (const std::string& told : failure.told)

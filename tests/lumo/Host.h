@@ -209,6 +209,25 @@ protected:
     // Formats all pages.
     std::int32_t countPages() const { return report(u"PrintingStatus")(u"NumberOfPages").number(); }
 
+    // Exports the report as PDF, and returns the error, if any.
+    std::string exportPdf(const Late& which, const std::string& file) const
+    {
+        std::filesystem::remove(file);
+        const Late options = which(u"ExportOptions");
+        options.put(u"FormatType", std::int32_t {vxEFTPortableDocFormat});
+        options.put(u"DestinationType", std::int32_t {vxEDTDiskFile});
+        options.put(u"DiskFileName", text(file));
+        return which.invoke(u"Export", CallKind::method, {false}).error;
+    }
+    // The words of all pages, separated by blanks.
+    std::string print(const Late& which) const
+    {
+        const std::string file = folder / "out.pdf";
+        EXPECT_EQ(exportPdf(which, file), "");
+        return outputOf("printf %s \"$(echo $(pdftotext " + file + " - | tr -d '\\f'))\"");
+    }
+    std::string print() const { return print(report); }
+
     void reopen()
     {
         report(u"SaveAs", text(path), std::int32_t {vxDefaultFileFormat});

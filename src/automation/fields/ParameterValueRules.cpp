@@ -1,5 +1,6 @@
 #include "automation/fields/ParameterValueRules.h"
 
+#include "ktlib/base/KTNumber.h"
 #include "messages/automation.h"
 #include "reportdef/fieldmgr/parameters/RDPromptValues.h"
 #include "reportdef/fieldmgr/parameters/RDPromptingVarFieldDefinition.h"
@@ -60,7 +61,7 @@ static double measure(RDValueType type, std::span<const std::byte> value)
         return static_cast<double>(date) * secondsPerDay + time;
     }
     default:
-        return readValue<double>(value) / 100;
+        return HundredthsToNumber(readValue<double>(value));
     }
 }
 

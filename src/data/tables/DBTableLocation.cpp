@@ -41,23 +41,12 @@ static bool isPath(const KTString& location)
 KTCode setTableLocation(DBDatabaseTable& table, const KTString& location, KTString subLocation, KTString connectBuffer)
 {
     DBDatabaseDefinition& database = table.getOwner();
-    DBConnectionInfo connection = table.getConnectionInfo();
-    bool namesFile = isPath(location);
-    bool readsFile = !connection.getAttributeValue(db::dataFile).isEmpty();
-    bool isSameTable = subLocation.isEmpty() || subLocation == table.getSubLocation();
-
-    if (namesFile && readsFile && isSameTable && !connection.isConnected()) {
-        // The file isn't opened yet, and the other tables of the connection move with this one.
-        if (!connectBuffer.isEmpty())
-            connection.setConnectBuffer(connectBuffer);
-        connection.setAttributeValue(db::dataFile, location);
-    } else {
-        if (namesFile)
-            connectBuffer += (connectBuffer.isEmpty() ? u"" : u";") + makeConnectBufferEntry(db::dataFile, location);
-        if (subLocation.isEmpty())
-            subLocation = namesFile || location.isEmpty() ? table.getSubLocation() : location;
-        TRY(database.setTableLocationWithConnectionString(KTString(table.getName()), subLocation, connectBuffer));
-    }
+    const bool namesFile = isPath(location);
+    if (namesFile)
+        connectBuffer += (connectBuffer.isEmpty() ? u"" : u";") + makeConnectBufferEntry(db::dataFile, location);
+    if (subLocation.isEmpty())
+        subLocation = namesFile || location.isEmpty() ? table.getSubLocation() : location;
+    TRY(database.setTableLocationWithConnectionString(KTString(table.getName()), subLocation, connectBuffer));
     noteNewLocation(database);
     return success;
 }

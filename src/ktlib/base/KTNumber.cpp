@@ -20,10 +20,10 @@ double NormalizeNumber(double number)
     if (number == 0 || !std::isfinite(number))
         return number + 0.0; // turns -0 into 0
     double magnitude = std::fabs(number);
-    if (magnitude >= 1e15 || magnitude < 1e-7)
-        return roundByText(number);
-    if (number == std::trunc(number))
+    if (magnitude >= 1e15 || number == std::trunc(number))
         return number;
+    if (magnitude < 1e-7)
+        return roundByText(number);
 
     // Moves the point behind the 15th digit.
     auto power = std::ranges::partition_point(powersOfTen, [=](double one) { return magnitude * one < 1e14; });
@@ -31,6 +31,19 @@ double NormalizeNumber(double number)
     double rounded = std::nearbyint(moved);
     bool isClear = std::fabs(moved - rounded) < 0.4; // The product itself was rounded, so it can't decide on halves.
     return isClear ? std::copysign(rounded / *power, number) : roundByText(number);
+}
+
+double HundredthsToNumber(double hundredths)
+{
+    constexpr double exactBelow = 9007199254740992; // 2^53
+    constexpr double limit = 9e18; // what the division below can hold
+    const double magnitude = std::fabs(hundredths);
+    if (magnitude >= exactBelow && magnitude < limit) {
+        const auto whole = static_cast<double>((static_cast<std::int64_t>(magnitude) + 50) / 100);
+        if (whole * 100 == magnitude)
+            return std::copysign(whole, hundredths);
+    }
+    return hundredths / 100;
 }
 
 // Divides to the nearest, halves away from zero.

@@ -1,5 +1,6 @@
 #include "ktlib/base/KTString.h"
 
+#include "ktlib/base/KTNumber.h"
 #include "ktlib/base/KTText.h"
 #include "platform/files/Text.h"
 
@@ -153,13 +154,13 @@ static std::u16string formatDouble(double value, std::chars_format format, int d
 bool KTString::formatNumber(double hundredths, bool& negative, int decimals)
 {
     negative = hundredths < 0;
-    m_text = formatDouble(std::fabs(hundredths) / 100, std::chars_format::fixed, decimals);
+    m_text = formatDouble(HundredthsToNumber(std::fabs(hundredths)), std::chars_format::fixed, decimals);
     return std::isfinite(hundredths);
 }
 
 bool KTString::formatScientificNumber(double hundredths, bool& negative, int decimals)
 {
     negative = hundredths < 0;
-    m_text = formatDouble(std::fabs(hundredths) / 100, std::chars_format::scientific, decimals);
+    m_text = formatDouble(HundredthsToNumber(std::fabs(hundredths)), std::chars_format::scientific, decimals);
     return std::isfinite(hundredths);
 }

@@ -1,6 +1,7 @@
 #include "print/analysis/DSObjectInstanceKey.h"
 
 #include "ktlib/base/KTError.h"
+#include "ktlib/base/KTNumber.h"
 #include "messages/ktlib.h"
 #include "print/analysis/DSAnalysisRecordType.h"
 #include "print/datasource/DSDataSourceBase.h"
@@ -37,7 +38,7 @@ static std::string timeToKeyText(std::int32_t seconds)
 static std::string numberToKeyText(double hundredths)
 {
     char digits[400];
-    const double number = hundredths / 100;
+    const double number = HundredthsToNumber(hundredths);
     const auto end = hundredths == std::trunc(hundredths)
         ? std::to_chars(digits, std::end(digits), number, std::chars_format::fixed, 2)
         : std::to_chars(digits, std::end(digits), number);

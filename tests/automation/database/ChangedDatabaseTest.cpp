@@ -17,7 +17,7 @@ protected:
         report(u"Database")(u"Links")(u"Add", orders, customers, u"{orders.customer}", u"{customers.id}", +vxJTEqual,
             +vxLTLookupParallel, false, 0);
         addField(u"{orders.id}");
-        addField(u"{customers.name}");
+        addField(u"{customers.name}").put(u"Left", 3000);
     }
     Late columnOf(int table, int position) const { return report(u"Database")(u"Tables")[table](u"Fields")[position]; }
     Late section(const char16_t* code) const { return report(u"Sections")[code]; }
@@ -131,4 +131,38 @@ TEST_F(ChangedDatabase, anUnusedTableThatIsGoneStopsNoRun)
     data.run("drop table customers");
     report(u"DiscardSavedData");
     EXPECT_THAT(run(), HasSubstr("customers"));
+}
+
+TEST_F(ChangedDatabase, aNewLocationMovesThatTableAlone)
+{
+    const DataFile other("create table orders (id integer primary key, customer integer, amount double);"
+                         "insert into orders values (9, 1, 90);"
+                         "create table customers (id integer primary key, name varchar(20), country varchar(2));"
+                         "insert into customers values (1, 'Other', 'US')");
+    for (const bool isFresh : {true, false}) {
+        SCOPED_TRACE(isFresh);
+        design();
+        if (isFresh)
+            reopen();
+        else
+            run();
+        report(u"Database")(u"Tables")[1].put(u"Location", text(other.getPath()));
+        EXPECT_EQ(print(), "9.00 Ames");
+        report(u"Database")(u"Tables")[2].put(u"Location", text(other.getPath()));
+        EXPECT_EQ(print(), "9.00 Other");
+    }
+}
+
+TEST_F(ChangedDatabase, anUnknownLocationIsRefusedAndKeepsTheData)
+{
+    design();
+    ASSERT_EQ(run(), "");
+    const Late table = report(u"Database")(u"Tables")[1];
+    for (const std::u16string name : {u"nowhere", u"main.nowhere", u"/nowhere/at.db"}) {
+        EXPECT_NE(table.invoke(u"Location", CallKind::put, {name}).error, "") << KTString(name).toUtf8();
+        EXPECT_TRUE(report(u"HasSavedData").isTrue());
+    }
+    data.run("create table archive as select id + 10 as id, customer, amount from orders where id = 3");
+    table.put(u"Location", u"archive");
+    EXPECT_EQ(print(), "13.00 Bode");
 }

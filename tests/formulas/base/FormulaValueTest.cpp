@@ -64,7 +64,7 @@ TEST(FormulaValue, compares)
         {number(3), equal, Value::ofNumber(300, FLValueKind::currency), true},
         {number(0.1 + 0.2), equal, number(0.3), true},
         {number(0.1 + 0.2), less, number(0.3), false},
-        {number(1e15), less, number(1e15 + 1), false}, // the same in 15 digits
+        {number(1e15), less, number(1e15 + 1), true}, // ids, not noise
         {number(3), equal, Value::ofInteger(3), fails},
         {number(3), in, number(3), false},
         {Value::ofBoolean(false), less, Value::ofBoolean(true), true},

@@ -6,7 +6,8 @@ TEST(NormalizeNumber, makesDecimalFractionsEqual)
 {
     EXPECT_EQ(NormalizeNumber(0.1 + 0.2), NormalizeNumber(0.3));
     EXPECT_EQ(std::trunc(NormalizeNumber(2.9999999999999996)), 3);
-    EXPECT_EQ(NormalizeNumber(1234567890123456), 1234567890123460); // 15 digits
+    EXPECT_EQ(NormalizeNumber(123456789012.3456), 123456789012.346); // 15 digits
+    EXPECT_EQ(NormalizeNumber(1234567890123456), 1234567890123456); // an id or a large amount
     EXPECT_FALSE(std::signbit(NormalizeNumber(-0.0)));
     EXPECT_EQ(NormalizeNumber(-std::numeric_limits<double>::infinity()), -std::numeric_limits<double>::infinity());
     EXPECT_TRUE(std::isnan(NormalizeNumber(std::numeric_limits<double>::quiet_NaN())));
@@ -27,11 +28,18 @@ TEST(NormalizeNumber, roundsTo15DigitsAndChangesNothingTheSecondTime)
         char digits[40];
         std::snprintf(digits, sizeof digits, "%.14e", number);
         double once = NormalizeNumber(number);
-        ASSERT_EQ(once, std::strtod(digits, nullptr)) << number;
+        ASSERT_EQ(once, std::fabs(number) < 1e15 ? std::strtod(digits, nullptr) : number) << number;
         ASSERT_EQ(NormalizeNumber(once), once) << number;
     }
     double largest = std::numeric_limits<double>::max();
     EXPECT_EQ(NormalizeNumber(NormalizeNumber(largest)), NormalizeNumber(largest));
+}
+
+TEST(HundredthsToNumber, givesWholeNumbersOf16DigitsBack)
+{
+    for (const double number : {4111111111111111.0, 4111111111111113.0, 1000000000000001.0, 5764607523034229.0, -7.0})
+        EXPECT_EQ(HundredthsToNumber(number * 100), number);
+    EXPECT_EQ(HundredthsToNumber(1234567890123456), 12345678901234.56);
 }
 
 TEST(Currency, convertsFontSizes)

@@ -1,5 +1,6 @@
 #include "print/format/encapsulation/PFObjectWriter.h"
 
+#include "ktlib/base/KTNumber.h"
 #include "print/format/objects/PFFormattedAnalysisObject.h"
 #include "print/format/objects/PFFormattedFieldObject.h"
 #include "print/format/objects/PFFormattedGraphicObject.h"
@@ -25,7 +26,7 @@ PageValue toPageValue(RDValueType type, const void* bytes)
     if (type == RDValueType::string) {
         value.text = textOfValue(bytes);
     } else if (isNumericType(type)) {
-        value.number = valueToDouble(type, bytes) / 100;
+        value.number = HundredthsToNumber(valueToDouble(type, bytes));
     } else if (type == RDValueType::boolean) {
         value.number = readValue<std::int16_t>(bytes);
     } else if (type == RDValueType::date || type == RDValueType::time || type == RDValueType::dateTime) {

@@ -1,6 +1,7 @@
 #include "reportdef/fieldmgr/values/RDFieldVariant.h"
 
 #include "ktlib/automation/KTVariant.h"
+#include "ktlib/base/KTNumber.h"
 #include "values/PFFormattedValue.h"
 
 using plat::Variant;
@@ -31,7 +32,7 @@ Variant fieldValueToVariant(RDValueType type, const void* value)
         return integerToVariant<std::int32_t, double>(readValue<std::uint32_t>(value));
     case RDValueType::number:
     case RDValueType::currency:
-        return readValue<double>(value) / 100;
+        return HundredthsToNumber(readValue<double>(value));
     case RDValueType::boolean:
         return readValue<std::int16_t>(value) != 0;
     case RDValueType::date:
