@@ -132,9 +132,12 @@ bool QELogon::matches(const QELogon& opened, bool withUser) const
         if (!isSame)
             return false;
     }
+    const bool isSameUser = user.isEmpty() || user == opened.user;
+    if (!isSameUser && opened.password.isEmpty() && !opened.user.isEmpty())
+        return false;
     if (!withUser && password.isEmpty())
         return true;
-    return (user.isEmpty() || user == opened.user) && (password.isEmpty() || password == opened.password);
+    return isSameUser && ((password.isEmpty() && user.isEmpty()) || password == opened.password);
 }
 
 // --- Connection texts

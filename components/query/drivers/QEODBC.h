@@ -53,6 +53,10 @@ QEODBCNames QEODBCListKnown(SQLHENV, decltype(&SQLDriversW) list);
 // Only installed drivers and harmless keywords are let through.
 QEResult<KTString> QEODBCWriteConnectionText(SQLHENV, const QELogon&);
 
+// Refuses statements that read files of this machine. MySQL's and MariaDB's drivers send the file to the server, and a
+// report may name any server.
+QECode QEODBCCheckStatement(std::u16string_view sql);
+
 // What no driver reports about its server and itself. A server that we don't know has the defaults.
 struct QEODBCServer {
     enum class Cursors : std::uint8_t { none, declared, temporaryTable }; // see QEODBCCursor

@@ -39,6 +39,11 @@ static constexpr std::u16string_view harmlessKeywords =
     u"TLSKeyPwd,ForceTLS,Option,InitStmt,Conn_Timeout,Read_Timeout,Write_Timeout,Auto_Reconnect,ConnSettings,Protocol,"
     u"BoolsAsChar,TextAsLongVarchar,UnknownsAsLongVarchar,MaxVarcharSize,MaxLongVarcharSize,UnknownSizes,"
     u"ByteaAsLongVarBinary,LFConversion,ShowSystemTables,UseServerSidePrepare,KeepaliveTime,KeepaliveInterval,pqopt";
+// Beside a data source that the machine knows, a report may not say where to connect or how safely: the source may hold
+// a password, which would go there.
+static constexpr std::u16string_view placeKeywords =
+    u"Server,Servername,Host,Hostname,Address,Port,Socket,TCPIP,Encrypt,TrustServerCertificate,SSLMode,SSLCA,SSLCAPath,"
+    u"SSLCert,SSLKey,SSLCipher,SSLVerify,SSLCRL,SSLCRLPath,TLSVersion,TLSPeerFP,TLSKeyPwd,ForceTLS,pqopt";
 // Within "pqopt", which PostgreSQL's driver hands to its client library. There "sslkey" can name a library.
 static constexpr std::u16string_view harmlessClientOptions =
     u"password,sslmode,sslrootcert,sslcert,sslcrl,sslpassword,channel_binding,gssencmode,application_name,"
@@ -146,20 +151,73 @@ static QECode readFileSource(const KTString& path, QEODBCNames& options)
     return {};
 }
 
+static std::u16string readTrustedKeywords()
+{
+    return plat::readSetting(plat::SettingsRoot::machine, u"QueryEngine", u"ODBCKeywords").value_or(u"");
+}
+
+static void logIgnored(const KTString& keyword)
+{
+    plat::writeSystemLog(plat::LogLevel::warning, KTString(u"This ODBC keyword is ignored: ") + keyword);
+}
+
+static void removePlaces(QEODBCNames& options)
+{
+    const std::u16string trusted = readTrustedKeywords();
+    std::erase_if(options, [&](const auto& option) {
+        const bool isRefused = isListed(placeKeywords, option.first) && !isListed(trusted, option.first);
+        if (isRefused)
+            logIgnored(option.first);
+        return isRefused;
+    });
+}
+
+// Drops what may stand before a statement. A comment that begins with "!" is run by the server.
+static std::u16string_view skipToStatement(std::u16string_view sql)
+{
+    while (!sql.empty()) {
+        std::size_t length = sql.find_first_not_of(u" \t\r\n\v\f(");
+        if (sql.starts_with(u"/*!") || sql.starts_with(u"/*M!"))
+            length = sql.find_first_not_of(u"/*M!0123456789");
+        else if (sql.starts_with(u"/*"))
+            length = sql.find(u"*/", 2) == sql.npos ? sql.npos : sql.find(u"*/", 2) + 2;
+        else if (sql.starts_with(u"--") || sql.starts_with(u'#'))
+            length = sql.find(u'\n');
+        if (length == 0)
+            break;
+        sql.remove_prefix(std::min(length, sql.size()));
+    }
+    return sql;
+}
+
+QECode QEODBCCheckStatement(std::u16string_view sql)
+{
+    constexpr std::u16string_view load = u"LOAD";
+    for (;;) {
+        if (plat::equalsIgnoreCase(skipToStatement(sql).substr(0, load.size()), load))
+            return QEFail(qe::databaseError, u"A report can't load files into a server.");
+        const std::size_t end = sql.find(u';');
+        if (end == sql.npos)
+            return {};
+        sql.remove_prefix(end + 1);
+    }
+}
+
 static QECode addOptions(ConnectionText& text, const QEODBCNames& options)
 {
-    std::u16string trusted =
-        plat::readSetting(plat::SettingsRoot::machine, u"QueryEngine", u"ODBCKeywords").value_or(u"");
+    const std::u16string trusted = readTrustedKeywords();
     for (const auto& [keyword, value] : options) {
         if (keyword.equalsNoCase(u"DRIVER"))
             continue;
+        if (keyword.equalsNoCase(u"InitStmt"))
+            TRY(QEODBCCheckStatement(value));
         bool isTrusted = isListed(trusted, keyword);
         if (!isTrusted && keyword.equalsNoCase(u"pqopt") && !areHarmlessClientOptions(value)) // Leaving it out might
             return QEFail(qe::cannotOpen, u"An option in pqopt isn't allowed."); // turn encryption off.
         if (isTrusted || isListed(harmlessKeywords, keyword) || isListed(u"DSN,UID,PWD", keyword))
             TRY(text.add(keyword, value));
         else
-            plat::writeSystemLog(plat::LogLevel::warning, KTString(u"This ODBC keyword is ignored: ") + keyword);
+            logIgnored(keyword);
     }
     return {};
 }
@@ -169,6 +227,9 @@ QEResult<KTString> QEODBCWriteConnectionText(SQLHENV environment, const QELogon&
     QEODBCNames options = logon.options;
     KTString serverKeyword = logon.serverKeyword;
     KTString server = logon.server;
+    const bool usesDriver = findIn(options, u"DRIVER") != nullptr;
+    if (serverKeyword.isEmpty() ? !usesDriver : isListed(u"DSN,FILEDSN", serverKeyword))
+        removePlaces(options);
     if (serverKeyword.equalsNoCase(u"FILEDSN")) {
         TRY(readFileSource(server, options));
         server.clear();

@@ -180,6 +180,8 @@ QEResult<QEODBCStatementHandle> QEODBCDatabase::makeHandle() const
 
 QEResult<std::unique_ptr<QEStatement>> QEODBCDatabase::prepare(std::u16string_view sql)
 {
+    if (m_server.isLikeMySQL)
+        TRY(QEODBCCheckStatement(sql));
     auto statement = std::make_unique<QEODBCStatement>(*this, TRY(makeHandle()), sql);
     TRY(statement->prepare());
     return statement;

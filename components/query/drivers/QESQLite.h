@@ -38,6 +38,24 @@ public:
     QEResult<bool> step(sqlite3_stmt*, const QESQLiteStatement* owner = nullptr);
 
 private:
+    // While it exists, statements may do anything.
+    class OwnStatements {
+    public:
+        explicit OwnStatements(QESQLiteDatabase& database)
+            : m_database(database)
+            , m_before(std::exchange(database.m_runsOwnStatements, true))
+        {
+        }
+        ~OwnStatements() { m_database.m_runsOwnStatements = m_before; }
+        OwnStatements(const OwnStatements&) = delete;
+        OwnStatements& operator=(const OwnStatements&) = delete;
+
+    private:
+        QESQLiteDatabase& m_database;
+        bool m_before;
+    };
+    static int authorize(void* database, int action, const char* name, const char*, const char*, const char*);
+
     QEResult<QESQLiteHandle<sqlite3_stmt>> compile(std::u16string_view sql);
     QECode insertAll(sqlite3_stmt* insert, std::size_t columnCount, QEStatement& running);
     // One text for each column of each row.
@@ -46,6 +64,7 @@ private:
     QESQLiteHandle<sqlite3> m_handle;
     QEDialect m_dialect;
     const QESQLiteStatement* m_running = nullptr;
+    bool m_runsOwnStatements = false;
 };
 
 // Returns one row per block: texts and bytes stay in SQLite's memory, so nothing is copied on the way to the reader.

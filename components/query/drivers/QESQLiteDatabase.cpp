@@ -41,6 +41,25 @@ QESQLiteDatabase::QESQLiteDatabase(QESQLiteHandle<sqlite3> handle, bool isReadOn
     };
     sqlite3_progress_handler(m_handle.get(), stepsBetweenChecks, isCancelled, this);
     sqlite3_busy_handler(m_handle.get(), waitForWriter, this);
+    sqlite3_set_authorizer(m_handle.get(), authorize, this);
+}
+
+// A report's SQL may read, and change scratch databases. Most pragmas act on the whole process, such as its memory
+// limit or its temporary folder.
+int QESQLiteDatabase::authorize(void* object, int action, const char* name, const char*, const char*, const char*)
+{
+    static constexpr std::string_view readingPragmas[] = {"table_info", "table_xinfo", "table_list", "index_list",
+        "index_info", "index_xinfo", "foreign_key_list", "database_list", "collation_list", "function_list"};
+    const QESQLiteDatabase& database = *static_cast<QESQLiteDatabase*>(object);
+    bool isAllowed = database.m_runsOwnStatements;
+    if (action == SQLITE_PRAGMA)
+        isAllowed |= std::ranges::count(readingPragmas, name) > 0;
+    else if (action == SQLITE_SELECT || action == SQLITE_READ || action == SQLITE_FUNCTION
+        || action == SQLITE_RECURSIVE)
+        isAllowed = true;
+    else if (action != SQLITE_ATTACH && action != SQLITE_DETACH)
+        isAllowed |= !database.m_dialect.isReadOnly;
+    return isAllowed ? SQLITE_OK : SQLITE_DENY;
 }
 
 // --- Statements
@@ -73,6 +92,7 @@ QECode QESQLiteDatabase::fail() const { return failureOf(m_handle.get()); }
 
 QECode QESQLiteDatabase::execute(const char* sql)
 {
+    const OwnStatements own(*this);
     return sqlite3_exec(m_handle.get(), sql, nullptr, nullptr, nullptr) == SQLITE_OK ? QECode() : fail();
 }
 
@@ -118,6 +138,7 @@ QEResult<std::unique_ptr<QEStatement>> QESQLiteDatabase::prepare(std::u16string_
 
 QEResult<std::vector<std::vector<KTString>>> QESQLiteDatabase::list(std::u16string_view sql, std::u16string_view value)
 {
+    const OwnStatements own(*this);
     QESQLiteHandle<sqlite3_stmt> statement = TRY(compile(sql));
     if (sqlite3_bind_parameter_count(statement.get()) != 0)
         sqlite3_bind_text16(statement.get(), 1, value.data(), static_cast<int>(value.size() * 2), SQLITE_STATIC);
@@ -217,6 +238,7 @@ static int bindCell(const QESQLiteBinder& binder, const QEBlockColumn& column, s
 
 QECode QESQLiteDatabase::fill(std::u16string_view table, std::span<const QEColumnInfo> columns, QEStatement& running)
 {
+    const OwnStatements own(*this);
     KTString declarations;
     KTString markers;
     for (const QEColumnInfo& column : columns) {

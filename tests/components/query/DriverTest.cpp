@@ -495,6 +495,44 @@ TEST(ODBCDriver, passesOnlyListedKeywords)
     plat::setSettingsLocation(u"mobelux", u"settings");
 }
 
+TEST(ODBCDriver, sendsNoFileToAServer)
+{
+    auto maria = openMariaDb();
+    for (const char16_t* sql : {u"load data local infile '/etc/passwd' into table t", u" /* x */ (LOAD XML infile 'a'",
+             u"select 1; -- more\nload data infile 'a'", u"/*!50000 load data local infile 'a' into table t */"}) {
+        EXPECT_EQ(maria->prepare(sql).code(), qe::databaseError) << KTString(sql).toUtf8();
+    }
+    EXPECT_EQ(read(*maria, "SELECT 'load; it'"), "load; it");
+    const std::string text = DatabaseServer::mariaDb().getConnectionText() + ";InitStmt={load data local infile 'a'}";
+    EXPECT_EQ(tryToOpen(QEGetODBCDriver(), text).code(), qe::databaseError);
+}
+
+TEST(ODBCDriver, aKnownSourceStaysWhereItIs)
+{
+    // The password of the source must not reach a server that a report names.
+    const DatabaseServer& server = DatabaseServer::postgreSql();
+    DataFile source("");
+    std::ofstream(source.getPath()) << "[ODBC]\nDRIVER=PostgreSQL Unicode\nServername=127.0.0.1\nPort="
+                                    << server.getPort() << "\nDatabase=postgres\n";
+    const std::string text =
+        "FILEDSN=" + source.getPath() + ";Uid=tester;Pwd=secret;Servername=198.51.100.1;Port=1;pqopt={sslmode=require}";
+    EXPECT_EQ(read(*open(QEGetODBCDriver(), text), "SELECT 1"), "1");
+}
+
+TEST(SQLiteDriver, readsAndDoesNothingElse)
+{
+    DataFile file("CREATE TABLE t (a INTEGER); INSERT INTO t VALUES (7)");
+    auto database = open(QEGetSQLiteDriver(), "Data File=" + file.getPath());
+    for (const char16_t* sql : {u"PRAGMA hard_heap_limit = 1000", u"PRAGMA temp_store_directory = '/tmp'",
+             u"ATTACH '/tmp/x' AS x", u"CREATE TEMP TABLE x (a)", u"BEGIN", u"SELECT * FROM pragma_hard_heap_limit(9)"})
+        EXPECT_TRUE(database->prepare(sql).failed()) << KTString(sql).toUtf8();
+    EXPECT_EQ(read(*database,
+                  "WITH RECURSIVE n(i) AS (SELECT a FROM t UNION SELECT i + 1 FROM n WHERE i < 9)"
+                  " SELECT sum(i) FROM n"),
+        "24");
+    EXPECT_EQ(read(*database, "PRAGMA table_info(t)").substr(0, 1), "0");
+}
+
 TEST(SQLiteDriver, touchesNothing)
 {
     DataFile file("CREATE TABLE t (a INTEGER)");

@@ -45,6 +45,8 @@ TEST(Logon, matchesWhatTheAskerBrings)
     } const cases[] = {
         {u"DSN=Sales", u"DSN=sales;UID=app;PWD=x", true, true},
         {u"DSN=Sales;UID=joe", u"DSN=Sales;UID=app;PWD=x", true, false}, // the designer's name stays in the report
+        {u"DSN=Sales;UID=app", u"DSN=Sales;UID=app;PWD=x", true, false}, // the password is missing
+        {u"DSN=Sales;UID=joe", u"DSN=Sales;UID=app", false, false}, // each is who the server takes them for
         {u"DSN=Sales;UID=joe;PWD=y", u"DSN=Sales;UID=app;PWD=x", false, false},
         {u"DSN=Sales;UID=app;PWD=x", u"DSN=Sales;UID=app;PWD=x", true, true},
         {u"DSN=Other", u"DSN=Sales", false, false},
