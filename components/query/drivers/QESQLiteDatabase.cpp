@@ -84,6 +84,8 @@ static plat::HResult codeOf(int result, std::string_view message)
 static QECode failureOf(sqlite3* database)
 {
     int result = sqlite3_extended_errcode(database);
+    if (result == SQLITE_SCHEMA) // It compiled the statement again, and that failed.
+        result = SQLITE_ERROR;
     std::string_view message = sqlite3_errmsg(database);
     return QEFail(codeOf(result, message), KTString::fromUtf8(message), result);
 }

@@ -114,6 +114,7 @@ private:
         };
         std::vector<Formula> formulas;
         std::vector<RDFormulaFieldDefinition*> conditions; // all must be true
+        bool selectsFirst = false; // the conditions need none of the formulas
         std::vector<const DSFieldPlace*> discardingOrders; // of specified orders that drop their other values
         std::vector<RDReportAlert*> alerts;
     };
@@ -169,7 +170,9 @@ private:
     static KTResult<const void*> evaluateIn(FLRecordContext&, RDFormulaFieldDefinition&);
     void prepareRecordSteps(Selection);
     KTCode evaluateRecordFormulas();
-    KTResult<bool> testRecordSelection();
+    KTResult<bool> testConditions();
+    KTResult<bool> testOrders();
+    KTResult<bool> testRecordSelection(); // both
     KTCode totalRecord();
     KTCode evaluateAlert(RDReportAlert&, DSDataContext&);
     KTCode evaluateGroupAlerts();

@@ -123,6 +123,11 @@ void DSDataSource::prepareRecordSteps(Selection selection)
             addCondition(alert->getConditionFormula());
     }
 
+    m_steps.selectsFirst = std::ranges::all_of(m_steps.conditions, [](const RDFormulaFieldDefinition* condition) {
+        return !condition->usesNonLocalVariables()
+            && !condition->isAnyBehind([](const RDFieldDefinition& field) { return field.isFormulaField(); });
+    });
+
     std::span<const DSRecordLayout::Level> levels = m_layout->getLevels();
     for (std::size_t level = 1; level < levels.size(); ++level) {
         if (levels[level].orderFormula && definition.getGroupOptions(level - 1)->discardsOtherValues())
@@ -141,18 +146,28 @@ KTCode DSDataSource::evaluateRecordFormulas()
     return success;
 }
 
-KTResult<bool> DSDataSource::testRecordSelection()
+KTResult<bool> DSDataSource::testConditions()
 {
     for (RDFormulaFieldDefinition* condition : m_steps.conditions) {
         if (!TRY_AS(codes::recordSelectionFailed, test(*condition, *m_readingContext)))
             return false;
     }
+    return true;
+}
+
+KTResult<bool> DSDataSource::testOrders()
+{
     for (const DSFieldPlace* order : m_steps.discardingOrders) {
         const void* code = TRY_AS(codes::recordFilterFailed, m_record->getValue(*order));
         if (!code || std::trunc(valueToDouble(order->type, code) / 100) == double {RDGroupOptions::discarded})
             return false;
     }
     return true;
+}
+
+KTResult<bool> DSDataSource::testRecordSelection()
+{
+    return TRY(testConditions()) ? testOrders() : KTResult<bool>(false);
 }
 
 KTCode DSDataSource::totalRecord()

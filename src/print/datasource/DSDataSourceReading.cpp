@@ -291,8 +291,11 @@ KTCode DSDataSource::takeRow()
     bool readsMemoFirst = m_state->readsMemoFirst();
     if (readsMemoFirst)
         m_rows->fetchLongValues();
-    TRY(evaluateRecordFormulas());
-    if (!TRY(testRecordSelection())) {
+    // A formula that counts must give the same numbers whether the database has left the other records out or not.
+    const bool isRejected = m_steps.selectsFirst && !TRY(testConditions());
+    if (!isRejected)
+        TRY(evaluateRecordFormulas());
+    if (isRejected || !TRY(m_steps.selectsFirst ? testOrders() : testRecordSelection())) {
         m_lacksRejectedRows = true;
         return success;
     }
