@@ -66,11 +66,16 @@ protected:
 
     static void press(QWidget& window, const QString& text)
     {
-        for (QAbstractButton* button : window.findChildren<QAbstractButton*>()) {
-            if (button->isVisible() && button->text().remove('&') == text)
-                return QTest::mouseClick(button, Qt::LeftButton, {}, {8, button->height() / 2});
-        }
-        throw std::runtime_error("no button " + text.toStdString());
+        const auto findButton = [&] {
+            const QList<QAbstractButton*> buttons = window.findChildren<QAbstractButton*>();
+            const auto found = std::ranges::find_if(buttons, [&](const QAbstractButton* button) {
+                return button->isVisible() && button->text().remove('&') == text;
+            });
+            return found == buttons.end() ? nullptr : *found;
+        };
+        QAbstractButton* button = nullptr; // it may take some time to appear
+        ASSERT_TRUE(QTest::qWaitFor([&] { return (button = findButton()) != nullptr; })) << text.toStdString();
+        QTest::mouseClick(button, Qt::LeftButton, {}, {8, button->height() / 2});
     }
 
     DialogUserInterface& dialogs = DialogUserInterface::onDisplay();
