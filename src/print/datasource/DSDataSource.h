@@ -115,6 +115,7 @@ private:
         std::vector<Formula> formulas;
         std::vector<RDFormulaFieldDefinition*> conditions; // all must be true
         bool selectsFirst = false; // the conditions need none of the formulas
+        bool countsSelected = false; // the formulas have variables, in which records that aren't selected don't count
         std::vector<const DSFieldPlace*> discardingOrders; // of specified orders that drop their other values
         std::vector<RDReportAlert*> alerts;
     };
@@ -170,6 +171,9 @@ private:
     static KTResult<const void*> evaluateIn(FLRecordContext&, RDFormulaFieldDefinition&);
     void prepareRecordSteps(Selection);
     KTCode evaluateRecordFormulas();
+    // Returns the variables' values if the record may have to be taken out of them again, else null.
+    KTResult<KTRef<FLFormulaVariableValueSet>> captureCounts();
+    KTResult<bool> examineRecord(); // evaluates the formulas, and returns whether the record is selected
     KTResult<bool> testConditions();
     KTResult<bool> testOrders();
     KTResult<bool> testRecordSelection(); // both

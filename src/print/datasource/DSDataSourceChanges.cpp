@@ -121,6 +121,12 @@ KTCode DSDataSource::followParent()
     return success;
 }
 
+// Whether formulas have other values when other records are read before.
+static bool countsRecords(const DSReportState& state)
+{
+    return std::ranges::any_of(state.getRecurringFormulas(), &RDFormulaFieldDefinitionBase::usesNonLocalVariables);
+}
+
 bool DSDataSource::needsOtherRows(const DSReportChanges& changes) const
 {
     using enum DSChange;
@@ -133,14 +139,14 @@ bool DSDataSource::needsOtherRows(const DSReportChanges& changes) const
         return true;
     }
     // Records that compare equal in the new order stand in that of the database, which the former order has changed.
-    if (changes[sorting] && m_lacksOriginalOrder && !m_isFromFile) {
+    // Where nulls count as default values, they compare equal to these, but the database sorts them apart.
+    if (changes[sorting] && (m_lacksOriginalOrder || convertsNullFieldsToDefault()) && !m_isFromFile) {
         logDecision(u"Invalidating saved records", u"The original order is lost");
         return true;
     }
     // Variables have the values of all rows that were read before, in their order.
     if (!changes.hasAny(sorting, recordSelection, viewTimeSelection, recurringFormulas) || m_isFromFile
-        || std::ranges::none_of(
-            m_state->getRecurringFormulas(), &RDFormulaFieldDefinitionBase::usesNonLocalVariables))
+        || !countsRecords(*m_state))
         return false;
     logDecision(u"Invalidating saved records", u"Formulas count the rows that are read");
     return true;
@@ -183,7 +189,8 @@ void DSDataSource::invalidateLevels(const DSReportChanges& changes)
         logDecision(u"Invalidating the filter", u"Grouping has changed");
         invalidateFilter();
     }
-    if (changes.hasAny(recurringFormulas, recurringFormulaSize)) {
+    if (changes.hasAny(recurringFormulas, recurringFormulaSize)
+        || (changes.hasAny(recordSelection, viewTimeSelection) && countsRecords(*m_state))) {
         logDecision(u"Invalidating Formulas", u"Recurring formula field changed");
         invalidateFormulas();
     }

@@ -123,10 +123,14 @@ void DSDataSource::prepareRecordSteps(Selection selection)
             addCondition(alert->getConditionFormula());
     }
 
-    m_steps.selectsFirst = std::ranges::all_of(m_steps.conditions, [](const RDFormulaFieldDefinition* condition) {
-        return !condition->usesNonLocalVariables()
-            && !condition->isAnyBehind([](const RDFieldDefinition& field) { return field.isFormulaField(); });
-    });
+    const auto usesVariables = [](const auto* formula) { return formula->usesNonLocalVariables(); };
+    const auto usesFormulas = [](const RDFormulaFieldDefinition* condition) {
+        return condition->isAnyBehind([](const RDFieldDefinition& field) { return field.isFormulaField(); });
+    };
+    const bool changesVariables = std::ranges::any_of(m_steps.conditions, usesVariables);
+    m_steps.selectsFirst = !changesVariables && std::ranges::none_of(m_steps.conditions, usesFormulas);
+    m_steps.countsSelected =
+        !changesVariables && std::ranges::any_of(m_steps.formulas, usesVariables, &RecordSteps::Formula::field);
 
     std::span<const DSRecordLayout::Level> levels = m_layout->getLevels();
     for (std::size_t level = 1; level < levels.size(); ++level) {
@@ -144,6 +148,13 @@ KTCode DSDataSource::evaluateRecordFormulas()
             m_record->setValue(*place, value);
     }
     return success;
+}
+
+KTResult<KTRef<FLFormulaVariableValueSet>> DSDataSource::captureCounts()
+{
+    if (!m_steps.countsSelected)
+        return KTRef<FLFormulaVariableValueSet>();
+    return captureVariables(*m_readingVariables, FLFormulaVariableValueSet::Kind::any);
 }
 
 KTResult<bool> DSDataSource::testConditions()

@@ -285,17 +285,28 @@ KTCode DSDataSource::regenerateSavedRecords(DSStatusSink* sink, std::uint32_t st
     return success;
 }
 
+// A formula that counts must give the same numbers whether the database has left the other records out or not.
+KTResult<bool> DSDataSource::examineRecord()
+{
+    if (m_steps.selectsFirst && !TRY(testConditions()))
+        return false;
+    const bool isDecided = m_steps.selectsFirst && m_steps.discardingOrders.empty();
+    const KTRef<FLFormulaVariableValueSet> before =
+        isDecided ? KTRef<FLFormulaVariableValueSet>() : TRY(captureCounts());
+    TRY(evaluateRecordFormulas());
+    const bool isSelected = isDecided || TRY(m_steps.selectsFirst ? testOrders() : testRecordSelection());
+    if (!isSelected && before)
+        TRY(restoreVariables(*m_readingVariables, before.get()));
+    return isSelected;
+}
+
 // Memos and pictures are fetched only for rows that are kept, unless a formula needs them earlier.
 KTCode DSDataSource::takeRow()
 {
     bool readsMemoFirst = m_state->readsMemoFirst();
     if (readsMemoFirst)
         m_rows->fetchLongValues();
-    // A formula that counts must give the same numbers whether the database has left the other records out or not.
-    const bool isRejected = m_steps.selectsFirst && !TRY(testConditions());
-    if (!isRejected)
-        TRY(evaluateRecordFormulas());
-    if (isRejected || !TRY(m_steps.selectsFirst ? testOrders() : testRecordSelection())) {
+    if (!TRY(examineRecord())) {
         m_lacksRejectedRows = true;
         return success;
     }

@@ -96,7 +96,9 @@ KTCode DSDataSource::recycleRow(SRRow row, Formulas formulas)
     m_record->moveTo(row.index);
     using Parts = SRSavedRecords::Parts;
     TRY(noteDamage(m_savedRecords->readRecord(row, *m_record, evaluates ? Parts::database : Parts::both)));
+    KTRef<FLFormulaVariableValueSet> before;
     if (evaluates) {
+        before = TRY(captureCounts());
         m_record->clearPart(SRPart::formula);
         TRY(evaluateRecordFormulas());
     }
@@ -107,6 +109,8 @@ KTCode DSDataSource::recycleRow(SRRow row, Formulas formulas)
         return success;
     if (m_view.isSelected(row))
         TRY(totalRecord());
+    else if (before)
+        TRY(restoreVariables(*m_readingVariables, before.get()));
     return m_savedRecords->addFormulaRecord(*m_record);
 }
 

@@ -4,6 +4,9 @@
 #include "reportdef/TestReport.h"
 #include "reportdef/fieldmgr/formulas/RDCustomFunctionFieldDefinition.h"
 
+#include <functional>
+#include <pthread.h>
+
 class FormulaField : public testing::Test {
 protected:
     FormulaField() { report.database.add(u"Orders", u"Amount", RDValueType::number, 8); }
@@ -139,6 +142,20 @@ TEST_F(FormulaField, brokenOnesKeepNobodyInUse)
     }
 }
 
+static void onSmallStack(std::function<void()> action)
+{
+    pthread_attr_t attributes;
+    pthread_attr_init(&attributes);
+    pthread_attr_setstacksize(&attributes, 256 * 1024);
+    constexpr auto run = [](void* given) -> void* {
+        (*static_cast<std::function<void()>*>(given))();
+        return nullptr;
+    };
+    pthread_t thread {};
+    ASSERT_EQ(pthread_create(&thread, &attributes, run, &action), 0);
+    pthread_join(thread, nullptr);
+}
+
 TEST_F(FormulaField, chainsMayBeLong)
 {
     report.formula(u"F0", u"1");
@@ -160,6 +177,10 @@ TEST_F(FormulaField, chainsMayBeLong)
     first.setFormulaText(u"{Orders.Amount}", FLSyntax::vortane);
     ASSERT_TRUE(first.check().succeeded());
     EXPECT_TRUE(last.isRecurring());
+
+    // Others have ten times as many, so a small stack must do.
+    onSmallStack([&] { use.set(nullptr); });
+    EXPECT_FALSE(first.isUsed());
 }
 
 TEST_F(FormulaField, resultsOfOneType)

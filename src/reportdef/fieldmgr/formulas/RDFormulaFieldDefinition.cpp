@@ -423,8 +423,11 @@ void RDFormulaFieldDefinitionBase::onUse(bool isUsed)
             (void)check();
         return;
     }
-    if (!Compiling::addWaiting(*this)) // another one in the same formula may need it
+    if (!Compiling::addWaiting(*this)) { // another one in the same formula may need it
+        Compiling compiling; // the formulas that it releases wait, so that a long row doesn't exhaust the stack
         releaseAll();
+        compiling.checkWaiting();
+    }
     if (getHoldCount() > 0 && livesByUsers() && !isCheckDeferred())
         changed(KTChange::goingAway); // its holders release it
 }
