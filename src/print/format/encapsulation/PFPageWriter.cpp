@@ -341,10 +341,11 @@ KTResult<std::optional<DSGroupNodeRef>> findGroupOfSection(const PFFormattedSect
 {
     const std::vector<std::int32_t>& positions = section.recordPosition.current.hierarchyPositions;
     const bool isOwnLevel = section.isGroupSection() && level == section.getInfo().level && level < positions.size();
-    if (!section.getDataSource().hasRecords())
+    // When the group selection has left no record, the section stands behind the last one.
+    DSDataSourceBase& source = section.getDataSource();
+    if (!source.hasRecords() || section.getRecordNumber() >= source.getNRecordsTotalled())
         return std::nullopt;
-    return section.getDataSource().getGroupIterator(
-        level, section.getRecordNumber(), isOwnLevel ? positions[level] : -1);
+    return source.getGroupIterator(level, section.getRecordNumber(), isOwnLevel ? positions[level] : -1);
 }
 
 std::uint32_t getHorizontalPageCount(const PFFormattedPage& page, const PFEncapsulationProperties& properties)
