@@ -41,6 +41,11 @@ void QERoot::closeSession(const QESession& session)
         if (connection->getSession() == &session)
             users.emplace_back(connection);
     }
-    for (const auto& connection : users)
+    for (const auto& connection : users) {
         connection->close();
+        for (const auto& property : connection->getLogonProperties().getProperties()) {
+            if (property->isSecret())
+                property->setValue({});
+        }
+    }
 }

@@ -17,7 +17,7 @@ public:
     QERef<QEConnectionInfo> makeConnectionInfo();
     // Returns a logged-on connection info that matches the given one (see QELogon::matches), or else the given one.
     QERef<QEConnectionInfo> findMatching(QEConnectionInfo&, bool withUser) const;
-    void closeSession(const QESession&); // closes all connection infos that use it
+    void closeSession(const QESession&); // and makes its connections forget their passwords
     const QEDriver* findDriver(std::u16string_view name) const; // null for one that isn't there
 
 private:

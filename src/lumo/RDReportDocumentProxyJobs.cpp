@@ -74,7 +74,7 @@ KTCode Proxy::printOutEx(const Variant& prompt, const Variant& copies, const Var
     const std::int32_t count = TRY(convertArgument(copies, 1));
     const std::int32_t first = TRY(convertArgument(firstPage, 1));
     const std::int32_t last = TRY(convertArgument(lastPage, toLastPage));
-    if (count < 1 || first < 1 || (last < 1 && last != toLastPage))
+    if (count < 1 || first < 1 || (last < first && last != toLastPage))
         return refusals::invalidArgument;
 
     const plat::PageRange pages {static_cast<std::uint32_t>(first),

@@ -152,7 +152,7 @@ TEST_F(Job, printsRangesAndCopiesIntoOneFile)
         std::int32_t first;
         std::int32_t last;
         const char* shown;
-    } cases[] = {{1, true, 1, -1, "1234"}, {2, true, 3, -1, "3434"}, {3, false, 1, 2, "111222"}, {1, true, 3, 2, ""}};
+    } cases[] = {{1, true, 1, -1, "1234"}, {2, true, 3, -1, "3434"}, {3, false, 1, 2, "111222"}};
     for (const auto& [copies, collated, first, last, expected] : cases) {
         report(u"PrintOutEx", false, copies, collated, first, last, text(output));
         EXPECT_EQ(shown(), expected);
@@ -160,6 +160,7 @@ TEST_F(Job, printsRangesAndCopiesIntoOneFile)
     EXPECT_EQ(
         report.tryCall(u"PrintOutEx", false, 1, true, 65'537, -1, text(output)), resultOf(codes::startPageBeyondEnd));
     EXPECT_TRUE(failed(report.tryCall(u"PrintOutEx", false, 1, true, 1, -1, text(folder / "missing/out.pdf"))));
+    EXPECT_EQ(report.tryCall(u"PrintOutEx", false, 1, true, 4, 2, text(output)), plat::E_INVALIDARG);
     EXPECT_EQ(progress(), vxPrintingFailed);
 }
 

@@ -106,6 +106,8 @@ TEST_F(Sources, aHostsLogonServesTables)
     EXPECT_FALSE(tables()[1](u"TestConnectivity").isTrue());
     tables()[1](u"SetLogOnInfo", u"", u"", u"", u"secret");
     EXPECT_TRUE(tables()[1](u"TestConnectivity").isTrue());
+    database()(u"LogOffServer", u"odbc", u"127.0.0.1"); // whose password is forgotten, too
+    EXPECT_FALSE(tables()[1](u"TestConnectivity").isTrue());
 }
 
 TEST_F(Sources, aProcedureRunsWithTheGivenAndThenTheCurrentValue)
