@@ -156,6 +156,7 @@ public:
     std::optional<DBConnectionInfo> getFirstTableConnectionInfo() const;
     bool usesSeveralConnections() const { return collectConnections().size() > 1; }
     KTCode openConnections();
+    bool hasLostConnection() const; // the server has closed one
     void logOffConnections(); // a connection in use is closed when its last use ends
     bool checkConnectionState() const; // whether the first table's connection is active; true without tables
     bool usesDataLayer() override; // the first result is cached

@@ -55,6 +55,15 @@ KTCode DBDatabaseDefinition::openConnections()
     return success;
 }
 
+// A driver may notice that only when a statement has failed.
+bool DBDatabaseDefinition::hasLostConnection() const
+{
+    return std::ranges::any_of(collectConnections(), [](const DBConnectionInfo& connection) {
+        QESession* const session = connection.getConnection().getSession();
+        return session && !session->isAlive();
+    });
+}
+
 void DBDatabaseDefinition::logOffConnections()
 {
     for (const DBConnectionInfo& connection : collectConnections())

@@ -3,19 +3,25 @@
 #include "components/query/DatabaseServer.h"
 #include "data/DataReport.h"
 
-// Gives a server the shop's tables and a procedure, and returns its connection text.
-inline KTString makeShopOn(const DatabaseServer& server, const char* procedure)
+// Runs the statements on a connection of their own.
+inline void runOn(const KTString& connection, std::initializer_list<const char*> statements)
 {
-    KTString connection = KTString::fromUtf8(server.getConnectionText());
     auto properties = plat::makeObject<QEPropertyBag>();
     QEReadConnectionText(connection, *properties);
     auto database = QEGetODBCDriver()->open(QELogon::read(*properties)).take();
-    auto run = [&database](const char* statement) {
+    for (const char* statement : statements) {
         auto prepared = database->prepare(KTString::fromUtf8(statement));
         EXPECT_TRUE(prepared.succeeded() && (*prepared)->execute({}).succeeded()) << statement;
-    };
-    std::ranges::for_each(shop, run);
-    run(procedure);
+    }
+}
+
+// Gives a server the shop's tables and a procedure, and returns its connection text.
+inline KTString makeShopOn(const DatabaseServer& server, const char* procedure)
+{
+    const KTString connection = KTString::fromUtf8(server.getConnectionText());
+    for (const char* statement : shop)
+        runOn(connection, {statement});
+    runOn(connection, {procedure});
     return connection;
 }
 

@@ -146,6 +146,7 @@ private:
     bool m_hasSchemas = false;
     bool m_readsLongValuesInBlocks = false;
     QEODBCServer m_server;
+    std::chrono::steady_clock::time_point m_lastCheck = std::chrono::steady_clock::now(); // by isAlive()
     KTString m_connectionId; // by which another connection can stop our statement; empty if SQLCancel does that
     bool m_hasWrongCharacterSet = false;
     int m_transactionHolders = 0;

@@ -163,6 +163,12 @@ KTString QEODBCDatabase::getText(SQLUSMALLINT question) const
 
 bool QEODBCDatabase::isAlive()
 {
+    // Drivers notice that the server has closed a connection only when a statement fails. While reports run, their own
+    // statements show that.
+    constexpr std::chrono::seconds idle {1};
+    const auto now = std::chrono::steady_clock::now();
+    if (now - std::exchange(m_lastCheck, now) > idle)
+        (void)ask(u"SELECT 1");
     SQLUINTEGER isDead = SQL_CD_FALSE;
     SQLGetConnectAttrW(m_connection.get(), SQL_ATTR_CONNECTION_DEAD, &isDead, sizeof isDead, nullptr);
     return isDead != SQL_CD_TRUE;

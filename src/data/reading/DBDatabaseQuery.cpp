@@ -188,7 +188,7 @@ QEResult<QERef<QERowset>> DBDatabaseQuery::attempt(std::span<const QEBinding> bi
 KTResult<QERef<QERowset>> DBDatabaseQuery::run(std::span<const QEBinding> bindings, DBRunOptions options)
 {
     QEResult<QERef<QERowset>> rowset = attempt(bindings, options);
-    if (rowset.code() == qe::logonRefused) {
+    if (rowset.code() == qe::logonRefused || (rowset.failed() && m_definition.hasLostConnection())) {
         TRY(m_definition.openConnections());
         rowset = attempt(bindings, options);
     }

@@ -88,6 +88,28 @@ TEST_F(Sources, aReportGivesTheSamePagesOnAServerAndBack)
     EXPECT_EQ(printPlaces(), pages);
 }
 
+TEST_F(Sources, aConnectionThatTheServerHasClosedIsOpenedAgain)
+{
+    for (const KTString& connection : {getServerShop(), getMariaDbShop()}) {
+        report = application(u"NewReport");
+        tables()(u"Add", u"customers", Variant(), connection.view(), Variant(), u"odbc");
+        show({u"{customers.name}"});
+        EXPECT_EQ(print(), "Ada Bob Cy");
+        if (connection == getServerShop()) {
+            runOn(connection,
+                {"select pg_terminate_backend(pid) from pg_stat_activity"
+                 " where pid <> pg_backend_pid() and backend_type = 'client backend'"});
+        } else {
+            runOn(connection,
+                {"begin not atomic for own in (select id from information_schema.processlist"
+                 " where id <> connection_id() and user = 'tester') do kill own.id; end for; end"});
+        }
+        report(u"DiscardSavedData");
+        std::this_thread::sleep_for(std::chrono::milliseconds {1100}); // shorter pauses aren't looked at
+        EXPECT_EQ(print(), "Ada Bob Cy");
+    }
+}
+
 TEST_F(Sources, aHostsLogonServesTables)
 {
     const Variant none;
