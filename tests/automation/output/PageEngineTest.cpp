@@ -36,7 +36,7 @@ TEST_F(PageEngine, formatsNothingForWhatItKnows)
     std::vector<std::int32_t> formatted;
     const ReportEvent event(report, IReportEvent::BeforeFormatPage,
         [&](std::vector<Variant>& arguments) { formatted.push_back(Late(arguments[0]).number()); });
-    pages(u"Count"); // a handler hears of all pages again, since it may change them
+    pages(u"Count"); // a handler is called for all pages again, since it may change them
     EXPECT_THAT(formatted, testing::IsSupersetOf({1, 2, 3}));
     formatted.clear();
     pages(u"Count");
