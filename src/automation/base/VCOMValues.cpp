@@ -47,7 +47,7 @@ void updateFormulaType(RDFieldDefinition& field)
 {
     auto* formula = castTo<RDFormulaFieldDefinition>(&field);
     if (formula && !formula->isCompiled())
-        RDFormulaFieldDefinition::doWithCode({&formula, 1}, [] { });
+        RDFormulaFieldDefinition::doWithCode({&formula, 1}, [] {});
 }
 
 // Summaries are appended to their list, so a lookup has created the last one if the list has grown.

@@ -24,8 +24,8 @@ public:
     static constexpr FormatRow currencySymbolType {
         Part::number, "currencySymbolType", {vxCSTNoSymbol, vxCSTFloatingSymbol}, always};
     static constexpr FormatRow useOneSymbolPerPage {Part::number, "useOneSymbolPerPage"};
-    static constexpr FormatRow currencyPositionType {Part::number, "currencyPosition",
-        {vxLeadingCurrencyInsideNegative, vxTrailingCurrencyOutsideNegative}, always};
+    static constexpr FormatRow currencyPositionType {
+        Part::number, "currencyPosition", {vxLeadingCurrencyInsideNegative, vxTrailingCurrencyOutsideNegative}, always};
     static constexpr FormatRow currencySymbol {Part::number, "currencySymbol", {}, always};
     static constexpr FormatRow displayReverseSign {Part::number, "displayReverseSign", {}, always};
     static constexpr FormatRow zeroValueString {Part::number, "zeroValueString", {}, always};

@@ -50,7 +50,9 @@ bool implies(const Node& narrow, const Node& wide)
 
 PFAppliedSelection PFAppliedSelection::of(const RDReportDefinition& report)
 {
-    auto copy = [](const RDFormulaFieldDefinition& formula) { return Formula {formula.getText(), formula.getSyntax()}; };
+    auto copy = [](const RDFormulaFieldDefinition& formula) {
+        return Formula {formula.getText(), formula.getSyntax()};
+    };
     return {copy(report.getRecordSelectionFormula()), copy(report.getExtraSelectionFormula())};
 }
 

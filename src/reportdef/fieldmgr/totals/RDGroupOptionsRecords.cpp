@@ -147,9 +147,9 @@ KTCode RDGroupOptions::finishLoading()
     const KTString table = static_cast<RDDatabaseFieldDefinition&>(*m_conditionField).getTableName() + u".";
     for (const KTString reference : findReferences(condition)) {
         FLFieldNameParser parser(m_report->getFormulaInterface());
-        if (reference.startsWith(table, KTCase::ignore)
-            && parser.parseFieldName(u"{" + reference + u"}").failed()) {
-            renameInRanges({RDRenaming::What::column, reference.mid(static_cast<std::int32_t>(table.view().size())), m_conditionField->getName()});
+        if (reference.startsWith(table, KTCase::ignore) && parser.parseFieldName(u"{" + reference + u"}").failed()) {
+            renameInRanges({RDRenaming::What::column, reference.mid(static_cast<std::int32_t>(table.view().size())),
+                m_conditionField->getName()});
         }
     }
     SetKTErrorChain(errors);
