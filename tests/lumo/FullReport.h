@@ -36,11 +36,7 @@ protected:
     std::string print(const Late& which, const std::string& name = "report.pdf") const
     {
         const std::string file = folder / name;
-        const Late options = which(u"ExportOptions");
-        options.put(u"FormatType", std::int32_t {vxEFTPortableDocFormat});
-        options.put(u"DestinationType", std::int32_t {vxEDTDiskFile});
-        options.put(u"DiskFileName", text(file));
-        which(u"Export", false);
+        EXPECT_EQ(exportPdf(which, file), "");
         return outputOf("echo $(pdftotext -layout " + file + " - | tr -d '\\f') $(pdfimages -list " + file
             + " | grep -c ' image ') pictures");
     }

@@ -41,11 +41,7 @@ protected:
     std::string print() const
     {
         const std::string file = folder / "report.pdf";
-        const Late options = report(u"ExportOptions");
-        options.put(u"FormatType", std::int32_t {vxEFTPortableDocFormat});
-        options.put(u"DestinationType", std::int32_t {vxEDTDiskFile});
-        options.put(u"DiskFileName", text(file));
-        report(u"Export", false);
+        EXPECT_EQ(exportPdf(report, file), "");
         return outputOf("echo -n $(pdftotext -layout " + file + " - | tr -d '\\f')");
     }
     // Returns the words of the pages with their places.
