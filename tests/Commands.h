@@ -36,6 +36,15 @@ inline std::string outputOf(const std::string& command)
     return result.output;
 }
 
+// As a database's literal x'...' wants it.
+inline std::string hexOf(const std::string& bytes)
+{
+    std::string hex;
+    for (unsigned char byte : bytes)
+        hex += {"0123456789abcdef"[byte / 16], "0123456789abcdef"[byte % 16]};
+    return hex;
+}
+
 inline std::string contentOf(const std::string& path)
 {
     std::ostringstream content;

@@ -3,6 +3,9 @@
 #include "platform/files/Text.h"
 #include "plugins/common/PluginJob.h"
 
+#include <charconv>
+#include <cmath>
+
 static SQLWCHAR* toOdbc(const char16_t* text)
 {
     return reinterpret_cast<SQLWCHAR*>(const_cast<char16_t*>(text ? text : u""));
@@ -81,6 +84,8 @@ std::u16string OdbcTable::findTypeName(SQLSMALLINT type, std::size_t length) con
     SQLLEN indicator = 0;
     statement.check(SQLGetData(statement, nameColumn, SQL_C_WCHAR, name, sizeof name, &indicator));
     SQLFreeStmt(statement, SQL_CLOSE);
+    if (std::u16string_view(name) == u"timestamptz") // PostgreSQL would read the values in the session's time zone
+        return u"timestamp";
     if (type == SQL_VARCHAR || type == SQL_WVARCHAR)
         return name + plat::fromUtf8("(" + std::to_string(length) + ")");
     return name + std::u16string(type == SQL_NUMERIC || type == SQL_DECIMAL ? u"(19,4)" : u"");
@@ -138,6 +143,19 @@ void OdbcTable::create(const QPFOdbcOptions& options, const std::vector<Column>&
     m_insert->check(SQLPrepareW(*m_insert, toOdbc(insert.c_str()), SQL_NTS));
 }
 
+// The further digits of 22.700300000000002 only show how its hundredths were divided.
+static double roundFraction(double number)
+{
+    constexpr int reliableDigits = 15;
+    char text[32];
+    if (number != std::trunc(number)) {
+        const char* end =
+            std::to_chars(text, std::end(text), number, std::chars_format::general, reliableDigits).ptr;
+        std::from_chars(text, end, number);
+    }
+    return number;
+}
+
 void OdbcTable::setValue(std::size_t column, const FieldValue& value)
 {
     Parameter& parameter = m_parameters[column];
@@ -148,10 +166,15 @@ void OdbcTable::setValue(std::size_t column, const FieldValue& value)
     auto set = [&](const auto& one) { setAll(std::span(&one, 1)); };
     if (!value.bytes)
         return;
-    if (isText(value.type))
-        return setAll(std::span(value.getText()));
+    if (isText(value.type)) {
+        // MariaDB's driver changes some letters, such as "Ø", unless it counts the text's length itself.
+        const std::u16string text(value.getText());
+        setAll(std::span(text.c_str(), text.size() + 1));
+        parameter.length = SQL_NTS;
+        return;
+    }
     if (isNumeric(value.type))
-        return set(value.getNumber());
+        return set(roundFraction(value.getNumber()));
     if (value.type == QPFValueType::boolean)
         return set(SQLCHAR {value.getBoolean()});
 

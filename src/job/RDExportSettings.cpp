@@ -3,6 +3,7 @@
 #include "data/DBDatabaseDefinition.h"
 #include "job/RunningJobs.h"
 #include "ktlib/base/KTError.h"
+#include "ktlib/module/DiagnosticLogger.h"
 #include "ktlib/objects/KTChange.h"
 #include "ktlib/pictures/Printer.h"
 #include "messages/host.h"
@@ -117,6 +118,15 @@ void RDExportSettings::renewPages(JobKind kind)
         m_document.resetPrintDateTime();
 }
 
+static KTCode catchExceptions(const std::function<KTCode()>& work)
+{
+    try {
+        return work();
+    } catch (...) {
+        return KTRStoreException();
+    }
+}
+
 KTCode RDExportSettings::runJob(JobKind kind, const std::function<KTCode()>& work)
 {
     TRY(refuseWhileRunning());
@@ -133,11 +143,11 @@ KTCode RDExportSettings::runJob(JobKind kind, const std::function<KTCode()>& wor
     m_isPromptPending = true;
     m_isCancelled = false;
     setState(vxPrintingInProgress);
-    KTCode code;
-    try {
-        code = work();
-    } catch (...) {
-        code = KTRStoreException();
+    KTCode code = catchExceptions(work);
+    if (code.failed() && !m_isCancelled && manager.hasDamagedData()) {
+        DiagnosticLogger(u"Reading the database in place of damaged saved data");
+        KTRIgnoreError();
+        code = catchExceptions(work);
     }
     setCancelTarget(nullptr);
     manager.keepsPartialData = false;
@@ -156,12 +166,7 @@ KTCode RDExportSettings::runRoute(PFReportRoute& route, const std::function<KTCo
     route.setStatusSink(m_statusSink.get());
     route.showsProgress = displayProgressDialog;
     m_route = &route;
-    KTCode code;
-    try {
-        code = work();
-    } catch (...) {
-        code = KTRStoreException();
-    }
+    const KTCode code = catchExceptions(work);
     m_counts = std::exchange(m_route, nullptr)->getCounts();
     return code.failed() && route.isCancelled() ? codes::userCancelled : code;
 }

@@ -33,7 +33,7 @@ void Proxy::forwardChangeToHost(RDReportDocument& sender, RDChange::Code code, c
                 break;
         }
     }
-    if (main.isIdle())
+    if (RDChange::affectsPages(code) && main.isIdle())
         main.discardPFInfos(KTDoc::Children::included);
 }
 

@@ -180,10 +180,8 @@ TEST_F(LayoutMembers, eachKindOfObjectHasItsOwnConditionFormulas)
 
 TEST_F(LayoutMembers, aBlobObjectTakesTheSizeOfItsPictures)
 {
-    std::string statements = "create table flags (id integer, picture blob); insert into flags values (1, x'";
-    for (unsigned char byte : contentOf(PICTURE))
-        statements += {"0123456789abcdef"[byte / 16], "0123456789abcdef"[byte % 16]};
-    data.run((statements + "');").c_str());
+    data.run("create table flags (id integer, picture blob);");
+    data.run(("insert into flags values (1, x'" + hexOf(contentOf(PICTURE)) + "');").c_str());
     const Late flags = addTable(u"flags");
     EXPECT_EQ(details().tryCall(u"AddFieldObject", u"{flags.picture}", 0, 0), resultOf(codes::invalidValueType));
     EXPECT_EQ(details().tryCall(u"AddBlobFieldObject", u"{flags.id}", 0, 0), resultOf(codes::invalidValueType));

@@ -301,10 +301,9 @@ QEResult<std::vector<QETableInfo>> QEODBCDatabase::findTables(const KTString& na
 {
     // The name is taken as a pattern, which may find more than was asked for.
     SQLWCHAR* pattern = name.isEmpty() ? nullptr : QEToODBC(name.c_str());
-    auto size = static_cast<SQLSMALLINT>(name.getCharCount());
     std::vector<QETableInfo> tables;
     auto rows = TRY(list(
-        5, [&](SQLHSTMT handle) { return SQLTablesW(handle, nullptr, 0, nullptr, 0, pattern, size, nullptr, 0); }));
+        5, [&](SQLHSTMT handle) { return SQLTablesW(handle, nullptr, 0, nullptr, 0, pattern, SQL_NTS, nullptr, 0); }));
     for (const auto& row : rows) {
         auto kind = kindOf(row[3]);
         if (!kind || isOfSystem(row[1]))
@@ -315,7 +314,7 @@ QEResult<std::vector<QETableInfo>> QEODBCDatabase::findTables(const KTString& na
 
     // Not every database has procedures.
     auto procedures =
-        list(3, [&](SQLHSTMT handle) { return SQLProceduresW(handle, nullptr, 0, nullptr, 0, pattern, size); });
+        list(3, [&](SQLHSTMT handle) { return SQLProceduresW(handle, nullptr, 0, nullptr, 0, pattern, SQL_NTS); });
     if (procedures.failed())
         return tables;
     for (auto& row : *procedures) {
@@ -327,7 +326,8 @@ QEResult<std::vector<QETableInfo>> QEODBCDatabase::findTables(const KTString& na
     return tables;
 }
 
-// Runs a catalogue function for a table. Some of them take names as patterns.
+// Runs a catalogue function for a table. Some of them take names as patterns. The driver counts their lengths: when it
+// is told them, MariaDB's finds no name with a letter such as "Ø".
 template <typename Call, typename... More>
 QEResult<std::vector<std::vector<KTString>>> QEODBCDatabase::askCatalogue(
     const QETableInfo& table, bool takesPatterns, SQLUSMALLINT columnCount, Call call, More... more) const
@@ -352,10 +352,8 @@ QEResult<std::vector<std::vector<KTString>>> QEODBCDatabase::askCatalogue(
     }
 
     auto text = [](const KTString& part) { return part.isEmpty() ? nullptr : QEToODBC(part.c_str()); }; // null: any
-    auto size = [](const KTString& part) { return static_cast<SQLSMALLINT>(part.getCharCount()); };
     return list(columnCount, [&](SQLHSTMT handle) {
-        return call(
-            handle, text(catalogue), size(catalogue), text(schema), size(schema), text(name), size(name), more...);
+        return call(handle, text(catalogue), SQL_NTS, text(schema), SQL_NTS, text(name), SQL_NTS, more...);
     });
 }
 

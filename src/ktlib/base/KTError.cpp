@@ -1,6 +1,7 @@
 #include "ktlib/base/KTError.h"
 
 #include "messages/database.h"
+#include "messages/document.h"
 #include "messages/formulas.h"
 #include "messages/ktlib.h"
 #include "messages/pages.h"
@@ -79,6 +80,14 @@ KTString KTErrorInfo::getPlace() const { return getText().isEmpty() ? m_argument
 
 KTCode KTErrorChain::getFirstCode() const { return m_newest ? m_newest->getCode() : success; }
 
+bool KTErrorChain::contains(KTCode code) const
+{
+    const KTErrorInfo* entry = m_newest.get();
+    while (entry && entry->getCode() != code)
+        entry = entry->getPrevious().get();
+    return entry != nullptr;
+}
+
 KTString KTErrorChain::getFirstErrorString() const { return m_newest ? m_newest->getText() : KTString(); }
 
 // These texts say that something failed, but not why.
@@ -90,7 +99,7 @@ static bool leavesReasonOpen(KTCode code)
 // After these texts, that of the cause is needed too.
 static bool isCompletedByCause(KTCode code)
 {
-    return code == codes::retrieveDataFailed || code == codes::resultFieldsMissing
+    return code == codes::savedDataIncomplete || code == codes::retrieveDataFailed || code == codes::resultFieldsMissing
         || code == codes::errorCallingCustomFunction;
 }
 

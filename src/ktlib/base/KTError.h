@@ -50,6 +50,7 @@ public:
     bool isEmpty() const { return !m_newest; }
     const std::shared_ptr<const KTErrorInfo>& getNewest() const { return m_newest; }
     KTCode getFirstCode() const;
+    bool contains(KTCode) const;
     KTString getFirstErrorString() const;
     // Finds what a host is told: the newest text that says why, followed by the places where that happened. The code is
     // that of the text. Without any text it is the newest one.

@@ -164,7 +164,6 @@ void RDOldFormat::readTimeFormat(RDOldRecord& record)
 KTResult<RDOldFormat> RDOldFormat::read(RDOldRecords& records, RDFileVersion version)
 {
     constexpr std::size_t shortSize = 64;
-    constexpr auto decimalAlignment = static_cast<VXAlignment>(5); // the old number means justified today
     RDOldRecord record = TRY(records.read(RDOldTag::format, {shortSize, 80}));
     RDOldFormat format;
     format.isShortForm = record.size() == shortSize;
@@ -173,8 +172,8 @@ KTResult<RDOldFormat> RDOldFormat::read(RDOldRecords& records, RDFileVersion ver
     format.values.common.suppressIfDuplicated = record.flag();
     format.isVisible = record.flag();
     format.alignment = record.enumeration<VXAlignment>();
-    if (format.alignment == vxJustified)
-        format.alignment = decimalAlignment;
+    if (format.alignment < vxDefaultAlign || format.alignment >= vxJustified) // 4 meant at the decimal sign
+        format.alignment = vxDefaultAlign;
     format.values.common.useSystemDefaults = record.flag();
     format.readNumberFormat(record, version);
     format.values.boolean.booleanOutputType = record.enumeration<VXBooleanOutputType>();

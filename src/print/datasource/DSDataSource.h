@@ -45,6 +45,7 @@ public:
     KTCode handleReportChanges(DSReportState&, const DSReportChanges&) override;
     void reportWasChanged(); // halts a reading during which the host changed the report
     bool isPartial() const { return m_isPartial; } // the reading was ended by a cancel
+    bool isDamaged() const; // the next check reads the database again
     // Takes the rows of an older report, after a first check. Fails if they lack a column (DataSourceManagerOlder.cpp).
     KTCode adoptOlderData(DSOlderData&);
     const DSReportChanges& getLatestChanges() const { return m_latestChanges; } // of the last check that found any

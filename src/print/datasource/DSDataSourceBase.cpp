@@ -72,6 +72,7 @@ bool DSDataSourceBase::isComplete() const { return isDataValid() && !getReader()
 bool DSDataSourceBase::isDataValid() const { return getReader().m_valid.all(); }
 bool DSDataSourceBase::isFirstPassFinished() const { return isDataValid() || hasFailed(); }
 bool DSDataSourceBase::hasRecords() const { return getReader().m_valid.records; }
+bool DSDataSourceBase::hasAllRecords() const { return hasRecords() && !getReader().m_isPartial; }
 bool DSDataSourceBase::needsTwoPasses() const { return getReader().m_needsTwoPasses; }
 bool DSDataSourceBase::isBusy() const { return getReader().m_isBusy; }
 

@@ -81,6 +81,7 @@ public:
     bool isDataValid() const; // nothing is left to do; also true for the part that was read before a cancel
     bool isFirstPassFinished() const;
     bool hasRecords() const;
+    bool hasAllRecords() const; // false when the run was cancelled and its records are used
     bool needsTwoPasses() const;
     bool isBusy() const; // a pass is running
     bool isHalted() const; // the report was changed while it was read, so there are no records until the next check

@@ -54,6 +54,9 @@ bool DSDataSource::isAlertView() const { return m_parameters->hasAlerts() && !is
 
 std::uint32_t DSDataSource::getNSavedRecords() { return m_savedRecords ? m_savedRecords->getRecordCount() : 0; }
 
+// A memo that is read late, or a save, finds damage too.
+bool DSDataSource::isDamaged() const { return m_isDamaged || (m_savedRecords && m_savedRecords->isDamaged()); }
+
 KTCode DSDataSource::handleReportChanges(DSReportState& state, const DSReportChanges& changes)
 {
     if (m_isBusy)
@@ -67,8 +70,7 @@ KTCode DSDataSource::handleReportChanges(DSReportState& state, const DSReportCha
     m_groupSelection = &m_definition->getDefinition().getGroupSelectionFormula();
     m_extraSelection = &m_definition->getDefinition().getExtraSelectionFormula();
     forgetSpecialValues();
-    m_isDamaged |= m_savedRecords && m_savedRecords->isDamaged(); // found by a memo that was read late, or by a save
-    if (m_isDamaged || (m_isPartial && !m_manager.getMainManager().keepsPartialData))
+    if (isDamaged() || (m_isPartial && !m_manager.getMainManager().keepsPartialData))
         invalidateDataSource();
     TRY(followParent());
 

@@ -79,19 +79,13 @@ public:
     // For a report from before version 5, when it is completely converted. Returns false if the data doesn't fit it.
     virtual bool adoptOldSavedData(RDOldSavedData&) { return false; }
 
-    // --- Saving, in the order of the calls. The first three are called on the main report's manager and cover its
+    // --- Saving, in the order of the calls. The first two are called on the main report's manager and cover its
     // subreports.
-    enum class SavedData : std::uint8_t {
-        usable,
-        outdated, // it must be generated anew, without asking
-        unusable, // it can't be kept in this save
-    };
-    virtual SavedData checkSavedData() = 0;
+    virtual KTResult<bool> isSavedDataOutdated() = 0; // fails if the data can't be kept in this save
     // Checks for missing records or, with Generate::yes, reads them. Returns whether the data is complete; complete
     // data has been cleaned up for saving.
     enum class Generate : bool { no, yes };
     virtual KTResult<bool> completeSavedData(Generate) = 0;
-    virtual bool mustGenerate() { return false; } // missing data is then read without asking
     // The counterpart of loadSavedData. The document's `remember` is false while a copy is written.
     virtual KTCode storeSavedData(KTRecordArchive&, std::uint32_t streamID) = 0;
     virtual KTCode storeWithoutSavedData() = 0;

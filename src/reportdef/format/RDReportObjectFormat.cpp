@@ -52,6 +52,7 @@ std::span<const RDFormatProperty> Format::getProperties() { return objectPropert
 
 void Format::formulasApplied(const Format& plain)
 {
+    setAlignment(horizontalAlignment);
     if (textRotation != 0)
         canGrow = false;
     auto mark = [&](auto member, Change change) {
@@ -68,7 +69,7 @@ void Format::formulasApplied(const Format& plain)
 
 // --- Storage
 
-void Format::setStoredAlignment(VXAlignment alignment)
+void Format::setAlignment(VXAlignment alignment)
 {
     horizontalAlignment = alignment < vxDefaultAlign || alignment > vxJustified ? vxDefaultAlign : alignment;
 }
@@ -78,7 +79,7 @@ const KTRecordLayout& Format::layout()
     constexpr std::int32_t noVerticalAlignment = 6;
     static constexpr KTRecordField fields[] = {
         stored<&Format::visible>("visible"),
-        exchanged<&Format::getStoredAlignment, &Format::setStoredAlignment>("horizontalAlignment"),
+        exchanged<&Format::getStoredAlignment, &Format::setAlignment>("horizontalAlignment"),
         reserved<noVerticalAlignment>("verticalAlignment"),
         stored<&Format::keepTogether>("keepTogether"),
         stored<&Format::splitAdornment>("splitAdornment"),

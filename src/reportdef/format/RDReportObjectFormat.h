@@ -46,7 +46,7 @@ struct RDReportObjectFormatInstance {
 
 private:
     VXAlignment getStoredAlignment() const { return horizontalAlignment; }
-    void setStoredAlignment(VXAlignment); // unknown ones become the default
+    void setAlignment(VXAlignment); // unknown ones become the default
 };
 
 class RDReportObjectFormat final : public RDConditionalFormat<RDReportObjectFormatInstance> {

@@ -74,6 +74,12 @@ struct RDChange {
         reportProperties = 2004, // such as the title
     };
 
+    // Whether pages that were formatted before the change are out of date.
+    static constexpr bool affectsPages(Code code)
+    {
+        return code != aboutToSave && code != regeneration && code != alerts && code != alertRenamed;
+    }
+
     RDFieldDefinition* field = nullptr;
     RDAreaPair* areaPair = nullptr;
     RDArea* area = nullptr;

@@ -78,6 +78,8 @@ public:
     // Returns whether the host's Report object has a member of that name other than the object with the id.
     virtual bool isMemberName(const KTString& name, std::int32_t id) const = 0;
 
+    virtual bool storesPictures() const = 0; // the file that is being written gets the pictures of the last run
+
     // --- Structure
     virtual std::span<RDAreaPair* const> getAreaPairs() const = 0; // page, report, groups from the outermost, details
     virtual std::span<RDSection* const> getSections() const = 0; // in report order

@@ -92,11 +92,12 @@ TEST_F(ObjectFormat, formulasDecideForEachRecord)
         {RDFormattingKind::closeAtPageBreak, RDResultKind::boolean, u"DefaultAttribute", [](Format&) {}},
         {RDFormattingKind::closeAtPageBreak, RDResultKind::boolean, u"False",
             [](Format& f) { f.splitAdornment = true, f.changedByFormulas = Format::splitAdornmentChanged; }},
-        {RDFormattingKind::horizontalAlignment, RDResultKind::horizontalAlignment, u"8",
+        {RDFormattingKind::horizontalAlignment, RDResultKind::horizontalAlignment, u"3",
             [](Format& f) {
-                f.horizontalAlignment = static_cast<VXAlignment>(8);
+                f.horizontalAlignment = vxRightAlign;
                 f.changedByFormulas = Format::alignmentChanged;
             }},
+        {RDFormattingKind::horizontalAlignment, RDResultKind::horizontalAlignment, u"8", [](Format&) {}}, // a vertical one
         {RDFormattingKind::toolTipText, RDResultKind::text, u"\"tip\"",
             [](Format& f) { f.evaluatedToolTipText = u"tip"; }},
         {RDFormattingKind::rotation, RDResultKind::number, u"90.7",

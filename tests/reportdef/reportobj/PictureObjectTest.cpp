@@ -1,5 +1,7 @@
+#include "ktlib/archive/KTImplode.h"
 #include "ktlib/documents/KTOleStreamFile.h"
 #include "ktlib/drawing/KTPort.h"
+#include "ktlib/files/KTMemFile.h"
 #include "messages/ktlib.h"
 #include "platform/files/Access.h"
 #include "reportdef/TestSection.h"
@@ -69,6 +71,13 @@ TEST_F(PictureObject, keepsThePicturesOfAColumn)
     EXPECT_EQ(*static_cast<RDBlobFieldObject&>(*loaded).getBlobData(), *data);
 
     // Older files have the imploded stream alone.
+    {
+        constexpr std::uint32_t create = plat::access::create | plat::access::write | plat::access::exclusive;
+        auto stream = report.document.openStream(1, create, u"BLOB");
+        KTMemFile picture(*data);
+        EXPECT_TRUE(KTCompressor::compress(picture, *stream).succeeded());
+        EXPECT_TRUE(stream->close().succeeded());
+    }
     std::vector<std::byte> older = content;
     replace(older, bytes({1, 0, 0, 0, 1, 0, 1, 0, 0, 0}), bytes({1, 0, 0, 0, 0, 0, 1, 0, 0, 0}));
     loaded = load(older);

@@ -391,6 +391,7 @@ void DataSourceManager::discardSavedData(Subreports subreports)
     if (PFObjectInstanceManager* pictures = PFObjectInstanceManager::find(m_document))
         pictures->flushCache();
     discardOlapData(*this);
+    m_document.dropPictures();
     m_document.notify(RDChange::savedDataDiscarded);
     if (subreports == Subreports::included) {
         for (DataSourceManager* manager : getSubreportManagers())
@@ -474,10 +475,18 @@ bool DataSourceManager::isUsingDummyValues() const
     return !definition.getDatabase() || DBDatabaseDefinition::of(definition).usesDummyValues;
 }
 
+bool DataSourceManager::hasDamagedData()
+{
+    return std::ranges::any_of(getAllManagers(), [](const DataSourceManager* manager) {
+        return std::ranges::any_of(
+            manager->m_sources, [](const auto& source) { return source->getReader().isDamaged(); });
+    });
+}
+
 bool DataSourceManager::hasSavedData() const
 {
     if (!m_sources.empty())
-        return std::ranges::all_of(m_sources, &DSDataSourceBase::hasRecords);
+        return std::ranges::all_of(m_sources, [](const auto& source) { return source->hasAllRecords(); });
     // A subreport that was never reached needs no data.
     return isSubreport() && m_mainManager.hasDataSources() && m_mainManager.hasSavedData();
 }

@@ -71,6 +71,7 @@ public:
     void clearRefreshRequest() { m_isRefreshRequested = false; }
     bool isRefreshRequested(Subreports) const;
     bool isUsingDummyValues() const;
+    bool hasDamagedData(); // saved data of the report or a subreport has turned out to be unreadable
     // A change check normally discards the records of a cancelled reading. Set this on the main report's manager while
     // a request for a page is checked, so that the pages of the current view continue.
     bool keepsPartialData = false;
@@ -99,7 +100,7 @@ public:
     KTCode finishLoading(bool) override { return success; } // the first change check brings the data up to date
     KTResult<bool> loadV60DataSources(KTArchive&, std::uint16_t schema, Wanted) override; // DataSourceManagerOlder.cpp
     bool adoptOldSavedData(RDOldSavedData&) override; // likewise
-    SavedData checkSavedData() override;
+    KTResult<bool> isSavedDataOutdated() override;
     KTResult<bool> completeSavedData(Generate) override;
     KTCode storeSavedData(KTRecordArchive&, std::uint32_t streamID) override;
     KTCode storeWithoutSavedData() override;

@@ -133,13 +133,10 @@ bool isStored(const std::unique_ptr<DSDataSet>& dataSet)
 
 // --- Before saving
 
-RDDataSources::SavedData DataSourceManager::checkSavedData()
+KTResult<bool> DataSourceManager::isSavedDataOutdated()
 {
-    if (!hasDataSources())
-        return SavedData::usable;
-    if (checkForSavedDataChanges().failed())
-        return SavedData::unusable;
-    return isRefreshRequested(Subreports::included) ? SavedData::outdated : SavedData::usable;
+    TRY(checkForSavedDataChanges());
+    return isRefreshRequested(Subreports::included);
 }
 
 KTResult<bool> DataSourceManager::completeSavedData(Generate generate)

@@ -260,6 +260,7 @@ public:
     std::uint16_t getFileVersion() const override;
     std::int32_t getFontSizePercent() const override;
     bool isMemberName(const KTString& name, std::int32_t id) const override;
+    bool storesPictures() const override;
     std::span<RDCrossTab* const> getCrossTabs() const override { return crossTabs; }
     std::span<RDOlapGrid* const> getOlapGrids() const override { return olapGrids; }
     RDOLAPCubeManager& getCubeManager() override { return *m_cubeManager; }

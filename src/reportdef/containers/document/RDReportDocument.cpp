@@ -14,6 +14,7 @@
 #include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/fieldmgr/formulas/RDReportFormulaInterface.h"
 #include "reportdef/olap/RDOLAPCubeManager.h"
+#include "reportdef/reportobj/pictures/RDBlobFieldObject.h"
 #include "reportdef/reportobj/sections/RDSection.h"
 
 #include <ranges>
@@ -205,33 +206,13 @@ void RDReportDocument::discardSavedData()
         m_dataSources->discardSavedData();
 }
 
-static bool wasCancelled(KTCode code)
-{
-    KTErrorChain chain = GetKTErrorChain(code);
-    for (const KTErrorInfo* entry = chain.getNewest().get(); entry; entry = entry->getPrevious().get()) {
-        if (entry->getCode() == codes::userCancelled)
-            return true;
-    }
-    return false;
-}
-
 bool RDReportDocument::recordError(KTCode code, bool& handled)
 {
     m_lastError = code;
     handled = false;
-    if (!wasCancelled(code) && !KTDoc::recordError(code, handled))
+    if (!GetKTErrorChain(code).contains(codes::userCancelled) && !KTDoc::recordError(code, handled))
         DisplayErrorChain(0);
     return true;
-}
-
-KTResult<bool> RDReportDocument::generateSavedData()
-{
-    m_isSavingData = true;
-    KTResult<bool> isComplete = m_dataSources->completeSavedData(RDDataSources::Generate::yes);
-    m_isSavingData = false;
-    if (isComplete.failed() && wasCancelled(isComplete.code()))
-        return KTRStoreError(codes::userCancelled);
-    return isComplete.succeeded() && *isComplete;
 }
 
 // --- Runs
@@ -354,6 +335,16 @@ bool RDReportDocument::hasSavedData(Children children) const
     return children == Children::excluded
         || std::ranges::all_of(
             getSubreports(), [](const RDReportDocument* subreport) { return subreport->hasSavedData(); });
+}
+
+void RDReportDocument::dropPictures()
+{
+    for (RDReportObject* object : getObjectsOf(m_definition->getSections())) {
+        if (object->isBlobFieldObject())
+            static_cast<RDBlobFieldObject*>(object)->setBlobData(nullptr);
+    }
+    if (getSummInfo())
+        getSummInfo()->setThumbnail({});
 }
 
 void RDReportDocument::setSavePreviewPicture(bool isOn)

@@ -66,8 +66,8 @@ public:
     KTCode saveAs(const KTString& path); // the document then lives in that file
     enum class KeepData : bool { asSet, yes };
     KTCode saveCopyAs(const KTString& path, KeepData = KeepData::asSet); // of a main report
-    // Prepares saved data for a save, and may ask the user. The two operations above call it; call it yourself before
-    // SaveToStorage. Fails with userCancelled.
+    // Reads what is missing in the data that hasSavedData promises, and fails if it can't be had. The two operations
+    // above call it; call it yourself before SaveToStorage. Fails with userCancelled.
     KTCode completeSavedData();
     bool savedDataChecked = false; // set it to keep the next save from completing the data
     bool isSavingData() const { return getMainReport().m_isSavingData; } // missing data is being generated
@@ -154,6 +154,8 @@ public:
     void setSaveDataWithReport(bool);
     void setSaveSummariesWithReport(bool); // stays off while data isn't saved
     bool hasSavedData(Children = Children::excluded) const; // with children: each of them has some
+    bool storesPictures() const; // the file that is being written gets the pictures that show data
+    void dropPictures(); // those that show data: the samples of picture columns, and the preview of page 1
     void setSavePreviewPicture(bool);
 
     // --- Small texts that export formats keep in a main report. A tag has at most 7 characters.
@@ -219,8 +221,7 @@ private:
     void checkMemberIDs();
 
     KTCode saveToFile(const KTString& path);
-    KTResult<bool> canKeepSavedData();
-    KTResult<bool> generateSavedData();
+    KTResult<bool> ensureCompleteData(bool isPromised);
     void tellReportFolder(const KTString& path); // to the databases of all documents
     KTCode storeContentsStream();
     KTCode storeRecords(KTRecordArchive&);

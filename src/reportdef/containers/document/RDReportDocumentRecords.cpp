@@ -152,6 +152,8 @@ bool RDReportDocument::storesSavedData() const
     return m_dataSources && getSaveDataWithReport() && !getMainReport().m_omitsData;
 }
 
+bool RDReportDocument::storesPictures() const { return !m_dataSources || (storesSavedData() && hasSavedData()); }
+
 KTResult<RDReportDocument::StoredRecord> RDReportDocument::makeStoredRecord()
 {
     StoredRecord record {
@@ -213,7 +215,7 @@ KTCode RDReportDocument::storeRecords(KTRecordArchive& archive)
         fields.checkUsedFormulas(); // a formula without code holds the fields of its former text
         fields.purgeUnusedFields();
     }
-    if (getSummInfo() && !savePreviewPicture)
+    if (getSummInfo() && !(savePreviewPicture && storesPictures()))
         getSummInfo()->setThumbnail({});
 
     StoredRecord record = TRY(makeStoredRecord());

@@ -1,5 +1,4 @@
 #include "ktlib/base/KTError.h"
-#include "ktlib/module/KTAlert.h"
 #include "messages/document.h"
 #include "messages/ktlib.h"
 #include "reportdef/containers/RDChangeInProgress.h"
@@ -12,35 +11,24 @@
 
 // --- Completing the saved data
 
-KTResult<bool> RDReportDocument::canKeepSavedData()
+// Returns whether the data is complete. What is missing is read only for data that the host was promised.
+KTResult<bool> RDReportDocument::ensureCompleteData(bool isPromised)
 {
-    using enum RDDataSources::SavedData;
-    RDDataSources::SavedData state = m_dataSources->checkSavedData();
-    if (state == unusable)
-        return false;
-    if (state == outdated) {
-        notify(RDChange::regeneration, {.flag = false});
-        KTResult<bool> isComplete = generateSavedData();
-        notify(RDChange::regeneration, {.flag = true});
+    auto completeData = [this](RDDataSources::Generate generate) {
+        m_isSavingData = true;
+        KTResult<bool> isComplete = m_dataSources->completeSavedData(generate);
+        m_isSavingData = false;
         return isComplete;
-    }
-    if (!m_dataSources->hasDataSources())
+    };
+    const bool isOutdated = TRY(m_dataSources->isSavedDataOutdated());
+    if (!isOutdated && TRY(completeData(RDDataSources::Generate::no)))
         return true;
-
-    m_isSavingData = true;
-    KTResult<bool> isComplete = m_dataSources->completeSavedData(RDDataSources::Generate::no);
-    m_isSavingData = false;
-    if (isComplete.failed())
+    if (!isOutdated && !isPromised)
         return false;
-    if (m_dataSources->mustGenerate())
-        return generateSavedData();
-    if (*isComplete)
-        return true;
-    plat::Answer answer = KTAlert(codes::cannotSaveDataTitle, codes::generateDataQuestion, plat::Icon::question,
-        plat::Buttons::yesNoCancel, plat::Answer::no);
-    if (answer == plat::Answer::cancel)
-        return KTRStoreError(codes::userCancelled);
-    return answer == plat::Answer::yes ? generateSavedData() : false;
+    notify(RDChange::regeneration, {.flag = false});
+    KTResult<bool> isComplete = completeData(RDDataSources::Generate::yes);
+    notify(RDChange::regeneration, {.flag = true});
+    return isComplete;
 }
 
 KTCode RDReportDocument::completeSavedData()
@@ -52,8 +40,18 @@ KTCode RDReportDocument::completeSavedData()
         return success;
     if (RDDatabase* database = m_definition->getDatabase(); database && m_dataSources->hasDataSources())
         database->prepareForSaving();
-    if (m_savesData)
-        m_omitsData = !TRY(canKeepSavedData());
+    if (!m_savesData || !m_dataSources->hasDataSources())
+        return success;
+
+    const bool isPromised = hasSavedData();
+    const KTResult<bool> isComplete = ensureCompleteData(isPromised);
+    if (isComplete.failed() && GetKTErrorChain(isComplete.code()).contains(codes::userCancelled))
+        return KTRStoreError(codes::userCancelled);
+    m_omitsData = isComplete.failed() || !*isComplete;
+    if (m_omitsData && isPromised)
+        return KTRStoreError(codes::savedDataIncomplete, isComplete.code());
+    if (isComplete.failed())
+        KTRIgnoreError();
     return success;
 }
 

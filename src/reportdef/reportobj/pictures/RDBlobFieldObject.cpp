@@ -125,9 +125,10 @@ static KTCode writeStream(
     return stream->close();
 }
 
+// The stream for older readers is no longer written: it holds the picture unenciphered, unlike all other saved data.
 KTCode RDBlobFieldObject::storeBlobStreams() const
 {
-    if (!m_blobData && !m_packedBlob)
+    if ((!m_blobData && !m_packedBlob) || !getReport()->storesPictures())
         return success;
     KTDoc* document = getReport()->getDocument();
     if (!document)
@@ -138,14 +139,11 @@ KTCode RDBlobFieldObject::storeBlobStreams() const
             [&](KTFileBase& stream) { return stream.write(m_packedBlob->data(), m_packedBlob->size()); });
     }
     KTMemFile content(*m_blobData);
-    TRY(writeStream(*document, m_zlibStreamId, zlibStreamName, codes::systemResourcesLow, [&](KTFileBase& stream) {
+    return writeStream(*document, m_zlibStreamId, zlibStreamName, codes::systemResourcesLow, [&](KTFileBase& stream) {
         std::uint32_t length = 0;
         return KTZCompressor().compress(
             &content, 0, content.getLength(), stream, length, KTZCompressor::Encipher::yes, getEncipheringKey());
-    }));
-    TRY(content.seek(0));
-    return writeStream(*document, m_blobStreamId, implodedStreamName, codes::memoryFull,
-        [&](KTFileBase& stream) { return KTCompressor::compress(content, stream); });
+    });
 }
 
 static KTResult<RDBlobFieldObject::Bytes> readAll(KTFileBase& stream)

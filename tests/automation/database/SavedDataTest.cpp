@@ -1,0 +1,159 @@
+// What a report file holds of the data of its last run: all of it, or nothing.
+
+#include "lumo/Host.h"
+#include "platform/storage/SampleStorage.h"
+
+namespace {
+
+using testing::HasSubstr;
+using testing::Not;
+
+class DataInFile : public HostTest {
+protected:
+    void exportPage() const { (void)print(); }
+    std::string save() const // returns the error
+    {
+        return report.invoke(u"SaveAs", CallKind::method, {text(path), std::int32_t {vxDefaultFileFormat}}).error;
+    }
+    Late open() const { return application(u"OpenReport", text(path)); }
+
+    // Saves the report and lists the file's streams with their sizes. Equal designs differ by some bytes, as they are
+    // enciphered anew, and in the numbers of the streams.
+    std::set<std::string> saveAndListStreams() const
+    {
+        EXPECT_EQ(save(), "");
+        std::set<std::string> list;
+        for (const auto& [name, bytes] : readSample(KTString::fromUtf8(path)))
+            list.insert(name.substr(name.find('.') + 1) + " " + std::to_string((bytes.size() + 200) / 400));
+        return list;
+    }
+
+    // A subreport that lists the orders of the main report's customer.
+    Late addOrdersOf(const char16_t* section, const char16_t* customer) const
+    {
+        const Late object = report(u"Sections")[section](u"AddSubreportObject", u"orders", 0, 0);
+        const Late inner = object(u"OpenSubreport");
+        inner(u"Database")(u"Tables")(u"Add", text(data.getPath()), u"orders");
+        inner(u"Sections")[u"D"](u"AddFieldObject", u"{orders.amount}", 0, 0);
+        object(u"Links")(u"Add", customer, u"{orders.customer}");
+        return object;
+    }
+};
+
+} // namespace
+
+TEST_F(DataInFile, isGoneWhenItWasDiscarded)
+{
+    data.run("create table people (name varchar(40), photo blob);");
+    data.run(("insert into people values ('Ames', x'" + hexOf(contentOf(PICTURE)) + "')").c_str());
+    auto design = [&] {
+        report = application(u"NewReport");
+        addTable(u"people");
+        addField(u"{people.name}");
+        details()(u"AddBlobFieldObject", u"{people.photo}", 0, 400);
+        report.put(u"SavePreviewPicture", true);
+    };
+    design();
+    const std::set<std::string> withoutData = saveAndListStreams();
+    design();
+    exportPage();
+    const std::set<std::string> withData = saveAndListStreams();
+    auto has = [&](const char* name) {
+        return std::ranges::any_of(withData, [&](const std::string& stream) { return stream.starts_with(name); });
+    };
+    EXPECT_TRUE(has("zlibBLOB"));
+    EXPECT_FALSE(has("BLOB")); // it would hold the picture unenciphered
+    EXPECT_THAT(withData, Not(testing::Contains("\5SummaryInformation 0"))); // it has the picture of page 1
+
+    report(u"DiscardSavedData");
+    EXPECT_EQ(saveAndListStreams(), withoutData);
+    exportPage();
+    EXPECT_THAT(saveAndListStreams(), Not(testing::Contains("\5SummaryInformation 0")));
+}
+
+TEST_F(DataInFile, isCompletedBySaving)
+{
+    addTable(u"customers");
+    addField(u"{customers.name}");
+    enum class Run { exports, reads };
+    struct Case {
+        const char* what;
+        std::function<void()> design;
+        Run run;
+    };
+    const Case cases[] = {
+        {"in a page header", [&] { addOrdersOf(u"PH", u"{customers.id}"); }, Run::exports},
+        {"linked to a running total",
+            [&] {
+                const Late total = report(u"RunningTotalFields")(u"Add", u"passed");
+                total(u"SetSummarizedField", u"{customers.id}");
+                total.put(u"SummaryType", std::int32_t {vxSTMaximum});
+                addOrdersOf(u"D", u"{#passed}");
+            },
+            Run::exports},
+        {"never shown", [&] { addOrdersOf(u"D", u"{customers.id}"); }, Run::reads},
+    };
+    for (const Case& tried : cases) {
+        SCOPED_TRACE(tried.what);
+        tried.design();
+        const std::string expected = print();
+        report(u"DiscardSavedData");
+        if (tried.run == Run::exports)
+            exportPage();
+        else
+            report(u"ReadRecords");
+        ASSERT_TRUE(report(u"HasSavedData").isTrue());
+        EXPECT_EQ(save(), "");
+        data.run("alter table orders rename to hidden; alter table customers rename to hidden2;");
+        const Late opened = open();
+        EXPECT_TRUE(opened(u"HasSavedData").isTrue());
+        EXPECT_EQ(print(opened), expected);
+        data.run("alter table hidden rename to orders; alter table hidden2 rename to customers;");
+        for (const char16_t* section : {u"PH", u"D"}) {
+            const Late place = report(u"Sections")[section];
+            for (int count = place(u"ReportObjects")(u"Count").number(); count > (section[0] == u'D' ? 1 : 0); --count)
+                place(u"DeleteObject", count);
+        }
+    }
+}
+
+TEST_F(DataInFile, isNotLostWithoutAWord)
+{
+    addTable(u"customers");
+    addField(u"{customers.name}");
+    report(u"DiscardSavedData");
+    EXPECT_EQ(save(), "");
+    const std::string before = contentOf(path);
+
+    addOrdersOf(u"D", u"{customers.id}");
+    report(u"ReadRecords");
+    data.run("alter table orders rename to hidden;");
+    EXPECT_THAT(save(), HasSubstr("DiscardSavedData"));
+    EXPECT_THAT(save(), HasSubstr("orders")); // which is missing
+    EXPECT_EQ(contentOf(path), before);
+    report(u"DiscardSavedData");
+    EXPECT_EQ(save(), "");
+    EXPECT_FALSE(open()(u"HasSavedData").isTrue());
+}
+
+TEST_F(DataInFile, isReadAnewWhenItIsDamaged)
+{
+    addTable(u"customers");
+    addField(u"{customers.name}");
+    const std::string expected = print();
+    EXPECT_EQ(save(), "");
+    const std::string sound = contentOf(path);
+    int damaged = 0;
+    for (const auto& [name, bytes] : readSample(KTString::fromUtf8(path))) {
+        if (bytes.size() < 32 || name.find('~') == std::string::npos)
+            continue; // it holds no data
+        std::string changed = sound;
+        const std::size_t place = changed.find(bytes.substr(0, 64));
+        ASSERT_NE(place, std::string::npos) << name;
+        changed[place + bytes.size() / 2] ^= 0x55;
+        std::ofstream(path, std::ios::binary) << changed;
+        EXPECT_EQ(print(open()), expected) << name;
+        ++damaged;
+    }
+    EXPECT_GT(damaged, 1);
+}
