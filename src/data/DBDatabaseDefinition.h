@@ -238,6 +238,8 @@ private:
     };
     struct Record;
 
+    void addInputParameters(const QETable&, std::vector<RDDatabaseParameter>&) const;
+
     Ref<KTProxy> createProxy() override;
     KTResult<DBConnectionInfo> getTableConnection(std::size_t index) const;
     KTResult<DBDatabaseTable*> requireTable(const KTString& name) const;

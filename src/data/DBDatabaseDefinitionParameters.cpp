@@ -20,11 +20,16 @@ std::vector<QEParameter*> DBDatabaseDefinition::findTableParameters(const KTStri
     return parameters;
 }
 
-static void addInputParameters(const QETable& table, std::vector<RDDatabaseParameter>& parameters)
+void DBDatabaseDefinition::addInputParameters(const QETable& table, std::vector<RDDatabaseParameter>& parameters) const
 {
-    for (const QEParameter* parameter : table.getParameters()) {
-        if (parameter->isInput())
-            parameters.push_back(describeParameter(*parameter));
+    for (QEParameter* parameter : table.getParameters()) {
+        if (!parameter->isInput())
+            continue;
+        // A command declares no types, so the host may have chosen another one since the command was added.
+        const auto* field = m_owner.getFieldManager().findPromptingVarFieldByName(parameter->getName());
+        if (field && table.getKind() == QETableKind::command)
+            parameter->setType(valueTypeToEngineType(field->getValueType()));
+        parameters.push_back(describeParameter(*parameter));
     }
 }
 

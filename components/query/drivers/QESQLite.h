@@ -5,6 +5,7 @@
 
 #include <atomic>
 #include <sqlite3.h>
+#include <sys/types.h>
 #include <variant>
 
 // Declarations shared by the files of the SQLite driver.
@@ -23,7 +24,7 @@ public:
     QESQLiteDatabase(QESQLiteHandle<sqlite3>, bool isReadOnly);
 
     const QEDialect& getDialect() const override { return m_dialect; }
-    bool isAlive() override { return true; }
+    bool isAlive() override; // false when another file has taken the place of the one that is open
     QEResult<std::vector<QETableInfo>> getTables() override { return findTables({}); }
     QEResult<std::vector<QETableInfo>> findTables(const KTString& name) override; // all for an empty name
     QEResult<std::vector<QEColumnInfo>> getColumns(const QETableInfo&) override;
@@ -62,6 +63,7 @@ private:
     QEResult<std::vector<std::vector<KTString>>> list(std::u16string_view sql, std::u16string_view value = {});
 
     QESQLiteHandle<sqlite3> m_handle;
+    std::optional<std::pair<dev_t, ino_t>> m_file; // none for a scratch database
     QEDialect m_dialect;
     const QESQLiteStatement* m_running = nullptr;
     bool m_runsOwnStatements = false;

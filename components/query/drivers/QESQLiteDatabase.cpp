@@ -3,13 +3,24 @@
 #include "messages/query.h"
 #include "query/drivers/QELogonPage.h"
 
+#include <sys/stat.h>
 #include <unistd.h>
 
 static constexpr int mostWaits = 1000; // of 10 milliseconds, for somebody who writes
 static constexpr int stepsBetweenChecks = 1000; // of SQLite's machine, for a run that was cancelled
 
+static std::optional<std::pair<dev_t, ino_t>> findFile(sqlite3* database)
+{
+    const char* path = sqlite3_db_filename(database, "main");
+    struct stat status { };
+    if (!path || stat(path, &status) != 0)
+        return std::nullopt;
+    return std::pair(status.st_dev, status.st_ino);
+}
+
 QESQLiteDatabase::QESQLiteDatabase(QESQLiteHandle<sqlite3> handle, bool isReadOnly)
     : m_handle(std::move(handle))
+    , m_file(findFile(m_handle.get()))
 {
     m_dialect.hasOuterJoins = true;
     m_dialect.hasFullJoins = true;
@@ -43,6 +54,8 @@ QESQLiteDatabase::QESQLiteDatabase(QESQLiteHandle<sqlite3> handle, bool isReadOn
     sqlite3_busy_handler(m_handle.get(), waitForWriter, this);
     sqlite3_set_authorizer(m_handle.get(), authorize, this);
 }
+
+bool QESQLiteDatabase::isAlive() { return !m_file || findFile(m_handle.get()) == m_file; }
 
 // A report's SQL may read, and change scratch databases. Most pragmas act on the whole process, such as its memory
 // limit or its temporary folder.

@@ -166,3 +166,15 @@ TEST_F(ChangedDatabase, anUnknownLocationIsRefusedAndKeepsTheData)
     table.put(u"Location", u"archive");
     EXPECT_EQ(print(), "13.00 Bode");
 }
+
+TEST_F(ChangedDatabase, aReplacedFileIsReadAnew)
+{
+    addTable(u"customers");
+    addField(u"{customers.name}");
+    EXPECT_EQ(print(), "Ames Bode Cruz");
+    const DataFile other("create table customers (id integer primary key, name varchar(20), country varchar(2));"
+                         "insert into customers values (1, 'Dahl', 'NO')");
+    std::filesystem::rename(other.getPath(), data.getPath());
+    report(u"DiscardSavedData");
+    EXPECT_EQ(print(), "Dahl");
+}

@@ -165,6 +165,18 @@ TEST_F(Sources, aConnectionStringReachesItsDatabase)
         resultOf(codes::dataObjectInaccessible));
 }
 
+TEST_F(Sources, aCommandsParameterHasTheTypeOfItsValue)
+{
+    for (const KTString& source : {shopFile.getConnectionText(), KTString(u"Provider=MSDASQL.1;") + getServerShop(),
+             KTString(u"Provider=MSDASQL.1;") + getMariaDbShop()}) {
+        report = application(u"NewReport");
+        database()(u"AddADOCommand", source.view(), u"select amount from orders where amount + 0 > {?least}");
+        show({u"{ado.amount}"});
+        report(u"ParameterFields")[1](u"SetCurrentValue", 15.0, std::int32_t {vxNumberField});
+        EXPECT_EQ(print(), "20.00");
+    }
+}
+
 TEST_F(Sources, aCommandInTheMiddleOfALinkPathGetsItsValue)
 {
     report(u"ParameterFields")(u"Add", u"most", std::int32_t {vxNumberField});
