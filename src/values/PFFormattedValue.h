@@ -158,3 +158,6 @@ private:
     void startNumber(const RDNumericFieldFormatInstance&, std::optional<bool> isNegative, bool showsSymbol);
     void endNumber();
 };
+
+// Measures the widest value that a field is expected to show, so that a new field cuts none. It is in values/drawing.
+Twips measureWidestValue(RDValueType, std::uint32_t valueSize, const RDFieldFormatInstance&, const LogicalFont&);

@@ -40,13 +40,10 @@ Added RDSectionProxy::insertNewObject(std::unique_ptr<RDReportObject> created, T
 
 // --- Fields
 
-// Returns the size of the longest value that a field of the type is expected to show.
 static TwipSize measureSample(RDValueType type, std::uint32_t valueSize, const LogicalFont& font)
 {
-    PFFormattedValue sample(PFValueLayout {.isPlainText = true});
     const RDFieldFormatInstance* format = RDDefaultFieldFormats::getInstance().getFieldFormatForValueType(type);
-    bool isFormatted = format && sample.formatSampleValue(type, valueSize, *format).succeeded();
-    return {isFormatted ? font.getWidth(sample.getText()) : 0, font.getHeight()};
+    return {format ? measureWidestValue(type, valueSize, *format, font) : 0, font.getHeight()};
 }
 
 static TwipSize measureField(const RDFieldDefinition& field, const LogicalFont& font)

@@ -1,5 +1,6 @@
 #include "platform/locale/Locale.h"
 
+#include "UserLocale.h"
 #include "platform/files/ScratchFolder.h"
 #include "platform/files/Settings.h"
 #include "platform/locale/LanguageNumbers.h"
@@ -9,21 +10,6 @@
 using namespace plat;
 
 static std::u16string item(LocaleId locale, LocaleItem item) { return getLocaleItem(locale, item).value_or(u"none"); }
-
-// The user's locale for one test.
-class UserLocale {
-public:
-    explicit UserLocale(const char* name)
-    {
-        setenv("LC_ALL", name, 1);
-        reloadLocales();
-    }
-    ~UserLocale()
-    {
-        unsetenv("LC_ALL");
-        reloadLocales();
-    }
-};
 
 TEST(Locale, itemsOfManyCountries)
 {

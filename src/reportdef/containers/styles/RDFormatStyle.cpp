@@ -239,6 +239,14 @@ static void freeTopRows(RDSection& header)
     }
 }
 
+// Moves the object's row down if the object begins above that place.
+static void moveBelow(const RDReportObject& object, Twips place)
+{
+    RDGuideline* row = object.getBaselineGuideline();
+    if (const Twips covered = place - object.getRect().top; row && covered > 0)
+        row->setDistanceFromPrevious(row->getDistanceFromPrevious() + covered);
+}
+
 void Styler::setUpTitle(RDSection& header)
 {
     freeTopRows(header);
@@ -253,10 +261,13 @@ void Styler::setUpTitle(RDSection& header)
     KTString title = summary ? summary->GetTitle() : KTString();
     RDFieldDefinition& field =
         m_definition.getFieldManager().getOrCreateSpecialVarField(RDSpecialVarFieldDefinition::reportTitle);
-    if (!title.isEmpty())
-        styleTitle(putSpecialField(RDSpecialVarFieldDefinition::reportTitle, firstRow), title);
-    else if (RDReportObject* object = header.findFieldObjectForField(field))
+    if (!title.isEmpty()) {
+        RDReportObject& object = putSpecialField(RDSpecialVarFieldDefinition::reportTitle, firstRow);
+        styleTitle(object, title);
+        moveBelow(date, object.getRectWithBorder().bottom);
+    } else if (RDReportObject* object = header.findFieldObjectForField(field)) {
         m_definition.deleteObject(*object);
+    }
 }
 
 void Styler::setUpPageNumber(RDSection& footer)

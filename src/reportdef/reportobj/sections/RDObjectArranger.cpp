@@ -10,6 +10,7 @@
 #include "reportdef/reportobj/RDTwips.h"
 #include "reportdef/reportobj/sections/RDRulerDefinition.h"
 #include "reportdef/reportobj/sections/RDSection.h"
+#include "values/PFFormattedValue.h"
 
 #include <unordered_map>
 
@@ -81,9 +82,11 @@ static Twips getPreferredWidth(const RDReportObject& object)
     constexpr std::uint64_t mostCharacters = 41;
     std::uint64_t characters = field->displayWidth;
     if (characters == 0) {
-        RDValueType type = field->getValueType();
-        bool isMoment = type == RDValueType::date || type == RDValueType::time || type == RDValueType::dateTime;
-        characters = field->getValueSize() * (isNumericType(type) || isMoment ? std::uint64_t {2} : 1);
+        const RDValueType type = field->getValueType();
+        const RDFieldFormat* format = object.getFieldFormat();
+        if (format && !isNumericType(type) && !isTextType(type))
+            return measureWidestValue(type, field->getValueSize(), format->get(), *fontColour->getFont());
+        characters = field->getValueSize() * (isNumericType(type) ? std::uint64_t {2} : 1);
     }
     return static_cast<Twips>(std::min(characters, mostCharacters)) * fontColour->getFont()->getAverageWidth();
 }

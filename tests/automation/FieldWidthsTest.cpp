@@ -1,0 +1,56 @@
+#include "UserLocale.h"
+#include "lumo/Host.h"
+#include "values/RDDefaultFieldFormats.h"
+
+namespace {
+
+class FieldWidths : public HostTest {
+protected:
+    ~FieldWidths() override { RDDefaultFieldFormats::releaseInstance(); }
+
+    void showMoments()
+    {
+        report = application(u"NewReport");
+        addTable(u"moments");
+        for (int row = 0; const char16_t* column : {u"day", u"clock", u"moment", u"flag"})
+            details()(u"AddFieldObject", std::u16string(u"{moments.") + column + u"}", 0, 300 * row++);
+    }
+};
+
+} // namespace
+
+TEST_F(FieldWidths, aNewFieldCutsNoValueInAnyLocale)
+{
+    data.run("create table moments (day date, clock time, moment datetime, flag boolean);"
+             "insert into moments values ('2024-12-31', '22:58:58', '2024-12-31 22:58:58', 0),"
+             "('2024-09-25', '10:10:10', '2024-09-25 10:10:10', 1)");
+    for (const char* locale :
+        {"en_US", "en_GB", "de_DE", "fr_FR", "es_ES", "sv_SE", "pl_PL", "ru_RU", "pt_BR", "ja_JP", "fi_FI"}) {
+        SCOPED_TRACE(locale);
+        const UserLocale user(locale);
+        RDDefaultFieldFormats::releaseInstance();
+        showMoments();
+        const std::string shown = print();
+        for (int row = 1; row <= 4; ++row)
+            details()(u"ReportObjects")[row].put(u"Width", 8000);
+        EXPECT_EQ(shown, print());
+    }
+}
+
+TEST_F(FieldWidths, formatStylesCutNoDate)
+{
+    for (int style = vxRFStandardStyle; style <= vxRFMartoonTealBoxStyle; ++style) {
+        SCOPED_TRACE(style);
+        report = application(u"NewReport");
+        report.put(u"ReportTitle", u"Orders of the year");
+        data.run("drop table if exists moments; create table moments (id integer, name varchar(20), day date, flag boolean);"
+                 "insert into moments values (1, 'Ames', '2024-12-31', 0), (2, 'Bode', '2024-10-25', 1)");
+        addTable(u"moments");
+        for (int column = 0; const char16_t* name : {u"id", u"name", u"day", u"flag"})
+            details()(u"AddFieldObject", std::u16string(u"{moments.") + name + u"}", 2000 * column++, 0);
+        report.put(u"ReportFormatStyle", style);
+        const std::string shown = print();
+        EXPECT_THAT(shown, testing::HasSubstr("12/31/2024"));
+        EXPECT_THAT(shown, testing::HasSubstr("False"));
+    }
+}
