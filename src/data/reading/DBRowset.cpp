@@ -4,6 +4,7 @@
 #include "data/DBErrors.h"
 #include "data/reading/DBDebugFile.h"
 #include "ktlib/base/KTError.h"
+#include "ktlib/base/KTText.h"
 #include "messages/database.h"
 #include "messages/ktlib.h"
 #include "query/QEFieldSet.h"
@@ -188,9 +189,10 @@ bool DBBoundFields::readText(Item& item, std::vector<DBLongText>* longTexts)
     if (!mayBeCut || !longTexts || item.valueSize <= DBFieldPlace::largestSlot)
         return true;
 
-    item.longText.resize(item.valueSize / sizeof(char16_t));
-    item.column->copyTo({item.longText.data(), item.valueSize, QEType::string});
-    std::u16string_view text = item.longText.c_str();
+    item.longText = item.column->getText();
+    std::u16string_view text = item.longText;
+    if (item.valueSize < mostTextBytes) // otherwise the column has no limit
+        text = KTUTF16SafeLeft(text, item.valueSize / sizeof(char16_t) - 1);
     trim(text);
     if (text.size() >= slotUnits) {
         constexpr std::int32_t notStoredYet = -1;
@@ -231,7 +233,7 @@ std::optional<KTString> DBBoundFields::readMemoValue(std::size_t index) const
     if (!column || column->isNull())
         return std::nullopt;
     KTString whole = column->getText();
-    std::u16string_view text = whole.view().substr(0, mostTextBytes / sizeof(char16_t) - 1);
+    std::u16string_view text = whole;
     trim(text);
     return text.size() == whole.view().size() ? std::move(whole) : KTString(text);
 }

@@ -80,7 +80,7 @@ private:
         QEBinding slot;
         Reading reading;
         std::uint32_t valueSize;
-        std::u16string longText; // allocated for the first long value
+        KTString longText;
     };
 
     bool read(Item&, std::vector<DBLongText>*);

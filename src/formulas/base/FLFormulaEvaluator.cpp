@@ -5,6 +5,7 @@
 #include "formulas/base/FLFormulaVariable.h"
 #include "formulas/base/FLNode.h"
 #include "formulas/base/FLTypes.h"
+#include "ktlib/base/KTText.h"
 #include "ktlib/calendar/KTCalendar.h"
 #include "messages/formulas.h"
 #include "values/FLNumbers.h"
@@ -346,7 +347,7 @@ bool FLFormulaEvaluator::pushFieldBytes(RDValueType type, const void* buffer)
     case RDValueType::string:
     case RDValueType::transientMemo:
     case RDValueType::persistentMemo:
-        pushString(static_cast<const char16_t*>(buffer));
+        pushString(KTUTF16SafeLeft(static_cast<const char16_t*>(buffer), longestString));
         return true;
     default:
         return raiseWrongKind();

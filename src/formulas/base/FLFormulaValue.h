@@ -7,6 +7,9 @@
 #include <optional>
 #include <vector>
 
+// The most code units of a text in a formula. Longer values of fields are cut; longer results are errors.
+inline constexpr std::size_t longestString = 65534;
+
 // A value while a formula runs: an operand, the end of a range, the element of an array, or the result.
 // Numbers and currency amounts are hundredths: 5 is held as 500.0.
 //

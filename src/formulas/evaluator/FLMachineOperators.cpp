@@ -131,9 +131,8 @@ bool FLMachine::subtractDateTimes()
 
 bool FLMachine::concatenateStrings()
 {
-    constexpr std::size_t longest = 65534;
     std::u16string_view b = m_evaluator.getString(0);
-    if (m_evaluator.getString(1).size() + b.size() > longest)
+    if (m_evaluator.getString(1).size() + b.size() > longestString)
         return m_evaluator.raiseError(codes::stringResultTooLong);
     if (m_run.error.failed())
         return false;

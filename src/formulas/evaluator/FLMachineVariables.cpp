@@ -6,8 +6,6 @@
 #include "messages/formulas.h"
 #include "values/FLNumbers.h"
 
-static constexpr int longestString = 65534;
-
 // --- Assigning
 
 static bool isNumeric(FLValueKind kind) { return kind >= FLValueKind::number && kind <= FLValueKind::integer; }
@@ -98,7 +96,7 @@ bool FLMachine::subscriptString(const KTString& text)
 {
     std::optional<std::int32_t> subscript = m_evaluator.getRoundedInteger(0);
     int count = subscript && *subscript < 0 ? CSGetCodePointCount(text) : 0;
-    std::optional<int> place = placeOf(subscript, count, longestString);
+    std::optional<int> place = placeOf(subscript, count, int {longestString});
     if (!place)
         return m_evaluator.raiseError(codes::stringSubscriptOutOfRange);
     m_evaluator.popValues(1);
@@ -179,7 +177,7 @@ bool FLMachine::subscriptStringByRange(const KTString& text)
     const FLFormulaValue& range = m_evaluator.peekValue(0);
     if (!isNumericRange(range))
         return m_evaluator.raiseWrongKind();
-    std::optional<Selection> selection = selectionOf(range, CSGetCodePointCount(text), longestString);
+    std::optional<Selection> selection = selectionOf(range, CSGetCodePointCount(text), int {longestString});
     if (!selection)
         return m_evaluator.raiseError(codes::stringSubscriptOutOfRange);
     m_evaluator.popValues(1);

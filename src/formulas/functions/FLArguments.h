@@ -26,6 +26,4 @@ bool returnFirstArgument(FLFormulaEvaluator&, const FLFunctionCall&); // as it i
 KTString& startResult(FLFormulaEvaluator&);
 bool returnResult(FLFormulaEvaluator&, const FLFunctionCall&); // an error when it is too long
 
-inline constexpr std::size_t longestString = 65534; // in code units
-
 bool raiseErrorAtArgument(FLFormulaEvaluator&, const FLFunctionCall&, int argument, KTCode);

@@ -6,8 +6,6 @@
 #include "values/PFFormattedValue.h"
 #include "values/RDDefaultFieldFormats.h"
 
-static constexpr std::size_t longestString = 65534; // in code units
-
 static const RDFieldFormatInstance& defaultFormat(RDValueType type)
 {
     return *RDDefaultFieldFormats::getInstance().getFieldFormatForValueType(type);
