@@ -200,12 +200,14 @@ static KTCode evaluateFormats(
     return hyperlink ? evaluateHyperlink(*hyperlink, evaluation, look) : success;
 }
 
-KTString PFReportObjectInfo::describePlace() const
+static KTString describePlace(RDReportObject& object)
 {
-    if (const auto* subreport = castTo<RDSubreportObject>(&reportObject))
+    if (const auto* subreport = castTo<RDSubreportObject>(&object))
         return KTString::fromMessage(codes::subreportPlace, {subreport->getSubreportName()});
-    return KTString::fromMessage(codes::objectPlace, {reportObject.getName()});
+    return KTString::fromMessage(codes::objectPlace, {object.getName()});
 }
+
+KTString PFReportObjectInfo::describePlace() const { return ::describePlace(reportObject); }
 
 KTResult<std::shared_ptr<const PFObjectLook>> PFReportObjectInfo::evaluateLook(
     DSDataContext& context, const PFGridValue* inGrid) const
@@ -270,7 +272,8 @@ PFSectionInfo::PFSectionInfo(RDSection& definition)
     objects.reserve(definition.getObjects().size());
     for (const auto& object : definition.getObjects()) {
         if (object->isDrawingObject()) {
-            drawings.push_back(describeDrawing(static_cast<const RDDrawingObject&>(*object)));
+            const Drawing& drawing = drawings.emplace_back(static_cast<RDDrawingObject&>(*object));
+            hasConditionalDrawings |= drawing.hasConditionFormulas();
             continue;
         }
         const PFReportObjectInfo& info = objects.emplace_back(*object);
@@ -283,9 +286,28 @@ PFSectionInfo::PFSectionInfo(RDSection& definition)
     }
 }
 
-PFSectionInfo::Drawing PFSectionInfo::describeDrawing(const RDDrawingObject& object)
+PFSectionInfo::Drawing::Drawing(RDDrawingObject& drawn)
+    : object(&drawn)
+    , format(drawn.getObjectFormat().getValues())
+    , adornment(drawn.getAdornment().getValues())
 {
-    return {&object, object.getObjectFormat().getValues(), object.getAdornment().getValues()};
+}
+
+bool PFSectionInfo::Drawing::hasConditionFormulas() const
+{
+    return !object->getObjectFormat().getFormulas().isEmpty() || !object->getAdornment().getFormulas().isEmpty();
+}
+
+KTCode PFSectionInfo::Drawing::evaluateFormats(DSDataContext& context)
+{
+    const RDEvaluation evaluation {KTRef<FLRecordContext>(&context)};
+    auto evaluate = [&]() -> KTCode {
+        format = TRY(object->getObjectFormat().evaluateConditionFormulas(evaluation));
+        adornment = TRY(object->getAdornment().evaluateConditionFormulas(evaluation));
+        return success;
+    };
+    const KTCode code = evaluate();
+    return code.succeeded() ? code : KTRStoreError(codes::formatEvaluationFailed, code, describePlace(*object));
 }
 
 bool PFSectionInfo::canWiden(const PFReportObjectInfo& object) const

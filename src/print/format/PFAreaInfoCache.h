@@ -94,12 +94,14 @@ public:
     explicit PFSectionInfo(RDSection&);
 
     struct Drawing {
-        const RDDrawingObject* object;
+        RDDrawingObject* object;
         std::shared_ptr<const RDReportObjectFormatInstance> format;
         std::shared_ptr<const RDAdornmentTypeInstance> adornment;
-    };
 
-    static Drawing describeDrawing(const RDDrawingObject&);
+        explicit Drawing(RDDrawingObject&); // as it was designed
+        bool hasConditionFormulas() const;
+        KTCode evaluateFormats(DSDataContext&); // for the context's record
+    };
 
     RDSection& section;
     RDAreaPairKind kind;
@@ -112,6 +114,7 @@ public:
 
     std::vector<PFReportObjectInfo> objects; // in drawing order, without lines and boxes
     std::vector<Drawing> drawings; // the lines and boxes that begin here
+    bool hasConditionalDrawings = false;
     bool hasVariableObjects = false;
     bool hasSubreports = false;
     bool showsHorizontalPageNumber = false;

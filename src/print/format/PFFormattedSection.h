@@ -48,6 +48,8 @@ public:
     Objects& changeObjects() { return m_objects; }
     std::pmr::memory_resource& getMemory() { return m_memory; }
 
+    std::vector<PFSectionInfo::Drawing> drawings; // the lines and boxes that begin here, if formulas decide their looks
+
     // --- Its record
     DSRecordPosition recordPosition;
     std::shared_ptr<const DSGroupSummaryValues>

@@ -286,6 +286,11 @@ KTResult<bool> PFPageBuilder::formatAndAddSection(AreaRun& area, SectionRun& run
         m_suppressedLevels |= std::uint64_t {1} << std::min<int>(run.info->level, 63);
         return true;
     }
+    if (run.info->hasConditionalDrawings && !m_setup.isCountOnly) {
+        section->drawings = run.info->drawings;
+        for (PFSectionInfo::Drawing& drawing : section->drawings)
+            TRY_AS(codes::sectionFormattingFailed, drawing.evaluateFormats(*m_context));
+    }
     if (request.isFirstOnPage)
         m_seenSections.push_back(&run.section);
     area.firstPlaced = area.firstPlaced.value_or(m_shown.size());

@@ -126,6 +126,42 @@ page 1
 }
 
 // Subreports are drawn, and so dumped, before the other objects of their section.
+// Each record decides about its line, and each group about its box, also on the pages where it continues.
+TEST(Spans, obeyTheirConditions)
+{
+    const DataFile data(sevenRecords);
+    TestPages run(data, {4000, 3 * TestPages::line});
+    RDGroupAreaPair& group = run.group(u"g");
+    RDSection& details = run.use(run.report.details());
+    auto suppress = [&](RDReportObject& object, const KTString& condition) {
+        RDReportObjectFormat format = object.getObjectFormat();
+        format.setFormula(&run.report.condition(RDFormattingKind::suppressObject, RDResultKind::boolean, condition),
+            RDFormattingKind::suppressObject);
+        object.setObjectFormat(format);
+    };
+    suppress(run.putLine(details, {{0, 120}, nullptr, {1500, 120}}), u"{t.n} mod 2 = 0");
+    suppress(run.putBox(run.report.header(group), {{2000, 0}, &run.use(run.report.footer(group)), {3000, 240}}),
+        u"{t.g} = 'b'");
+    run.report.header(group).setHeightValue(20);
+    std::string lines;
+    std::string boxes;
+    for (const PFPagePtr& page : run.pages()) {
+        const plat::Bitmap picture = run.draw(page->pageNumber);
+        constexpr std::uint32_t white = 0xFFFFFF;
+        for (const auto& section : page->getSections()) {
+            auto isDrawn = [&](Twips x, Twips y) {
+                return TestPages::colourAt(picture, {x, section->y + y}) != white;
+            };
+            if (section->isDetailSection()) {
+                lines += isDrawn(700, 120) ? '1' : '0';
+                boxes += isDrawn(2000, 60) ? '1' : '0';
+            }
+        }
+    }
+    EXPECT_EQ(lines, "1010101");
+    EXPECT_EQ(boxes, "1110000");
+}
+
 class WithItems : DataFile, public TestPages {
 public:
     WithItems()

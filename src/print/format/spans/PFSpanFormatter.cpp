@@ -1,5 +1,7 @@
 #include "print/format/spans/PFSpanFormatter.h"
 
+#include "ktlib/base/KTError.h"
+#include "print/datasource/context/DSDataContext.h"
 #include "reportdef/containers/definition/DSReportDefinitionInterface.h"
 #include "reportdef/containers/definition/RDAreaPairs.h"
 #include "reportdef/reportobj/RDDrawingObject.h"
@@ -53,8 +55,8 @@ PFSpanningObject::End::End(const RDSection& definition, TwipPoint at)
 {
 }
 
-PFSpanningObject::PFSpanningObject(const RDDrawingObject& object, std::size_t index)
-    : drawing(PFSectionInfo::describeDrawing(object))
+PFSpanningObject::PFSpanningObject(RDDrawingObject& object, std::size_t index)
+    : drawing(object)
     , start(*object.getSection(), object.getPosition())
     , end(object.getEndSection() ? *object.getEndSection() : *object.getSection(), object.endPoint)
     , indexInSection(index)
@@ -97,17 +99,26 @@ Twips PFSpanningObject::getBottomIn(const PFFormattedSection& section) const
 PFFormattedDrawingSpan PFSpanningObject::makeSpanThrough(const PFFormattedSection& section, Twips xOffset) const
 {
     const Twips left = xOffset + start.point.x;
-    return {.drawing = drawing, .rect = {left, section.y, left + getWidth(), section.y}, .hasTop = false};
+    PFFormattedDrawingSpan span {
+        .drawing = drawing, .rect = {left, section.y, left + getWidth(), section.y}, .hasTop = false};
+    // The record in which the object began is on an earlier page, where errors were reported.
+    if (drawing.hasConditionFormulas()) {
+        KTResult<KTRef<DSDataContext>> context = section.getDataContext();
+        if (context.failed() || span.drawing.evaluateFormats(**context).failed())
+            KTRIgnoreError();
+    }
+    return span;
 }
 
 PFFormattedDrawingSpan PFSpanningObject::makeSpanAtStart(const PFFormattedSection& section, Twips xOffset) const
 {
-    PFFormattedDrawingSpan span = makeSpanThrough(section, xOffset);
+    const Twips left = xOffset + start.point.x;
+    PFFormattedDrawingSpan span {.drawing = drawing, .rect = {left, section.y, left + getWidth(), section.y}};
     const Twips y = start.point.y - section.heightPrintedBefore;
     span.rect.top += isHorizontal && extendsToBottom ? section.height : std::max(y, 0);
     span.hasTop = y >= 0 || !section.isContinued();
-    // A format event may have changed the look for this instance of the section.
-    const auto& drawings = section.getInfo().drawings;
+    // Formulas or a format event may have changed the look for this instance of the section.
+    const auto& drawings = section.drawings.empty() ? section.getInfo().drawings : section.drawings;
     if (auto own = std::ranges::find(drawings, drawing.object, &PFSectionInfo::Drawing::object); own != drawings.end())
         span.drawing = *own;
     return span;
@@ -132,9 +143,9 @@ PFSpanFormatter::PFSpanFormatter(const PFFormattedPage& page, const DSReportDefi
 {
     for (const RDSection* section : definition.getSections()) {
         for (std::size_t i = 0; i < section->getObjects().size(); ++i) {
-            const RDReportObject& object = *section->getObjects()[i];
+            RDReportObject& object = *section->getObjects()[i];
             if (object.isDrawingObject()
-                && !canHaveSpans(m_objects.emplace_back(static_cast<const RDDrawingObject&>(object), i)))
+                && !canHaveSpans(m_objects.emplace_back(static_cast<RDDrawingObject&>(object), i)))
                 m_objects.pop_back();
         }
     }

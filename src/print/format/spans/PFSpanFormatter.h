@@ -20,7 +20,7 @@ struct PFSpanningObject {
         bool isGroup() const { return kind == RDAreaPairKind::group; }
     };
 
-    PFSpanningObject(const RDDrawingObject&, std::size_t indexInSection);
+    PFSpanningObject(RDDrawingObject&, std::size_t indexInSection);
 
     PFSectionInfo::Drawing drawing;
     End start;
