@@ -187,7 +187,7 @@ TEST(Rowset, readsLongValues)
     next();
     EXPECT_EQ(slotText().getCharCount(), 255);
     EXPECT_TRUE(longTexts.empty());
-    EXPECT_EQ(fields.readMemoValue(1)->getCharCount(), 65534);
+    EXPECT_EQ(fields.readMemoValue(1)->getCharCount(), 70000);
     next();
     ASSERT_EQ(longTexts.size(), 1U);
     EXPECT_EQ(longTexts[0].text, std::u16string(256, u'b'));

@@ -212,6 +212,20 @@ TEST_F(Past, aWiderSelectionOfSavedDataAsksTheDatabase)
     EXPECT_EQ(countRecords(), 2);
 }
 
+TEST_F(Past, withoutAColumnInUseNothingIsRead)
+{
+    const Late total = report(u"RunningTotalFields")(u"Add", u"passed");
+    total(u"SetSummarizedField", u"{orders.amount}");
+    const Late sum = report(u"SQLExpressionFields")(u"Add", u"sum", u"1 + 1");
+    reopen();
+    details()(u"DeleteObject", 1);
+    EXPECT_EQ(countRecords(), 0); // the total isn't shown
+    const Late shown = addField(u"{%sum}");
+    EXPECT_EQ(countRecords(), 4);
+    details()(u"DeleteObject", shown);
+    EXPECT_EQ(countRecords(), 0);
+}
+
 TEST_F(Past, formulasThatCountBeginAnew)
 {
     report(u"FormulaFields")(u"Add", u"Number", u"WhileReadingRecords; numberVar m; m := m + 1; ToText(m, 0) & '.'");

@@ -71,8 +71,15 @@ void PFFormattedSection::drawObjects(KTPort& port, TwipPoint offset) const
     const bool needsClip = std::ranges::any_of(m_objects, sticksOut);
     if (needsClip) {
         TwipSize pixel = port.getTwipsPerPixel();
+        TwipRect clip {0, 0, width + pixel.width, height + pixel.height};
+        for (const PFObjectPtr& object : m_objects) { // The borders that formulas add had no room in the design.
+            if (object->getRect().left >= 0)
+                clip.left = std::min(clip.left, object->getBorderRect().left);
+            if (object->getRect().top >= 0)
+                clip.top = std::min(clip.top, object->getBorderRect().top);
+        }
         port.save();
-        port.intersectClipRect({origin.x, origin.y, origin.x + width + pixel.width, origin.y + height + pixel.height});
+        port.intersectClipRect(clip.offsetBy(origin.x, origin.y));
     }
     for (const PFObjectPtr& object : m_objects) {
         if (object->left < width)

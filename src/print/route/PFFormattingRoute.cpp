@@ -76,8 +76,10 @@ void PFFormattingRoute::drawSheet(
     TwipSize printable {paper.width - margins.left - margins.right, paper.height - margins.top - margins.bottom};
     TwipPoint corner {margins.left - portOrigin.x, margins.top - portOrigin.y};
 
+    // Borders that formulas add may reach into the margins at the top and the left.
+    const Twips left = sheet == 0 ? -portOrigin.x : corner.x;
     port.save();
-    port.intersectClipRect(corner.x, corner.y, corner.x + printable.width, corner.y + printable.height);
+    port.intersectClipRect(left, -portOrigin.y, corner.x + printable.width, corner.y + printable.height);
     page.drawPage(port, {corner.x - static_cast<Twips>(sheet) * printable.width, corner.y});
     port.restore();
 }

@@ -151,6 +151,10 @@ static std::vector<KTString> collectUsedTables(const RDReportDefinition& report)
         if (column->isUsed() && std::ranges::count(names, column->getTableName()) == 0)
             names.push_back(column->getTableName());
     }
+    // Without any column in use nothing is read, but an expression that names none is evaluated for each row.
+    auto isUsed = [](const RDFieldDefinition* expression) { return expression->isUsed(); };
+    if (names.empty() && std::ranges::any_of(report.getFieldManager().getFields(RDFieldKind::sqlExpression), isUsed))
+        names.push_back(u"%");
     return names;
 }
 

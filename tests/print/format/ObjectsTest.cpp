@@ -102,6 +102,23 @@ page 3
     }
 }
 
+// The design makes room for a plain border, but not for one that comes with some records.
+TEST(Borders, fromFormulasAreWholeAtTheSectionsEdges)
+{
+    const DataFile data(sevenRecords);
+    TestPages run(data, {3000, 8 * line});
+    RDSection& details = run.report.details();
+    RDFieldObject& object = run.put(details, run.field(u"name"), {0, 0, 1000, line});
+    object.setConditionFormula(RDFormattingKind::topLineStyle,
+        &run.report.condition(RDFormattingKind::topLineStyle, RDResultKind::lineStyle,
+            u"if {t.n} = 2 then vxSingleLine else vxNoLine"));
+    const plat::Bitmap drawn = run.draw(1);
+    bool hasLine = false;
+    for (Twips distance = 0; distance < 60; distance += run.twipsPerPixel) // above the second record
+        hasLine |= run.colourAt(drawn, {900, line - distance}) != 0xFFFFFF;
+    EXPECT_TRUE(hasLine);
+}
+
 TEST(WidePages, repeatObjectsOnEachHorizontalPage)
 {
     const DataFile data(sevenRecords);

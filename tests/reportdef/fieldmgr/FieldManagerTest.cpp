@@ -93,7 +93,7 @@ TEST_F(FieldManager, closesInSilence)
     auto closing = std::make_unique<RDFieldManager>(report);
     RDRunningTotalSettings settings;
     settings.summary.field = *closing->getOrCreateDatabaseFieldByName(u"Orders.Amount");
-    closing->getOrCreateRunningTotalField(u"Sum", settings);
+    closing->getOrCreateRunningTotalField(u"Sum", settings).addUse();
     ASSERT_TRUE(settings.summary.field->isUsed());
     report.hints.clear();
     report.database.questions = 0;

@@ -80,6 +80,7 @@ RDSummaryFieldDefinitionBase::RDSummaryFieldDefinitionBase(RDFieldManager* manag
     , m_hierarchicalType(settings.hierarchicalType)
     , m_isPercentage(settings.isPercentage)
 {
+    RDSummaryFieldDefinitionBase::onUse(false);
     m_secondField.set(settings.secondField);
     m_field.set(settings.field);
 }
