@@ -46,10 +46,25 @@ void DetailsJob::exportLevel(std::uint16_t level, Side side)
                     : findArea(report, isHeader ? Kind::reportHeader : Kind::reportFooter);
     if (!area)
         return;
-    call(&Engine::enterSections, area, true);
-    if (area->kind == Kind::details && getCurrent(&Engine::getSectionFormat, area->format).isShown)
-        writeRow();
-    call(&Engine::leaveSections);
+    const int copies = area->kind == Kind::details ? area->details->copies : 1;
+    for (int copy = 0; copy < copies; ++copy) {
+        call(&Engine::enterSections, area, true);
+        if (area->kind == Kind::details) {
+            const QPFSectionFormatRecord format = getCurrent(&Engine::getSectionFormat, area->format);
+            if (format.isShown && !(format.suppressIfBlank && isBlank()))
+                writeRow();
+        }
+        call(&Engine::leaveSections);
+    }
+}
+
+bool DetailsJob::isBlank() const
+{
+    std::string text;
+    return std::ranges::all_of(columns, [&](const QPFFieldObjectRecord* column) {
+        readColumn(*column, text);
+        return text.empty();
+    });
 }
 
 FieldValue DetailsJob::readColumn(const QPFFieldObjectRecord& column, std::string& text) const

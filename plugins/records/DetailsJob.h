@@ -23,6 +23,7 @@ protected:
 
 private:
     void exportLevel(std::uint16_t level, Side) final;
+    bool isBlank() const; // the present row shows nothing
 
     bool m_hasBegun = false;
 };

@@ -58,10 +58,12 @@ void RecordJob::exportLevel(std::uint16_t level, Side side)
 
     if (isHeader)
         beginPair(*area);
-    if (kind == groupFooter && area->group->isHierarchical)
+    if (kind == groupFooter && area->group->isHierarchical) {
         exportHierarchyFooters(*area);
-    else
-        exportArea(*area);
+    } else {
+        for (int copy = 0; copy < (isDetails ? area->details->copies : 1); ++copy)
+            exportArea(*area);
+    }
     if (level == 0 && !isInSubreport())
         isHeader ? beginPages() : endPages();
     if (isDetails || !isHeader)
@@ -100,7 +102,8 @@ void RecordJob::exportArea(const QPFAreaRecord& area)
         if (section == area.sections.elements[0])
             areaFormat = getCurrent(&Engine::getSectionFormat, area.format);
         const QPFSectionFormatRecord format = getCurrent(&Engine::getSectionFormat, section->format);
-        const bool isShown = areaFormat.isShown && areaFormat.isNotHidden && format.isShown;
+        const bool isShown = areaFormat.isShown && areaFormat.isNotHidden && format.isShown
+            && !((format.suppressIfBlank || areaFormat.suppressIfBlank) && isBlank(*section));
         if (isShown && !std::exchange(hasBegun, true))
             beginArea(area, areaFormat);
         if (isShown)
@@ -111,6 +114,25 @@ void RecordJob::exportArea(const QPFAreaRecord& area)
     }
     if (hasBegun)
         endArea(areaFormat);
+}
+
+bool RecordJob::isBlank(const QPFSectionRecord& section) const
+{
+    std::string shown;
+    for (const QPFObjectRecord* object : section.objects) {
+        using enum QPFObjectKind;
+        if (object->kind == line || object->kind == box || !getFormat(*object).isShown.value)
+            continue;
+        if (showsText(*object))
+            appendShownText(shown, *object);
+        else if (object->kind != field)
+            return false;
+        else if (const FieldValue value = readField(*object->field); value.bytes && !value.isDuplicate)
+            appendShown(shown, *object->field, value);
+        if (shown.find_first_not_of(" \r\n") != shown.npos)
+            return false;
+    }
+    return section.objects.count > 0;
 }
 
 // The engine runs this same job over the subreport, with callbacks of its own.
@@ -177,9 +199,12 @@ QPFAlignment RecordJob::appendShown(
     return formatted->alignment;
 }
 
-void RecordJob::appendShown(std::string& text, const QPFTextRecord& designed) const
+void RecordJob::appendShownText(std::string& text, const QPFObjectRecord& object) const
 {
-    for (const QPFParagraphRecord* paragraph : getCurrent(&Engine::getTextObjectText, &designed).paragraphs) {
+    if (object.kind == QPFObjectKind::subreport)
+        return appendUtf8(text, getFormat(object).displayString.value);
+    const QPFTextRecord* designed = object.text;
+    for (const QPFParagraphRecord* paragraph : getCurrent(&Engine::getTextObjectText, designed).paragraphs) {
         for (const QPFTextElementRecord* element : paragraph->elements)
             appendUtf8(text, element->run->text);
     }

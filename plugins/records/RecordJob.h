@@ -33,7 +33,17 @@ protected:
     virtual void endPages() { exportPageArea(Side::footer); }
 
     void exportPageArea(Side);
-    void exportSubreport(const QPFSubreportRecord&); // does nothing for one that is shown on demand
+    // Exports a subreport in its place, with rows of its own. One that is shown on demand is a text: its caption.
+    void exportSubreport(const QPFSubreportRecord&);
+    static bool isInPlace(const QPFObjectRecord& object)
+    {
+        return object.kind == QPFObjectKind::subreport && !object.subreport->isOnDemand;
+    }
+    static bool showsText(const QPFObjectRecord& object)
+    {
+        return object.kind == QPFObjectKind::text
+            || (object.kind == QPFObjectKind::subreport && object.subreport->isOnDemand);
+    }
     bool isInSubreport() const { return m_run.report != &report; }
     const QPFAreaRecord* findArea(QPFAreaKind) const; // the first one of the main report
 
@@ -46,7 +56,7 @@ protected:
     FieldValue readField(const QPFFieldReferenceRecord&) const;
     // Appends what a field or a text object shows, in UTF-8. Returns how a field is aligned.
     QPFAlignment appendShown(std::string&, const QPFFieldReferenceRecord&, const FieldValue&) const;
-    void appendShown(std::string&, const QPFTextRecord&) const;
+    void appendShownText(std::string&, const QPFObjectRecord&) const;
     // Appends a field object's value in the given style. A string loses its markup, and gives way to a display string.
     void appendValue(std::string&, const QPFObjectRecord&, const FieldValue&, ValueStyle) const;
     // Returns the entries of a grid with their texts: as the report shows them, or in the given style. Their values are
@@ -63,6 +73,7 @@ private:
 
     void exportLevel(std::uint16_t level, Side) final;
     void exportArea(const QPFAreaRecord&);
+    bool isBlank(const QPFSectionRecord&) const;
     void exportHierarchyFooters(const QPFAreaRecord&);
     void readGridEntry(GridEntry&, std::optional<ValueStyle>) const;
 

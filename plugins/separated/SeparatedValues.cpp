@@ -31,7 +31,7 @@ private:
         bool hasBlocks = false; // subreports and grids, which have rows of their own
         for (const Line& line : lines) {
             for (const QPFObjectRecord* object : line) {
-                if (object->kind == QPFObjectKind::subreport || object->kind == QPFObjectKind::grid)
+                if (isInPlace(*object) || object->kind == QPFObjectKind::grid)
                     hasBlocks = true;
                 else
                     writeCell(*object);
@@ -46,7 +46,7 @@ private:
         endRow();
         for (const Line& line : lines) {
             for (const QPFObjectRecord* object : line) {
-                if (object->kind == QPFObjectKind::subreport && getFormat(*object).isShown.value)
+                if (isInPlace(*object) && getFormat(*object).isShown.value)
                     exportSubreport(*object->subreport);
                 else if (object->kind == QPFObjectKind::grid)
                     writeGrid(*object);
@@ -77,8 +77,8 @@ private:
         bool isString = false;
         if (!getFormat(object).isShown.value) {
             return;
-        } else if (object.kind == QPFObjectKind::text) {
-            appendShown(m_text, *object.text);
+        } else if (showsText(object)) {
+            appendShownText(m_text, object);
             isString = true;
         } else {
             const FieldValue value = readField(*object.field);

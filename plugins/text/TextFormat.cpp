@@ -52,13 +52,13 @@ private:
         for (const Line& line : getLines(section)) {
             std::size_t cellCount = 0;
             for (const QPFObjectRecord* object : line) {
-                if (object->kind != QPFObjectKind::subreport && object->kind != QPFObjectKind::grid)
+                if (!isInPlace(*object) && object->kind != QPFObjectKind::grid)
                     writeCell(*object, cellCount++ > 0 ? "\t" : "");
             }
             if (cellCount > 0)
                 out += '\n';
             for (const QPFObjectRecord* object : line) {
-                if (object->kind == QPFObjectKind::subreport && getFormat(*object).isShown.value)
+                if (isInPlace(*object) && getFormat(*object).isShown.value)
                     exportSubreport(*object->subreport);
                 else if (object->kind == QPFObjectKind::grid)
                     writeGrid(*object);
@@ -84,9 +84,9 @@ private:
         if (!getFormat(object).isShown.value)
             return;
         m_text.clear();
-        bool isString = object.kind == QPFObjectKind::text;
+        bool isString = showsText(object);
         if (isString) {
-            appendShown(m_text, *object.text);
+            appendShownText(m_text, object);
         } else if (const FieldValue value = readField(*object.field); value.bytes && !value.isDuplicate) {
             appendShown(m_text, *object.field, value);
             isString = isText(value.type);
@@ -139,8 +139,7 @@ private:
         QPFAlignment alignment = QPFAlignment::left;
     };
 
-    void writeSection(
-        const QPFAreaRecord&, const QPFSectionRecord& section, const QPFSectionFormatRecord& format) override
+    void writeSection(const QPFAreaRecord&, const QPFSectionRecord& section, const QPFSectionFormatRecord&) override
     {
         TextLines lines;
         for (const Line& line : getLines(section)) {
@@ -149,8 +148,6 @@ private:
                 place(lines, first, *object, render(*object));
         }
         lines.resize(std::max(lines.size(), toLines(section.height)));
-        if (format.suppressIfBlank && std::ranges::all_of(lines, &std::string::empty))
-            lines.clear();
         m_sectionLines = std::move(lines);
     }
 
@@ -169,15 +166,15 @@ private:
         const QPFObjectFormatRecord format = getFormat(object);
         if (!format.isShown.value)
             return {};
-        if (object.kind == QPFObjectKind::subreport)
+        if (isInPlace(object))
             return {collect([&] { exportSubreport(*object.subreport); })};
         if (object.kind == QPFObjectKind::grid)
             return {alignGrid(readGrid(object))};
 
         std::string text;
         QPFAlignment alignment = format.alignment.value;
-        if (object.kind == QPFObjectKind::text)
-            appendShown(text, *object.text);
+        if (showsText(object))
+            appendShownText(text, object);
         else if (const FieldValue value = readField(*object.field); !value.isDuplicate)
             alignment = appendShown(text, *object.field, value);
         const bool wraps = format.canGrow.value || toLines(object.height) > 1;

@@ -152,7 +152,7 @@ private:
     void writeObject(const QPFObjectRecord& object)
     {
         Attributes attributes {{"Name", toUtf8(object.name)}};
-        if (object.kind == QPFObjectKind::subreport) {
+        if (isInPlace(object)) {
             open(object.xmlTag, std::move(attributes));
             exportSubreport(*object.subreport);
             return close();
@@ -173,8 +173,8 @@ private:
             else if (!isText(value.type))
                 value.appendPlain(attributes["Value"]);
             appendShown(content, *object.field, value);
-        } else if (object.kind == QPFObjectKind::text) {
-            appendShown(content, *object.text);
+        } else if (showsText(object)) {
+            appendShownText(content, object);
         } else if (object.kind == QPFObjectKind::blobField || object.kind == QPFObjectKind::ole) {
             const QPFPictureRecord* picture = nullptr;
             call(&QPFEngineCallbacks::getObjectPicture, &object, &picture);
@@ -216,7 +216,7 @@ private:
         else if (attribute.object->kind == QPFObjectKind::field)
             appendValue(value, *attribute.object, readField(*attribute.object->field), {});
         else if (attribute.object->kind == QPFObjectKind::text)
-            appendShown(value, *attribute.object->text);
+            appendShownText(value, *attribute.object);
         return value;
     }
 

@@ -100,6 +100,7 @@ private:
 
     PFFormattedValue m_formatted;
     KTString m_plainText; // of a text object
+    KTString m_caption; // of a subreport that is shown on demand
     KTString m_hyperlink;
     std::vector<std::byte> m_bitmap;
     DSGroupPath m_groupPath;

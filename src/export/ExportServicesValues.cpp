@@ -123,9 +123,16 @@ Status ExportServices::getObjectFormat(
 {
     const ExportSource& source = sourceOf(*record);
     *result = record;
-    if (source.object->getObjectFormat().getFormulas().isEmpty() && !source.object->hasRuntimeState())
+    auto* subreport = castTo<RDSubreportObject>(source.object);
+    const bool hasCaption = subreport && subreport->isOnDemand;
+    if (source.object->getObjectFormat().getFormulas().isEmpty() && !source.object->hasRuntimeState()
+        && !source.object->getSection()->hasFormatListeners() && !hasCaption)
         return QPStatus::ok;
     giveAnswer(m_objectFormat, *record, TRY(evaluateObjectFormat(source, value)), *result);
+    if (hasCaption) {
+        m_caption = TRY(subreport->evaluateCaption({KTRef<FLRecordContext>(&m_context)}));
+        m_objectFormat.record.displayString.value = m_caption.c_str();
+    }
     if (source.object->isTextObject()) {
         m_objectFormat.record.alignment.value =
             static_cast<QPFAlignment>(static_cast<RDTextObject&>(*source.object).getHorizontalAlignment());
@@ -140,7 +147,8 @@ Status ExportServices::getSectionFormat(const QPFSectionFormatRecord* record, co
     if (!source.area)
         return QPStatus::ok;
     const RDSectionOptions& options = source.section ? source.section->getSectionOptions() : source.area->options;
-    if (options.getFormulas().isEmpty() && !source.isAreaLayout && !(source.section && source.section->hasOverrides()))
+    if (options.getFormulas().isEmpty() && !source.isAreaLayout
+        && !(source.section && (source.section->hasOverrides() || source.section->hasFormatListeners())))
         return QPStatus::ok;
     const RDEvaluation evaluation {KTRef<FLRecordContext>(&m_context)};
     giveAnswer(m_sectionFormat, *record, TRY(options.evaluateConditionFormulas(evaluation)), *result);
@@ -259,8 +267,8 @@ Status ExportServices::getObjectText(const QPFFieldObjectRecord* record, const v
 {
     const ExportSource& source = sourceOf(*record);
     const RDReportObject& object = *source.object;
-    const bool varies =
-        object.getObjectFormat().hasFormula(RDFormattingKind::suppressObject) || object.hasRuntimeState();
+    const bool varies = !object.getObjectFormat()->visible
+        || object.getObjectFormat().hasFormula(RDFormattingKind::suppressObject) || object.hasRuntimeState();
     if (std::ranges::count(m_suppressedSections, object.getSection())
         || (varies && !TRY(evaluateObjectFormat(source, {}))->visible)) {
         *value = nullptr;

@@ -110,9 +110,10 @@ KTCode RecordExportDriver::sendRecord()
 
     // The number of shown groups from that level inwards. Level 0, the report, counts as the outermost group.
     const int shownGroups = std::min<int>(m_groupCount, position.collapsedLevel - 1);
-    auto countFrom = [&](int level) {
-        return static_cast<std::uint16_t>(std::max(shownGroups - std::max(level, 1) + 1, 0));
+    auto countGroupsFrom = [](int level, int groups) {
+        return static_cast<std::uint16_t>(std::max(groups - std::max(level, 1) + 1, 0));
     };
+    auto countFrom = [&](int level) { return countGroupsFrom(level, shownGroups); };
     const bool isFirst = position.isEmpty || m_context->isOnFirstRecord();
     position.groupsStarting = isFirst ? countFrom(0)
         : m_context->isGroupStart()   ? countFrom(m_context->getGroupStartLevel())
@@ -129,7 +130,10 @@ KTCode RecordExportDriver::sendRecord()
     m_services->updatePageNumber();
     if (m_library.has(qpf::processRecordEx))
         return check(m_library.call(qpf::processRecordEx, m_job, &position));
-    return check(m_library.call(qpf::processRecord, m_job, position.groupsEnding, position.isLast != 0));
+    const std::uint16_t endingPairs = position.isLast ? m_groupCount // the hidden ones too
+        : m_context->isGroupEnd()                     ? countGroupsFrom(m_context->getGroupEndLevel(), m_groupCount)
+                                                      : std::uint16_t {0};
+    return check(m_library.call(qpf::processRecord, m_job, endingPairs, position.isLast != 0));
 }
 
 } // namespace

@@ -174,7 +174,7 @@ struct QPFObjectFormatRecord {
     QPFSymbol toolTipText; // these texts are null when they are empty
     QPFSymbol hyperlinkText;
     QPFChoice rotation; // degrees
-    QPFSymbol displayString;
+    QPFSymbol displayString; // in place of a field's value; of a subreport that is shown on demand, its caption
     const char16_t* deltaXFormula = nullptr;
     const char16_t* deltaWidthFormula = nullptr;
     const char16_t* graphicLocationFormula = nullptr;

@@ -10,6 +10,18 @@
 
 using AreaKind = QPFAreaLayoutRecord::Kind;
 
+// Formulas and handlers of the format event may show what the design suppresses.
+static bool mayBeShownAtTimes(const RDSection& section)
+{
+    return section.getSectionOptions()->visible || section.hasFormatListeners()
+        || section.getSectionOptions().getConditionFormula(RDFormattingKind::suppressSection);
+}
+static bool mayBeShownAtTimes(const RDReportObject& object)
+{
+    return object.getObjectFormat()->visible || object.getSection()->hasFormatListeners()
+        || object.getObjectFormat().hasFormula(RDFormattingKind::suppressObject);
+}
+
 static bool isPicture(const RDReportObject& object)
 {
     return object.isBlobFieldObject() || object.isOleObject() || object.isAnalysisObject();
@@ -53,6 +65,7 @@ const QPFAreaLayoutRecord* ExportJobContext::makeAreaLayoutRecord(const View& vi
     }
 
     const QPFSectionFormatRecord& areaFormat = makeSectionFormatRecord(view, area, nullptr);
+    const bool mayBeShown = areaFormat.isNotHidden && (areaFormat.isShown || areaFormat.suppressFormula);
     RDGridObject* grid = findFirstGridObject(view.definition);
     record.grid = grid ? makeGridRecord(*grid) : nullptr;
     std::vector<RDSection*> sections;
@@ -60,7 +73,7 @@ const QPFAreaLayoutRecord* ExportJobContext::makeAreaLayoutRecord(const View& vi
     std::vector<const QPFLayoutObjectRecord*> pictures;
     Twips top = 0;
     for (const auto& section : area.getSections()) {
-        if (!areaFormat.isShown || !areaFormat.isNotHidden || !section->getSectionOptions()->visible)
+        if (!mayBeShown || !mayBeShownAtTimes(*section))
             continue;
         sections.push_back(section.get());
         if (grid && record.kind == AreaKind::details)
@@ -173,7 +186,7 @@ const QPFFieldObjectRecord* ExportJobContext::makeFieldObjectRecord(RDReportObje
     auto& record = make<QPFFieldObjectRecord>(source);
     record.shortLeft = static_cast<std::uint16_t>(record.left = object.getPosition().x);
     record.width = static_cast<std::uint16_t>(object.getWidth());
-    record.isSuppressed = !object.getObjectFormat()->visible;
+    record.isSuppressed = !mayBeShownAtTimes(object);
     record.border = makeBorderRecord(source);
     const RDFieldDefinition* field = object.getFieldDefinition();
     fillDisplayRecord(m_arena, record, object, field ? field->getValueType() : RDValueType::string);

@@ -32,6 +32,8 @@ QPFObjectRecord* ExportJobContext::makeObjectRecord(RDReportObject& object, Tag 
 
     auto& format = make<QPFObjectFormatRecord>(source);
     fillRecord(m_arena, format, object.getObjectFormat());
+    if (object.getSection()->hasFormatListeners()) // which may show it for some records
+        format.isShown.value = 1;
     if (object.isTextObject())
         format.alignment.value = static_cast<QPFAlignment>(static_cast<RDTextObject&>(object).getHorizontalAlignment());
     record.format = &format;

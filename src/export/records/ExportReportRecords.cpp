@@ -248,6 +248,7 @@ const QPFGroupRecord* ExportJobContext::makeGroupRecord(const RDArea& area)
 const QPFDetailsRecord* ExportJobContext::makeDetailsRecord(const View& view)
 {
     auto& record = m_arena.make<QPFDetailsRecord>();
+    record.copies = std::max<std::uint16_t>(view.definition.getDetailAreaPair()->copiesToPrint, 1);
     record.isInColumns = view.definition.getDefinition().getReportKind() == RDReportKind::multiColumn;
     return &record;
 }
@@ -267,6 +268,8 @@ QPFSectionFormatRecord& ExportJobContext::makeSectionFormatRecord(const View& vi
 {
     auto& record = make<QPFSectionFormatRecord>({.area = &area, .section = section});
     fillRecord(m_arena, record, section ? section->getSectionOptions() : area.options);
+    if (section && section->hasFormatListeners()) // which may show it for some records
+        record.isShown = 1;
     limitSectionFormatRecord(record, area, section ? Described::section : Described::area, view.drillDownLevel);
     return record;
 }

@@ -52,22 +52,12 @@ const PFSubreportLink* PFSubreportLink::of(const PFFormattedReportObject& object
     return dynamic_cast<const PFSubreportLink*>(&object);
 }
 
-KTResult<KTString> PFSubreportLink::evaluateText(
-    DSDataContext& context, RDFormattingKind kind, const KTString& fallback) const
-{
-    RDFormulaFieldDefinition* formula = m_subreport.getConditionFormula(kind);
-    std::u16string_view text = fallback;
-    if (formula && formula->hasCode())
-        TRY(formula->evaluateText({KTRef<FLRecordContext>(&context)}, text));
-    return KTString(text);
-}
-
 KTCode PFSubreportLink::prepareLink(DSDataContext& context, const PFFormattedReportObjectState* previous)
 {
     RDReport* definition = m_subreport.getSubreportDefinition();
     if (!definition)
         return KTRStoreError(codes::notSupported);
-    m_tabText = TRY(evaluateText(context, RDFormattingKind::subreportTabText, {}));
+    m_tabText = TRY(m_subreport.evaluateText({KTRef<FLRecordContext>(&context)}, RDFormattingKind::subreportTabText));
     m_tabText.trim();
     if (previous && previous->sharedValues)
         m_sharedValues = previous->sharedValues;
@@ -287,8 +277,7 @@ KTCode PFFormattedOnDemandSubReportObject::format(PFObjectRequest& request)
     TRY(storeSubreportError(prepareLink(request.context, nullptr)));
     if (resumeLines(request, noLineLimit) || !getLook().fontColour->font)
         return success;
-    KTResult<KTString> caption = evaluateText(
-        request.context, RDFormattingKind::onDemandCaption, m_subreport.getSubreportDefinition()->getSubreportName());
+    KTResult<KTString> caption = m_subreport.evaluateCaption({KTRef<FLRecordContext>(&request.context)});
     TRY(storeSubreportError(caption.code()));
 
     RDParagraphFormat paragraph;

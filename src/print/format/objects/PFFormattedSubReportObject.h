@@ -19,7 +19,6 @@ protected:
     ~PFSubreportLink() = default;
 
     KTCode prepareLink(DSDataContext&, const PFFormattedReportObjectState* previous);
-    KTResult<KTString> evaluateText(DSDataContext&, RDFormattingKind, const KTString& fallback) const;
 
     RDSubreportObject& m_subreport;
     KTRef<FLFormulaVariableValueSet> m_sharedValues; // null when the subreport uses no shared variable

@@ -213,6 +213,21 @@ void RDSubreportObject::visitConditionFormulas(RDFieldVisit& visit) const
     }
 }
 
+KTResult<KTString> RDSubreportObject::evaluateText(
+    const RDEvaluation& evaluation, RDFormattingKind kind, const KTString& fallback)
+{
+    RDFormulaFieldDefinition* formula = getConditionFormula(kind);
+    std::u16string_view text = fallback;
+    if (formula && formula->hasCode())
+        TRY(formula->evaluateText(evaluation, text));
+    return KTString(text);
+}
+
+KTResult<KTString> RDSubreportObject::evaluateCaption(const RDEvaluation& evaluation)
+{
+    return evaluateText(evaluation, RDFormattingKind::onDemandCaption, getSubreportName());
+}
+
 // --- Storage
 
 const KTRecordLayout& RDSubreportObject::layout()

@@ -29,6 +29,10 @@ public:
     bool isOnDemand = false; // shown as a link
     bool secondFlag = false; // a subreport without records or sections counts as blank
 
+    // The texts that formulas give. Without a formula, or a result, the caption is the subreport's name.
+    KTResult<KTString> evaluateText(const RDEvaluation&, RDFormattingKind, const KTString& fallback = {});
+    KTResult<KTString> evaluateCaption(const RDEvaluation&); // of one that is shown on demand
+
     const RDFontColour* getFontColour() const override { return &m_fontColour; }
     void assignFontColour(const RDFontColour& fontColour) { m_fontColour = fontColour; }
 
