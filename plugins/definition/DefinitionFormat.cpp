@@ -87,7 +87,7 @@ private:
 
     void addOption(const std::string& name, bool isSet, const char16_t* formula)
     {
-        if (formula)
+        if (formula && *formula)
             addText(name + " if", formula);
         else if (isSet)
             add(name);

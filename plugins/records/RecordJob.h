@@ -78,5 +78,11 @@ private:
     void readGridEntry(GridEntry&, std::optional<ValueStyle>) const;
 
     Run m_run;
-    std::unordered_map<const QPFSectionRecord*, std::vector<Line>> m_lines;
+    struct Lines {
+        std::vector<Line> all;
+        std::vector<Line> shown; // for the current record, if a handler decides about some of their objects
+        bool hasHandler = false;
+    };
+
+    std::unordered_map<const QPFSectionRecord*, Lines> m_lines;
 };

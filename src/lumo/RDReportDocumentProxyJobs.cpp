@@ -108,7 +108,7 @@ KTCode Proxy::readRecords() { return getExportSettings().readRecords(); }
 
 void Proxy::discardSavedData() { getExportSettings().discardSavedData(); }
 
-bool Proxy::getHasSavedData() const { return m_document->hasSavedData(); }
+bool Proxy::getHasSavedData() const { return m_document->hasCurrentData(); }
 
 static bool fitsIntoRow(RDValueType type)
 {

@@ -166,7 +166,8 @@ struct QPFFontRecord {
 
 struct QPFObjectFormatRecord {
     std::uint16_t size = sizeof(QPFObjectFormatRecord);
-    QPFFlag isShown = {1}; // its formula says whether the object is suppressed
+    // The formula says whether the object is suppressed. If it is empty, a handler of the host may show the object.
+    QPFFlag isShown = {1};
     QPFProperty<QPFAlignment> alignment;
     QPFFlag keepTogether = {1};
     QPFFlag splitsBorder; // at a page break; its formula says whether the border is closed

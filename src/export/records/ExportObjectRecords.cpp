@@ -32,8 +32,8 @@ QPFObjectRecord* ExportJobContext::makeObjectRecord(RDReportObject& object, Tag 
 
     auto& format = make<QPFObjectFormatRecord>(source);
     fillRecord(m_arena, format, object.getObjectFormat());
-    if (object.getSection()->hasFormatListeners()) // which may show it for some records
-        format.isShown.value = 1;
+    if (!format.isShown.value && !format.isShown.formula && object.getSection()->hasFormatListeners())
+        format.isShown.formula = u"";
     if (object.isTextObject())
         format.alignment.value = static_cast<QPFAlignment>(static_cast<RDTextObject&>(object).getHorizontalAlignment());
     record.format = &format;

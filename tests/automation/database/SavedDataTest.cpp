@@ -104,6 +104,8 @@ TEST_F(DataInFile, isCompletedBySaving)
             report(u"ReadRecords");
         ASSERT_TRUE(report(u"HasSavedData").isTrue());
         EXPECT_EQ(save(), "");
+        const Late added = details()(u"AddTextObject", u"The design can be changed again", 0, 0);
+        details()(u"DeleteObject", added);
         data.run("alter table orders rename to hidden; alter table customers rename to hidden2;");
         const Late opened = open();
         EXPECT_TRUE(opened(u"HasSavedData").isTrue());

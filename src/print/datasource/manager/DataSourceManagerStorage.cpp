@@ -147,8 +147,13 @@ KTResult<bool> DataSourceManager::completeSavedData(Generate generate)
             references.push_back(reference.get());
     }
     for (DSDataSourceRef* reference : references) {
-        if (!TRY(of(reference->getReportDocument()).completeDataOf(*reference, generate)))
+        const KTResult<bool> isComplete = of(reference->getReportDocument()).completeDataOf(*reference, generate);
+        if (isComplete.failed() && reference->isDrillDownRef() && isComplete.code() != codes::userCancelled) {
+            KTRIgnoreError(); // The view's group may be gone. Its records are those of the whole report.
+            m_references.removeRef(*reference);
+        } else if (!TRY(isComplete)) {
             return false;
+        }
     }
     cleanUpBeforeSaving();
     for (DataSourceManager* manager : getAllManagers()) {
@@ -162,6 +167,10 @@ KTResult<bool> DataSourceManager::completeSavedData(Generate generate)
 KTResult<bool> DataSourceManager::completeDataOf(DSDataSourceRef& reference, Generate generate)
 {
     DSDataSourceRefHold hold(reference);
+    if (generate == Generate::yes && !isSubreport()) { // whose parameters come from the main report's records
+        TRY(reference.updateParameters(/*mayPrompt*/ false));
+        TRY(reference.obtainDataSource());
+    }
     DSDataSourceBase* source = reference.getDataSource();
     if (source && generate == Generate::yes) {
         TRY(checkForChanges(source, &reference.getParameters()));

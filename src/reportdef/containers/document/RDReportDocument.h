@@ -154,6 +154,7 @@ public:
     void setSaveDataWithReport(bool);
     void setSaveSummariesWithReport(bool); // stays off while data isn't saved
     bool hasSavedData(Children = Children::excluded) const; // with children: each of them has some
+    bool hasCurrentData(); // the next run would use the data; what no longer fits the design is dropped
     bool storesPictures() const; // the file that is being written gets the pictures that show data
     void dropPictures(); // those that show data: the samples of picture columns, and the preview of page 1
     void setSavePreviewPicture(bool);
@@ -221,7 +222,8 @@ private:
     void checkMemberIDs();
 
     KTCode saveToFile(const KTString& path);
-    KTResult<bool> ensureCompleteData(bool isPromised);
+    KTResult<bool> completeData(bool mayRead);
+    KTResult<bool> ensureCompleteData(bool isPromised, bool isOutdated);
     void tellReportFolder(const KTString& path); // to the databases of all documents
     KTCode storeContentsStream();
     KTCode storeRecords(KTRecordArchive&);

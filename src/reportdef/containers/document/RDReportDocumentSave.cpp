@@ -11,22 +11,41 @@
 
 // --- Completing the saved data
 
-// Returns whether the data is complete. What is missing is read only for data that the host was promised.
-KTResult<bool> RDReportDocument::ensureCompleteData(bool isPromised)
+bool RDReportDocument::hasCurrentData()
 {
-    auto completeData = [this](RDDataSources::Generate generate) {
-        m_isSavingData = true;
-        KTResult<bool> isComplete = m_dataSources->completeSavedData(generate);
-        m_isSavingData = false;
-        return isComplete;
-    };
-    const bool isOutdated = TRY(m_dataSources->isSavedDataOutdated());
-    if (!isOutdated && TRY(completeData(RDDataSources::Generate::no)))
+    RDDataSources* sources = getMainReport().getDataSources();
+    if (!sources || !sources->hasDataSources())
+        return false;
+    if (isIdle() && sources->isSavedDataOutdated().failed()) { // then the next run fails too, and says why
+        KTRIgnoreError();
+        return false;
+    }
+    return hasSavedData();
+}
+
+KTResult<bool> RDReportDocument::completeData(bool mayRead)
+{
+    const bool isOwnRun = !isRunning(); // Some data is known only when the pages have been formatted.
+    if (isOwnRun)
+        beginRun();
+    m_isSavingData = true;
+    KTResult<bool> isComplete =
+        m_dataSources->completeSavedData(mayRead ? RDDataSources::Generate::yes : RDDataSources::Generate::no);
+    m_isSavingData = false;
+    if (isOwnRun)
+        endRun();
+    return isComplete;
+}
+
+// Reads what is missing, but only for data that the host was promised.
+KTResult<bool> RDReportDocument::ensureCompleteData(bool isPromised, bool isOutdated)
+{
+    if (!isOutdated && TRY(completeData(false)))
         return true;
-    if (!isOutdated && !isPromised)
+    if (!isPromised)
         return false;
     notify(RDChange::regeneration, {.flag = false});
-    KTResult<bool> isComplete = completeData(RDDataSources::Generate::yes);
+    KTResult<bool> isComplete = completeData(true);
     notify(RDChange::regeneration, {.flag = true});
     return isComplete;
 }
@@ -43,8 +62,10 @@ KTCode RDReportDocument::completeSavedData()
     if (!m_savesData || !m_dataSources->hasDataSources())
         return success;
 
-    const bool isPromised = hasSavedData();
-    const KTResult<bool> isComplete = ensureCompleteData(isPromised);
+    const KTResult<bool> isOutdated = m_dataSources->isSavedDataOutdated();
+    const bool isPromised = isOutdated.succeeded() && hasSavedData();
+    const KTResult<bool> isComplete =
+        isOutdated.succeeded() ? ensureCompleteData(isPromised, *isOutdated) : KTResult<bool>(isOutdated.code());
     if (isComplete.failed() && GetKTErrorChain(isComplete.code()).contains(codes::userCancelled))
         return KTRStoreError(codes::userCancelled);
     m_omitsData = isComplete.failed() || !*isComplete;
