@@ -141,7 +141,7 @@ KTCode RDExportSettings::runJob(JobKind kind, const std::function<KTCode()>& wor
     renewPages(kind);
     manager.keepsPartialData = std::exchange(m_lastJobKind, kind) == kind && kind == JobKind::pageRequest;
     m_isPromptPending = true;
-    m_isCancelled = false;
+    m_isCancelled = m_document.getMainReport().isJobCancelled = false;
     setState(vxPrintingInProgress);
     KTCode code = catchExceptions(work);
     if (code.failed() && !m_isCancelled && manager.hasDamagedData()) {
@@ -150,6 +150,7 @@ KTCode RDExportSettings::runJob(JobKind kind, const std::function<KTCode()>& wor
         code = catchExceptions(work);
     }
     setCancelTarget(nullptr);
+    m_document.getMainReport().isJobCancelled = false;
     manager.keepsPartialData = false;
     if (m_hadListeners && kind != JobKind::pageRequest) // a file must not get their picture of the first page
         m_document.discardPFInfos(KTDoc::Children::included);
@@ -176,7 +177,7 @@ PFRecordCounts RDExportSettings::getRecordCounts() { return m_route ? m_route->g
 void RDExportSettings::cancel()
 {
     std::scoped_lock lock(m_cancelLock);
-    m_isCancelled = true;
+    m_isCancelled = m_document.getMainReport().isJobCancelled = true;
     if (m_cancelTarget)
         m_cancelTarget->setCancelled(true, Subreports::included);
 }

@@ -177,7 +177,12 @@ static std::size_t appendReceived(char* data, std::size_t size, std::size_t coun
     }
 }
 
-static KTResult<Bytes> fetchURL(const KTString& url)
+static int askWhetherCancelled(void* isCancelled, curl_off_t, curl_off_t, curl_off_t, curl_off_t) noexcept
+{
+    return (*static_cast<const std::function<bool()>*>(isCancelled))() ? 1 : 0;
+}
+
+static KTResult<Bytes> fetchURL(const KTString& url, const std::function<bool()>& isCancelled)
 {
     const CurlLibrary& curl = *TRY(initCurlOnce());
     Bytes bytes;
@@ -200,13 +205,23 @@ static KTResult<Bytes> fetchURL(const KTString& url)
     TRY(set(CURLOPT_MAXREDIRS, mostRedirects));
     TRY(set(CURLOPT_PROTOCOLS_STR, protocols));
     TRY(set(CURLOPT_REDIR_PROTOCOLS_STR, protocols));
+    constexpr long longestWait = 30; // seconds, for a connection and for the next byte
+    TRY(set(CURLOPT_CONNECTTIMEOUT, longestWait));
+    TRY(set(CURLOPT_LOW_SPEED_LIMIT, on));
+    TRY(set(CURLOPT_LOW_SPEED_TIME, longestWait));
+    if (isCancelled) {
+        constexpr long off = 0;
+        TRY(set(CURLOPT_NOPROGRESS, off));
+        TRY(set(CURLOPT_XFERINFOFUNCTION, askWhetherCancelled));
+        TRY(set(CURLOPT_XFERINFODATA, &isCancelled));
+    }
     TRY(curlCodeToEngineError(curl.perform(request.get())));
     return bytes;
 }
 
-KTResult<Bytes> fetchPicture(const KTString& location, KTDoc* document)
+KTResult<Bytes> fetchPicture(const KTString& location, KTDoc* document, const std::function<bool()>& isCancelled)
 {
     if (IsURLPathName(location))
-        return fetchURL(location);
+        return fetchURL(location, isCancelled);
     return readPictureFile(TRY(resolvePicturePath(location, document)));
 }

@@ -124,6 +124,24 @@ TEST_F(Job, anotherThreadCancelsOnlyTheJobThatIsRunning)
     EXPECT_EQ(countPages(), 4);
 }
 
+TEST_F(Job, aCancelReachesAFormulaThatWouldRunForHours)
+{
+    report(u"FormulaFields")(u"Add", u"Busy",
+        u"option loop 2000000000; stringVar s := ReplicateString('a', 60000); numberVar n; while true do n := n + Length(Replace(s, 'a', 'b')); n");
+    addField(u"{@Busy}");
+    const Ref<IReport> direct = report.as<IReport>();
+    std::atomic<bool> isDone = false;
+    std::jthread canceller([&] {
+        while (!isDone) {
+            std::this_thread::sleep_for(std::chrono::milliseconds(50));
+            EXPECT_EQ(direct->CancelPrinting(), plat::S_OK);
+        }
+    });
+    EXPECT_EQ(report.invoke(u"Export", CallKind::method, {false}).error, "");
+    EXPECT_EQ(progress(), vxPrintingCancelled);
+    isDone = true;
+}
+
 TEST_F(Job, aViewKeepsTheRecordsOfItsCancelledReadingUntilTheNextJob)
 {
     const Variant wholeReport = plat::SafeArray(std::vector<std::int32_t>());

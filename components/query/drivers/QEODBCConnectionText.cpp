@@ -5,6 +5,7 @@
 #include "platform/system/Log.h"
 #include "query/drivers/QEODBC.h"
 
+#include <filesystem>
 #include <fstream>
 
 // --- What is installed
@@ -133,8 +134,13 @@ KTString ConnectionText::get() const
 // the file names.
 static QECode readFileSource(const KTString& path, QEODBCNames& options)
 {
-    std::ifstream file(path.toUtf8());
-    if (!file)
+    constexpr std::uintmax_t largest = 1 << 20;
+    std::error_code error;
+    const std::string name = path.toUtf8();
+    std::ifstream file;
+    if (std::filesystem::is_regular_file(name, error) && std::filesystem::file_size(name, error) <= largest)
+        file.open(name);
+    if (!file.is_open())
         return QEFail(qe::sourceNotReached, path);
     for (std::string line; std::getline(file, line);) {
         std::size_t sign = line.find('=');
@@ -263,6 +269,7 @@ QEResult<KTString> QEODBCWriteConnectionText(SQLHENV environment, const QELogon&
         {u"TextAsLongVarchar", u"0"},
         {u"MaxVarcharSize", u"65534"},
         {u"Protocol", u"7.4-2"},
+        {u"CONN_TIMEOUT", u"30"}, // MariaDB's driver waits for ever otherwise, if a server accepts but says nothing
     };
     for (const auto& [keyword, value] : defaults)
         TRY(text.add(keyword, value));

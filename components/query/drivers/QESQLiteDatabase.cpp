@@ -3,6 +3,7 @@
 #include "messages/query.h"
 #include "query/drivers/QELogonPage.h"
 
+#include <filesystem>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -302,6 +303,9 @@ static QEResult<std::unique_ptr<QESQLiteDatabase>> openFile(const std::string& p
     // call has no effect if the host has already used SQLite.
     [[maybe_unused]] static const int configured = sqlite3_config(SQLITE_CONFIG_MEMSTATUS, 0);
 
+    std::error_code error;
+    if (!path.empty() && std::filesystem::exists(path, error) && !std::filesystem::is_regular_file(path, error))
+        return QEFail(qe::cannotOpen, KTString::fromUtf8(path)); // a pipe or a device could hold the thread for ever
     sqlite3* made = nullptr;
     int result = sqlite3_open_v2(path.c_str(), &made, flags | SQLITE_OPEN_NOMUTEX, nullptr);
     QESQLiteHandle<sqlite3> handle(made);

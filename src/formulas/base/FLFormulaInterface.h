@@ -102,6 +102,7 @@ public:
     // if the holder is left empty. That saves implementations an object for each value.
     virtual KTCode getFieldBytes(FLRecord, FLField&, const void*& bytes, KTRef<FLDataValue>& holder);
     virtual KTCode getFieldValues(FLRecord, FLField&, FLFieldValues& out);
+    virtual bool isCancelled() { return false; } // the job that needs the formula; loops ask this
     virtual bool isInRepeatedGroupHeader() { return false; }
     virtual bool isOnFirstRecord() { return false; }
     virtual bool isOnLastRecord() { return false; }

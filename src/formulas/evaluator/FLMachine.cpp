@@ -179,6 +179,16 @@ static void repeat(
     loop.counter = loop.variable = counter;
 }
 
+bool FLMachine::mayLoopOn()
+{
+    constexpr std::uint32_t roundsBetweenChecks = 64; // each may search long texts
+    m_isCancelled = m_isCancelled || m_evaluator.m_interface.isCancelled();
+    if (m_isCancelled || m_loopCount > m_loopLimit)
+        return false;
+    m_loopCheck = std::min(m_loopLimit - m_loopCount, roundsBetweenChecks) + m_loopCount;
+    return true;
+}
+
 FLMachine::Outcome FLMachine::execute(FLProgram& program, int expectedResults)
 {
     const Instruction* const instructions = program.instructions.data();
@@ -298,7 +308,7 @@ FLMachine::Outcome FLMachine::execute(FLProgram& program, int expectedResults)
             next = instructions + instruction.index;
             continue;
         case FLOperation::loopTest:
-            if (++m_loopCount > m_loopLimit)
+            if (++m_loopCount > m_loopCheck && !mayLoopOn())
                 break;
             [[fallthrough]];
         case FLOperation::jumpIfFalse:
@@ -308,7 +318,7 @@ FLMachine::Outcome FLMachine::execute(FLProgram& program, int expectedResults)
                 next = instructions + instruction.index;
             continue;
         case FLOperation::forTest:
-            if (++m_loopCount > m_loopLimit || !areNumbers(std::span<FLFormulaValue, 3>(top - 2, 3)))
+            if ((++m_loopCount > m_loopCheck && !mayLoopOn()) || !areNumbers(std::span<FLFormulaValue, 3>(top - 2, 3)))
                 break;
             if (!hasAnotherRound(top[-2].number, top[-1].number, top[0].number))
                 next = instructions + instruction.index;
@@ -323,19 +333,23 @@ FLMachine::Outcome FLMachine::execute(FLProgram& program, int expectedResults)
         case FLOperation::repeatCalculation: {
             const Instruction* body = instructions + next->index + 1;
             Loop loop {top[-2].number, top[-1].number, top->number, instruction.value->number};
+            constexpr std::uint32_t quickRounds = 1'000'000;
+            const std::uint32_t stop = m_loopLimit - std::min(m_loopCount, m_loopLimit) > quickRounds
+                ? m_loopCount + quickRounds
+                : m_loopLimit;
             if (body->operation == FLOperation::assignSum)
-                repeat(loop, m_loopCount, m_loopLimit, body, sum);
+                repeat(loop, m_loopCount, stop, body, sum);
             else if (body->operation == FLOperation::assignDifference)
-                repeat(loop, m_loopCount, m_loopLimit, body, difference);
+                repeat(loop, m_loopCount, stop, body, difference);
             else
-                repeat(loop, m_loopCount, m_loopLimit, body, product);
+                repeat(loop, m_loopCount, stop, body, product);
             [[fallthrough]];
         }
         case FLOperation::nextRound: {
             const Instruction& test = instructions[next->index];
             FLFormulaValue& variable = *instruction.value;
             top[-2].number = variable.number += top->number;
-            if (++m_loopCount > m_loopLimit) {
+            if (++m_loopCount > m_loopCheck && !mayLoopOn()) {
                 next = &test;
                 continue;
             }

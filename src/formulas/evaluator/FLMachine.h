@@ -79,6 +79,8 @@ private:
     bool subscriptArrayByRange(const FLFormulaValue& array);
     bool takeParameters(const FLProgram&, const Instruction&);
 
+    bool mayLoopOn(); // false at the limit, or when the job was cancelled
+
     // Access to things outside the formula (FLMachineCalls.cpp)
     bool pushIsNull(FLRecord, FLField&);
     bool getAlertCondition(FLAlert&, bool& isTriggered);
@@ -93,6 +95,8 @@ private:
     const int m_outerNesting;
     std::uint32_t m_loopCount = 0; // of all loops together
     std::uint32_t m_loopLimit = 100000;
+    std::uint32_t m_loopCheck = 0; // the count after which mayLoopOn is asked
+    bool m_isCancelled = false;
     int m_argumentCount = 0; // of the custom function that runs
     bool m_hasNoValue = false;
 };

@@ -4,6 +4,7 @@
 #include "formulas/base/FLFunctionTables.h"
 #include "formulas/evaluator/FLMachine.h"
 #include "messages/formulas.h"
+#include "messages/ktlib.h"
 
 #include <cstring>
 
@@ -130,7 +131,9 @@ bool FLMachine::executeOther(const FLProgram& program, const Instruction& instru
         return true;
     case LoopTest:
     case ForTest:
-        return m_loopCount > m_loopLimit ? evaluator.raiseError(codes::loopLimitReached) : evaluator.raiseWrongKind();
+        return m_isCancelled             ? evaluator.raiseError(codes::userCancelled)
+            : m_loopCount > m_loopLimit ? evaluator.raiseError(codes::loopLimitReached)
+                                        : evaluator.raiseWrongKind();
     case CallFunction:
         return instruction.field ? callCustomFunction(instruction) : callUserFunction(instruction);
     default:

@@ -108,8 +108,41 @@ static bool readCase(FLFormulaEvaluator& evaluator, const FLFunctionCall& call, 
     return true;
 }
 
+enum class Occurrence : bool { first, last };
+
+// Takes linear time, even where a long part nearly occurs at each place (Knuth, Morris and Pratt).
+static std::int32_t findLongPart(
+    std::u16string_view text, std::u16string_view part, std::size_t start, KTCase letterCase, Occurrence wanted)
+{
+    auto unit = [&](char16_t given) { return letterCase == KTCase::exact ? given : KTFoldCase(given); };
+    std::vector<std::size_t> borders(part.size() + 1); // of each beginning of the part: how much of its end begins it too
+    auto extend = [&](std::size_t matched, char16_t next) {
+        while (matched > 0 && unit(part[matched]) != unit(next))
+            matched = borders[matched];
+        return matched + (unit(part[matched]) == unit(next));
+    };
+    for (std::size_t i = 1; i < part.size(); ++i)
+        borders[i + 1] = extend(borders[i], part[i]);
+
+    std::int32_t found = KTString::notFound;
+    for (std::size_t i = start, matched = 0; i < text.size(); ++i) {
+        matched = extend(matched, text[i]);
+        if (matched < part.size())
+            continue;
+        found = static_cast<std::int32_t>(i + 1 - matched);
+        if (wanted == Occurrence::first)
+            break;
+        matched = borders[matched];
+    }
+    return found;
+}
+
+constexpr std::size_t longPart = 16; // which is worth the preparation
+
 static std::int32_t find(const KTString& text, std::u16string_view part, std::int32_t start, KTCase letterCase)
 {
+    if (part.size() > longPart)
+        return findLongPart(text, part, static_cast<std::size_t>(std::max(start, 0)), letterCase, Occurrence::first);
     return letterCase == KTCase::exact ? text.find(part, start) : text.findIgnoringCase(part, start);
 }
 
@@ -150,6 +183,11 @@ static bool inStrRev(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
         text = CSCodePointLeft(text, end);
     if (part.empty())
         return returnNumber(evaluator, call, CSGetCodePointCount(text));
+    if (part.size() > longPart) {
+        const std::int32_t place = findLongPart(text, part, 0, letterCase, Occurrence::last);
+        return returnNumber(
+            evaluator, call, place == KTString::notFound ? 0 : CSNCHARIndexToCodePointIndex(text, place) + 1);
+    }
     auto found = std::find_end(text.begin(), text.end(), part.begin(), part.end(), [=](char16_t a, char16_t b) {
         return a == b || (letterCase == KTCase::ignore && KTFoldCase(a) == KTFoldCase(b));
     });

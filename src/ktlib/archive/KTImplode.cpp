@@ -2,6 +2,7 @@
 
 #include "ktlib/base/KTError.h"
 #include "ktlib/files/KTFileBuffer.h"
+#include "ktlib/files/KTSettings.h"
 #include "messages/ktlib.h"
 
 namespace {
@@ -261,6 +262,15 @@ KTCode implode(KTFileBase& input, KTFileBase& output)
     return writer.finish();
 }
 
+std::uint64_t getLargestExpansion()
+{
+    static const std::uint64_t bytes = [] {
+        const std::int32_t megabytes = GetAppDefaultInt(u"Files", u"MaxExpandedMegabytes", 1024);
+        return static_cast<std::uint64_t>(std::max(megabytes, 1)) << 20;
+    }();
+    return bytes;
+}
+
 KTCode explode(KTFileBase& input, KTFileBase& output, std::uint64_t maxLength)
 {
     BitReader reader(input);
@@ -292,8 +302,10 @@ KTCode explode(KTFileBase& input, KTFileBase& output, std::uint64_t maxLength)
             for (; length > 0; --length)
                 TRY(put(window[(total - distance) % windowSize]));
         }
-        if (reader.getCode().failed() || total > maxLength)
+        if (reader.getCode().failed())
             return KTRStoreError(codes::invalidFileHandle);
+        if (total > maxLength)
+            return KTRStoreError(maxLength == getLargestExpansion() ? codes::expandsTooFar : codes::invalidFileHandle);
     }
     if (reader.getCode().failed())
         return KTRStoreError(codes::invalidFileHandle);

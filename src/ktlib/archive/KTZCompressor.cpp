@@ -1,5 +1,6 @@
 #include "ktlib/archive/KTZCompressor.h"
 
+#include "ktlib/archive/KTImplode.h"
 #include "ktlib/base/KTError.h"
 #include "messages/ktlib.h"
 
@@ -118,6 +119,8 @@ KTCode KTZCompressor::decompress(KTFileBase& input, std::uint64_t offset, std::u
     std::uint64_t start = TRY(output.seekToEnd());
     while (length > 0) {
         KTCode code = decompressPiece(input, length, output, key, vector);
+        if (code.succeeded() && output.getPosition() - start > getLargestExpansion())
+            code = KTRStoreError(codes::expandsTooFar);
         if (code.failed()) {
             if (output.setLength(start).failed() || output.seek(start).failed())
                 KTRIgnoreError(); // the caller needs the first failure
@@ -141,6 +144,8 @@ KTCode KTZCompressor::decompressPiece(
     if (!isSound)
         return KTRStoreError(codes::invalidFileHandle);
     left -= header.compressedLength;
+    if (header.length > getLargestExpansion())
+        return KTRStoreError(codes::expandsTooFar);
 
     Inflater inflater;
     KTCipher cipher(KTCipher::Direction::decipher, key, vector);

@@ -14,7 +14,7 @@ PFReportRoute::~PFReportRoute() = default;
 
 void PFReportRoute::cancel()
 {
-    m_isCancelled = true;
+    m_isCancelled = m_document.getMainReport().isJobCancelled = true;
     if (m_source)
         m_source->setCancelled(true, DSDataSourceBase::Subreports::included);
 }

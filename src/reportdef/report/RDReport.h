@@ -69,6 +69,7 @@ public:
     // --- State
     virtual bool isChangingStructure() const = 0; // true while it is built or loaded; no formula is compiled then
     virtual bool isClosing() const = 0;
+    virtual bool isCancelled() const = 0; // the job that runs it
     virtual bool keepsParametersOpen() const = 0; // the values of parameters are not compiled into formulas
     virtual bool isCaseSensitive() const = 0; // when formulas compare texts
     virtual std::uint16_t getFileVersion() const = 0; // 0x0800 for 8.0; the highest number for a new report

@@ -143,7 +143,7 @@ bool PFFormattedReportObject::beginsPage(const PFObjectRequest& request) const
 void PFFormattedReportObject::cut(PFObjectRequest& request, Twips shownHeight, PFFormattedReportObjectState state)
 {
     state.reportObject = &m_info.reportObject;
-    state.consumedHeight = m_consumedHeight + shownHeight;
+    state.consumedHeight = toTwips(std::int64_t {m_consumedHeight} + shownHeight);
     request.next.addState(std::move(state));
     continuesOnNextPage = true;
     height = shownHeight;

@@ -173,6 +173,8 @@ std::int32_t RDReportDefinition::getFontSizePercent() const
     return m_document.getVersion().major < 8 && settings.use70TextCompatibility ? settings.fontSizePercent : 100;
 }
 
+bool RDReportDefinition::isCancelled() const { return m_document.getMainReport().isJobCancelled; }
+
 bool RDReportDefinition::storesPictures() const { return m_document.storesPictures(); }
 
 bool RDReportDefinition::isMemberName(const KTString& name, std::int32_t id) const

@@ -261,6 +261,7 @@ public:
     std::int32_t getFontSizePercent() const override;
     bool isMemberName(const KTString& name, std::int32_t id) const override;
     bool storesPictures() const override;
+    bool isCancelled() const override;
     std::span<RDCrossTab* const> getCrossTabs() const override { return crossTabs; }
     std::span<RDOlapGrid* const> getOlapGrids() const override { return olapGrids; }
     RDOLAPCubeManager& getCubeManager() override { return *m_cubeManager; }

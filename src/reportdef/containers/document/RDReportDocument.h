@@ -9,6 +9,8 @@
 #include "reportdef/containers/document/RDSubreportSourceRef.h"
 #include "reportdef/report/RDReport.h"
 
+#include <atomic>
+
 class FLFormulaVariableValueSet;
 
 struct RDFileVersion {
@@ -45,6 +47,8 @@ public:
     RDDocumentProxy* getProxy() const { return m_proxy; } // null while no host holds the report
     void setProxy(RDDocumentProxy* proxy) { m_proxy = proxy; }
     RDAttachments attachments; // destroyed after everything else
+    // Of a main report. Formulas and transfers look at it, also before there is a data source that could be cancelled.
+    std::atomic<bool> isJobCancelled = false;
 
     // --- Creating and opening. After a failure the document is good only for being destroyed or opened again.
     KTCode initNew(); // an empty report

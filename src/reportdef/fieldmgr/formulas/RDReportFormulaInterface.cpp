@@ -22,6 +22,8 @@ FLFormulaInterface* RDReportFormulaInterface::getMainReport()
 
 const RDBusinessCalendar* RDReportFormulaInterface::getBusinessCalendar() { return m_report.getBusinessCalendar(); }
 
+bool RDReportFormulaInterface::isCancelled() { return m_report.isCancelled(); }
+
 bool RDReportFormulaInterface::isDefinitionFlagClear() { return m_report.isCaseSensitive(); }
 
 // --- Fields

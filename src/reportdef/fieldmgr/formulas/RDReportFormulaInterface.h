@@ -23,6 +23,7 @@ public:
     // formula.
     bool isEvaluatedWithin(FLField&, FLFormula&) override;
     bool isEvaluatedWithinList(FLField&, FLFormula&) override;
+    bool isCancelled() override;
     bool isDefinitionFlagClear() override; // true when formulas compare text with regard to case
     bool getGridValueType(KTObject* formulaOwner, std::u16string_view name, RDValueType& out) override;
 
