@@ -1,10 +1,21 @@
 #include "automation/base/VCOMFront.h"
 
+#include "automation/base/VCOMRefusals.h"
 #include "ktlib/automation/KTComError.h"
 #include "platform/com/Exceptions.h"
 #include "reportdef/containers/RDChangeInProgress.h"
 #include "reportdef/containers/RDUpperLayers.h"
 #include "reportdef/containers/document/RDReportDocument.h"
+
+// What a plain refusal means, if nobody has said more.
+static KTString describeRefusal(KTCode code)
+{
+    static constexpr std::pair<KTCode, KTCode> texts[] = {{refusals::invalidArgument, codes::argumentRefused},
+        {refusals::typeMismatch, codes::argumentTypeRefused}, {refusals::accessDenied, codes::refusedNow},
+        {refusals::notImplemented, codes::memberNotSupported}, {refusals::objectGone, codes::objectOrArgumentMissing}};
+    auto row = std::ranges::find(texts, code, &std::pair<KTCode, KTCode>::first);
+    return row == std::end(texts) ? KTString() : KTString::fromMessage(row->second);
+}
 
 HResult toHostResult(const plat::Guid& interfaceId, KTCode code)
 {
@@ -17,6 +28,8 @@ HResult toHostResult(const plat::Guid& interfaceId, KTCode code)
     KTString text;
     if (chain.getFirstCode() == code)
         chain.findErrorCode(reported, text);
+    if (text.isEmpty())
+        text = describeRefusal(code);
     plat::setErrorInfo(text.isEmpty() ? nullptr : plat::makeErrorInfo(interfaceId, text));
     return plain;
 }

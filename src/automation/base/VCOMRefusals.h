@@ -2,6 +2,7 @@
 
 #include "ktlib/base/KTError.h"
 #include "ktlib/base/KTResult.h"
+#include "messages/automation.h"
 #include "platform/com/Result.h"
 
 // The body of a member returns a KTCode or a KTResult, like any other operation of the engine. A failure is either a
@@ -24,10 +25,18 @@ inline constexpr KTCode notImplemented = toCode(plat::E_NOTIMPL);
 inline constexpr KTCode outOfMemory = toCode(plat::E_OUTOFMEMORY);
 } // namespace refusals
 
+// A refusal that says what was wrong. The host gets the same result, with the message's text.
+inline KTCode refuse(KTCode refusal, KTCode message, const KTString& argument = {})
+{
+    return KTRStoreError(refusal, KTRStoreError(message, {}, argument));
+}
+
 // Returns the index, from 0, for a host's position, which counts from 1.
 inline KTResult<std::size_t> indexOfPosition(std::int64_t position, std::size_t count)
 {
-    if (position < 1 || static_cast<std::uint64_t>(position) > count)
-        return refusals::badIndex;
+    if (position < 1 || static_cast<std::uint64_t>(position) > count) {
+        const std::string text = std::to_string(position) + " of " + std::to_string(count);
+        return refuse(refusals::badIndex, codes::noSuchItem, KTString::fromUtf8(text));
+    }
     return static_cast<std::size_t>(position - 1);
 }

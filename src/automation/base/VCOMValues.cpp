@@ -64,7 +64,7 @@ static KTResult<VCOMFieldArgument> findByName(RDReportDocument& document, const 
     std::size_t summaries = document.getDefinition().getFieldManager().getFields(RDFieldKind::summary).size();
     KTResult<FLFieldUse> use = FLFieldNameParser(document.getFormulaInterface()).parseFieldName(name);
     if (use.failed())
-        return refusals::invalidArgument;
+        return refuse(refusals::invalidArgument, codes::noSuchField, name);
     auto& field = static_cast<RDFieldDefinition&>(*use->get());
     VCOMFieldArgument argument = makeArgument(field, summaries);
     field.addHold();
@@ -78,7 +78,7 @@ KTResult<VCOMFieldArgument> fieldDefinitionFromInterface(RDReportDocument& docum
     RDFieldManager& manager = document.getDefinition().getFieldManager();
     RDFieldDefinition* field = KTProxy::RealObjectFromInterface<RDFieldDefinition>(object);
     if (!field || field->getFieldManager() != &manager)
-        return refusals::invalidArgument;
+        return refuse(refusals::invalidArgument, codes::foreignObject);
 
     std::span<RDFieldDefinition* const> summaries = manager.getFields(RDFieldKind::summary);
     auto* summary = castTo<RDSummaryFieldDefinition>(field);

@@ -99,7 +99,7 @@ static KTResult<RDSection*> findInReport(const RDReportDefinition& definition, c
     auto named = std::ranges::find_if(sections, [&](RDSection* section) { return section->getName() == name; });
     if (RDSection* section = named != sections.end() ? *named : findSectionByCode(definition, name))
         return section;
-    return refusals::badIndex;
+    return refuse(refusals::badIndex, codes::noSuchSection, name);
 }
 
 KTResult<RDSection*> sectionFromVariant(RDReportDefinition& definition, const Variant& given)
@@ -108,7 +108,7 @@ KTResult<RDSection*> sectionFromVariant(RDReportDefinition& definition, const Va
         return findInReport(definition, given);
     RDSection* section = objectFromVariant<RDSection>(given);
     if (!section || section->getReport() != &definition)
-        return refusals::invalidArgument;
+        return refuse(refusals::invalidArgument, codes::foreignObject);
     return section;
 }
 
@@ -167,7 +167,7 @@ KTResult<RDSection*> CMSectionsOfArea::getItem(const Variant& index) const
         return getOwner().getSection(TRY(indexOfPosition(*position, getCount())));
     RDSection* section = findSectionByCode(getDefinition(), text);
     if (!section || &section->getArea() != &getOwner())
-        return refusals::badIndex;
+        return refuse(refusals::badIndex, codes::noSuchSection, text);
     return section;
 }
 
@@ -229,7 +229,7 @@ KTResult<RDArea*> CMAreas::getItem(const Variant& index) const
         return refusals::typeMismatch;
     if (RDArea* area = findAreaByCode(getDefinition(), variantToString(index)))
         return area;
-    return refusals::badIndex;
+    return refuse(refusals::badIndex, codes::noSuchSection, variantToString(index));
 }
 
 } // namespace

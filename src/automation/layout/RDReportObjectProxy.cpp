@@ -286,7 +286,7 @@ KTResult<KTString> RDReportObjectProxy::getFormula(const Variant& type, Accepts 
 {
     const RDConditionFormulaRow* row = TRY(conditionRowFromVariant(type));
     if (!row || !accepts(*row))
-        return refusals::invalidArgument;
+        return refuse(refusals::invalidArgument, codes::noSuchCondition, variantToString(type));
     return getFormulaText(getObject().getConditionFormula(row->kind));
 }
 
@@ -294,7 +294,7 @@ KTCode RDReportObjectProxy::setFormula(const Variant& type, const KTString& text
 {
     const RDConditionFormulaRow* row = TRY(conditionRowFromVariant(type));
     if (!row || !accepts(*row))
-        return refusals::invalidArgument;
+        return refuse(refusals::invalidArgument, codes::noSuchCondition, variantToString(type));
     storeFormula(*row, text);
     noteUnmarkedChange(getReportDocument());
     return success;

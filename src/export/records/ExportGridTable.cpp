@@ -2,6 +2,8 @@
 
 #include "ktlib/base/KTError.h"
 #include "messages/grids.h"
+#include "messages/ktlib.h"
+#include "print/datasource/context/DSDataContext.h"
 #include "print/format/grids/PFGridPiece.h"
 #include "reportdef/grid/RDGridObject.h"
 
@@ -82,8 +84,10 @@ std::optional<DSGridRowColumnValues> ExportGridTable::findGroups(const void* con
 
 KTResult<const QPFGridTableRecord*> ExportGridTable::makeTableRecord(DSDataContext& context)
 {
+    constexpr std::size_t mostCells = 20'000'000; // They are described all at once.
     const std::size_t headingRows = getHeadingCount(RDGridAxis::columns);
-    if (headingRows + m_hasLabels.columns + m_strips.rows.size() > UINT16_MAX || getColumnCount() > UINT16_MAX)
+    const std::size_t rowCount = headingRows + m_hasLabels.columns + m_strips.rows.size();
+    if (rowCount > UINT16_MAX || getColumnCount() > UINT16_MAX || rowCount * getColumnCount() > mostCells)
         return KTRStoreError(codes::gridTooLarge);
 
     auto& table = m_arena.make<QPFGridTableRecord>();
@@ -93,6 +97,8 @@ KTResult<const QPFGridTableRecord*> ExportGridTable::makeTableRecord(DSDataConte
     if (m_hasLabels.columns)
         rows.push_back(makeLabelRow());
     for (const Strip& row : m_strips.rows) {
+        if (context.checkCancel())
+            return KTRStoreError(codes::userCancelled);
         rows.push_back(makeDataRow(row));
         table.hiddenRowCount += row.hideReason != HideReason::none;
     }

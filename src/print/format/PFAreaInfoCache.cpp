@@ -258,6 +258,9 @@ std::uint32_t getPrintOrder(const RDSection& section)
     return (section.isHeader() ? depth : 0xFFFF - depth) << 16 | section.getIndexInArea();
 }
 
+// A thousand pages down in its section. What a file places lower would ask for millions of pages, and isn't shown.
+static constexpr Twips lowestPlace = 1000 * 11 * 1440;
+
 PFSectionInfo::PFSectionInfo(RDSection& definition)
     : section(definition)
     , kind(definition.getKind())
@@ -266,7 +269,7 @@ PFSectionInfo::PFSectionInfo(RDSection& definition)
     , hasRelativePositions(definition.getDesignedOptions()->auxFlagC != 0)
     , level(getLevelNumber(definition))
     , order(getPrintOrder(definition))
-    , size {definition.getWidth(), definition.getHeight()}
+    , size {definition.getWidth(), std::min(definition.getHeight(), lowestPlace)}
     , fixedBottom(size.height)
 {
     objects.reserve(definition.getObjects().size());
@@ -276,6 +279,8 @@ PFSectionInfo::PFSectionInfo(RDSection& definition)
             hasConditionalDrawings |= drawing.hasConditionFormulas();
             continue;
         }
+        if (object->getRect().bottom > lowestPlace)
+            continue;
         const PFReportObjectInfo& info = objects.emplace_back(*object);
         hasVariableObjects = hasVariableObjects || info.isVariable;
         hasSubreports = hasSubreports || object->isSubreportObject();

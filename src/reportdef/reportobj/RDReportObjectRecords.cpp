@@ -235,9 +235,6 @@ KTResult<std::unique_ptr<RDReportObject>> loadReportObject(KTRecordArchive& arch
         return KTRStoreError(codes::notSupported);
     std::unique_ptr<RDReportObject> object = maker();
     TRY(object->load(archive, &section));
-    const TwipRect rect = object->getRect();
-    if (!isPlausible(rect.left) || !isPlausible(rect.top) || !isPlausible(rect.right) || !isPlausible(rect.bottom))
-        return KTRStoreError(codes::invalidFileHandle);
     if (std::unique_ptr<RDReportObject> heir = object->replaceAfterLoading())
         object = std::move(heir);
     object->upgradeHyperlinkType();

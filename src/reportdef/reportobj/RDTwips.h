@@ -4,11 +4,6 @@
 
 #include <algorithm>
 
-// The farthest place in a section that a file may name: a thousand pages down. An object farther away would only cost
-// time and space.
-constexpr Twips farthestStoredPlace = 1000 * 11 * 1440;
-constexpr bool isPlausible(Twips place) { return place >= -farthestStoredPlace && place <= farthestStoredPlace; }
-
 // Sums and differences of stored lengths are made in 64 bits; a result that doesn't fit is clamped.
 constexpr Twips toTwips(std::int64_t length)
 {

@@ -397,8 +397,6 @@ KTCode RDSection::storeCounts(KTRecordArchive& archive) const
 
 KTCode RDSection::loadCounts(KTRecordArchive& archive)
 {
-    if (!isPlausible(m_height))
-        return KTRStoreError(codes::invalidFileHandle);
     TRY(archive.load(m_hasStoredRuler));
     return archive.loadCountOfRecords(m_objectsToLoad);
 }
