@@ -3,6 +3,7 @@
 #include "ktlib/base/KTError.h"
 #include "messages/database.h"
 #include "messages/ktlib.h"
+#include "platform/system/Log.h"
 
 namespace {
 
@@ -78,6 +79,13 @@ static KTString describeVendorCode(std::int32_t vendorCode)
     return text;
 }
 
+// The database's own words follow the text of the code, unless that has a place for them.
+static KTCode storeError(KTCode code, KTCode cause, const KTString& words)
+{
+    const bool isTold = words.isEmpty() || KTString::fromMessage(code, {words.view()}).find(words) != KTString::notFound;
+    return isTold ? KTRStoreError(code, cause, words) : KTRStoreErrorAt(plat::cleanLogText(words), code, cause);
+}
+
 static KTCode storeRecords(KTCode code, const std::vector<QEErrorRecord>& records)
 {
     KTCode previous;
@@ -90,10 +98,10 @@ static KTCode storeRecords(KTCode code, const std::vector<QEErrorRecord>& record
         if (code == original)
             code = fitted;
         if (fitted.failed())
-            previous = KTRStoreError(fitted, previous, record.text + describeVendorCode(vendorCode));
+            previous = storeError(fitted, previous, record.text + describeVendorCode(vendorCode));
     }
     // Callers find the chain by its newest code.
-    return previous == code ? code : KTRStoreError(code, previous, records.front().text);
+    return previous == code ? code : storeError(code, previous, records.front().text);
 }
 
 KTCode mapQueryEngineError(plat::HResult result)
@@ -114,5 +122,5 @@ KTCode mapQueryEngineError(plat::HResult result)
     KTString text = description.view();
     if (!text.isEmpty() && !source.view().empty())
         text = KTString(source.view()) + u": " + text;
-    return KTRStoreError(code, {}, text);
+    return storeError(code, {}, text);
 }

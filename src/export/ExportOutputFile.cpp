@@ -60,7 +60,11 @@ class ReplacingFile final : public DiskFile {
 public:
     using DiskFile::DiskFile;
 
-    KTCode open() { return record(m_replacement.begin(m_path)); }
+    KTCode open()
+    {
+        const plat::FileError error = m_replacement.begin(m_path);
+        return error.failed() ? KTRStoreErrorAt(m_path, FileErrorFromCause(error.cause)) : success;
+    }
     KTCode commit() override
     {
         TRY(record(m_replacement.commit()));

@@ -8,6 +8,7 @@
 #include "ktlib/files/KTFile.h"
 #include "lumo/RDEmbeddableReport.h"
 #include "main/CMMethodTrace.h"
+#include "messages/host.h"
 #include "messages/ktlib.h"
 #include "platform/files/Access.h"
 #include "reportdef/containers/document/RDReportDocument.h"
@@ -30,19 +31,27 @@ static KTCode toOpenError(KTCode code)
     return isOfFileSystem ? code : KTRStoreError(codes::invalidTaggedRecord, code);
 }
 
+static KTCode failToOpen(const KTString& path, KTCode code)
+{
+    const bool isOfContent =
+        code == codes::invalidTaggedRecord || code == codes::invalidFileHandle || code == codes::endOfFile;
+    return KTRStoreErrorAt(isOfContent ? KTString::fromMessage(codes::noSoundReport, {path}) : path, code, code);
+}
+
 KTResult<Ref<RDReportDocumentProxy>> CMApplication::openReport(std::u16string_view fileName, const Variant& openMethod)
 {
     const std::int32_t method = TRY(readOptionalInteger(openMethod, 0));
     if (method != 0 && method != 1)
         return refusals::invalidArgument;
-    TRY(checkReadable(fileName));
+    if (const KTCode code = checkReadable(fileName); code.failed())
+        return failToOpen(fileName, code);
 
     Ref<RDReportDocumentProxy> report = createReportObject(this);
     RDReportDocument& document = report->getReportDocument();
     CMMethodTrace trace(u"IApplication::OpenReport", fileName, &document);
     trace.errorCode = document.open(fileName, KTOpenMode::readOnly, static_cast<RDReportDocument::OpenMethod>(method));
     if (trace.errorCode.failed())
-        return toOpenError(trace.errorCode);
+        return failToOpen(fileName, toOpenError(trace.errorCode));
     document.updateOleLinks();
     return report;
 }

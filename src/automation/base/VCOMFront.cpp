@@ -26,8 +26,10 @@ HResult toHostResult(const plat::Guid& interfaceId, KTCode code)
     KTErrorChain chain = GetKTErrorChain();
     KTCode reported;
     KTString text;
-    if (chain.getFirstCode() == code)
+    if (chain.getFirstCode() == code) {
         chain.findErrorCode(reported, text);
+        KTRIgnoreError(); // A later refusal has the same result, and must not find this text.
+    }
     if (text.isEmpty())
         text = describeRefusal(code);
     plat::setErrorInfo(text.isEmpty() ? nullptr : plat::makeErrorInfo(interfaceId, text));

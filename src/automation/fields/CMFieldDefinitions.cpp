@@ -30,7 +30,7 @@ static KTResult<RDFieldDefinition*> findNamed(const FieldList& fields, std::u16s
 {
     auto found = std::ranges::find_if(fields, [&](auto* field) { return field->getName().equalsNoCase(name); });
     if (found == fields.end())
-        return KTRStoreError(codes::invalidName);
+        return KTRStoreErrorAt(name, codes::invalidName);
     return *found;
 }
 

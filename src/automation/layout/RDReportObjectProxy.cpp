@@ -282,11 +282,17 @@ bool RDReportObjectProxy::isOfTextOrPicture(const RDConditionFormulaRow& row)
         && row.kind != RDFormattingKind::cssClass;
 }
 
+// Hosts name a condition by its number or by its property.
+static KTString nameOfCondition(const Variant& type)
+{
+    return isStringVariant(type) ? variantToString(type) : KTString::fromUtf8(std::to_string(variantToLong(type)));
+}
+
 KTResult<KTString> RDReportObjectProxy::getFormula(const Variant& type, Accepts accepts)
 {
     const RDConditionFormulaRow* row = TRY(conditionRowFromVariant(type));
     if (!row || !accepts(*row))
-        return refuse(refusals::invalidArgument, codes::noSuchCondition, variantToString(type));
+        return refuse(refusals::invalidArgument, codes::noSuchCondition, nameOfCondition(type));
     return getFormulaText(getObject().getConditionFormula(row->kind));
 }
 
@@ -294,7 +300,7 @@ KTCode RDReportObjectProxy::setFormula(const Variant& type, const KTString& text
 {
     const RDConditionFormulaRow* row = TRY(conditionRowFromVariant(type));
     if (!row || !accepts(*row))
-        return refuse(refusals::invalidArgument, codes::noSuchCondition, variantToString(type));
+        return refuse(refusals::invalidArgument, codes::noSuchCondition, nameOfCondition(type));
     storeFormula(*row, text);
     noteUnmarkedChange(getReportDocument());
     return success;

@@ -11,6 +11,7 @@
 
 #include <algorithm>
 #include <new>
+#include <ranges>
 #include <vector>
 
 namespace {
@@ -73,7 +74,8 @@ KTString KTErrorInfo::getText() const
 {
     KTString text;
     text.loadMessage(m_code, {m_argument.view()});
-    return text;
+    constexpr std::u16string_view withoutFile = u"Error in File :\n"; // of a report that was never saved, for instance
+    return m_argument.isEmpty() && text.view().starts_with(withoutFile) ? text.mid(static_cast<std::int32_t>(withoutFile.size())) : text;
 }
 
 KTString KTErrorInfo::getPlace() const { return getText().isEmpty() ? m_argument : KTString(); }
@@ -107,11 +109,11 @@ void KTErrorChain::findErrorCode(KTCode& code, KTString& text) const
 {
     code = getFirstCode();
     text.clear();
-    KTString places;
+    std::vector<KTString> places;
     bool needsCause = true;
     for (const KTErrorInfo* entry = m_newest.get(); entry && needsCause; entry = entry->getPrevious().get()) {
         if (KTString place = entry->getPlace(); !place.isEmpty())
-            places = u"\n" + place + places;
+            places.push_back(std::move(place));
         KTString found = entry->getText();
         if (found.isEmpty() || text.view().find(found) != std::u16string_view::npos)
             continue;
@@ -123,8 +125,12 @@ void KTErrorChain::findErrorCode(KTCode& code, KTString& text) const
         }
         needsCause = leavesReasonOpen(entry->getCode()) || isCompletedByCause(entry->getCode());
     }
-    if (!text.isEmpty())
-        text += places;
+    if (text.isEmpty())
+        return;
+    for (const KTString& place : places | std::views::reverse) {
+        if (text.find(place) == KTString::notFound)
+            text += u"\n" + place;
+    }
 }
 
 KTCode KTRStoreError(KTCode code, KTCode cause, const KTString& argument, std::source_location location)
@@ -141,6 +147,22 @@ KTCode KTRStoreError(KTCode code, KTCode cause, const KTString& argument, std::s
         pushChain(KTErrorChain(memoryFullEntry()));
     }
     return code;
+}
+
+namespace {
+
+class PlacedErrorInfo final : public KTErrorInfo {
+public:
+    using KTErrorInfo::KTErrorInfo;
+    KTString getPlace() const override { return getArgument(); }
+};
+
+} // namespace
+
+KTCode KTRStoreErrorAt(const KTString& place, KTCode code, KTCode cause, std::source_location location)
+{
+    std::shared_ptr<const KTErrorInfo> previous = cause.failed() ? findChain(cause).getNewest() : nullptr;
+    return KTRStoreError(std::make_shared<PlacedErrorInfo>(code, std::move(previous), place, location));
 }
 
 KTCode KTRStoreError(std::shared_ptr<const KTErrorInfo> entry)

@@ -64,6 +64,9 @@ private:
 // begins; with one, the entry is put on top of the newest chain whose first code is the cause.
 KTCode KTRStoreError(
     KTCode, KTCode cause = {}, const KTString& argument = {}, std::source_location = std::source_location::current());
+// The same with a line that says where it happened, such as the file's name. It follows the text.
+KTCode KTRStoreErrorAt(
+    const KTString& place, KTCode, KTCode cause = {}, std::source_location = std::source_location::current());
 // The same for an entry of a derived kind.
 KTCode KTRStoreError(std::shared_ptr<const KTErrorInfo>);
 // For a failed call of an outside component: the argument is the description that it left for the thread, if any.

@@ -133,7 +133,8 @@ KTCode KTDoc::onSaveDocument(const KTString& path, std::uint32_t options)
     bool refusesWriters = openMode == KTOpenMode::readWrite || openMode == KTOpenMode::readRefusingWriters;
     std::uint32_t mode = create | transacted | readWrite | (refusesWriters ? denyWrite : denyNone);
     plat::Ref<plat::IStorage> target;
-    TRY(codeOfStorage(plat::createStorage(path, mode, target, m_storage.get())));
+    if (const KTCode code = codeOfStorage(plat::createStorage(path, mode, target, m_storage.get())); code.failed())
+        return KTRStoreErrorAt(path, code, code);
     return SaveToStorage(std::move(target), options);
 }
 

@@ -1,0 +1,68 @@
+// What a beginner does wrong: each text names the thing.
+#include "automation/Model.h"
+
+using testing::AllOf;
+using testing::HasSubstr;
+
+class ErrorTexts : public HostTest {
+protected:
+    ErrorTexts() { addOrders(); }
+
+    static std::string call(const Late& object, std::u16string_view member, const std::vector<Variant>& arguments)
+    {
+        return object.invoke(member, CallKind::method | CallKind::get, arguments).error;
+    }
+    std::string open(const std::string& file) const { return call(application, u"OpenReport", {text(file)}); }
+    std::string saveAs(const std::string& file) const
+    {
+        return call(report, u"SaveAs", {text(file), std::int32_t {vxDefaultFileFormat}});
+    }
+};
+
+TEST_F(ErrorTexts, nameTheFile)
+{
+    const std::string other = folder / "other.rpt";
+    std::ofstream(other) << "not a report";
+    EXPECT_THAT(open(other), HasSubstr(other + " is no report file"));
+    EXPECT_EQ(saveAs(other), "");
+    const std::string sound = contentOf(other);
+    std::ofstream(other, std::ios::binary) << sound.substr(0, sound.size() / 2);
+    EXPECT_THAT(open(other), HasSubstr(other + " is no report file, or it is damaged"));
+    EXPECT_THAT(open("/nowhere/a.rpt"), AllOf(HasSubstr("File not found"), HasSubstr("/nowhere/a.rpt")));
+    EXPECT_THAT(saveAs("/nowhere/a.rpt"), HasSubstr("/nowhere/a.rpt"));
+    EXPECT_THAT(exportPdf(report, "/nowhere/a.pdf"), HasSubstr("/nowhere/a.pdf"));
+}
+
+TEST_F(ErrorTexts, nameTheDatabaseAndTheTable)
+{
+    const Late tables = report(u"Database")(u"Tables");
+    EXPECT_THAT(call(tables, u"Add", {text(data.getPath()), u"ordres"}), HasSubstr("ordres"));
+    EXPECT_THAT(call(tables, u"Add", {u"/nowhere/shop.db", u"orders"}), HasSubstr("/nowhere/shop.db"));
+    data.run("alter table orders rename to older");
+    EXPECT_THAT(exportPdf(report, folder / "a.pdf"), HasSubstr("orders"));
+    std::filesystem::remove(data.getPath());
+    EXPECT_THAT(exportPdf(report, folder / "a.pdf"), HasSubstr(data.getPath()));
+}
+
+TEST_F(ErrorTexts, nameTheArgument)
+{
+    const struct {
+        Late object;
+        const char16_t* member;
+        std::vector<Variant> arguments;
+        const char* part;
+    } cases[] = {
+        {details(), u"AddFieldObject", {u"{orders.amonut}", 0, 0}, "no field {orders.amonut}"},
+        {report(u"Sections"), u"Item", {u"DX"}, "no section or area DX"},
+        {report(u"Sections"), u"Item", {44}, "no item 44 of 5"},
+        {report(u"FormulaFields"), u"GetItemByName", {u"nix"}, "nix"},
+        {report(u"ParameterFields"), u"GetItemByName", {u"nix"}, "nix"},
+        {details(), u"AddSummaryFieldObject", {u"{orders.amount}", +vxSTSum, 0, 0}, "Invalid section."},
+        {details()(u"ReportObjects")[1], u"ConditionFormula", {9999}, "9999"},
+    };
+    for (const auto& [object, member, arguments, part] : cases)
+        EXPECT_THAT(call(object, member, arguments), HasSubstr(part)) << KTString(member).toUtf8();
+    const Late foreign = application(u"NewReport")(u"FormulaFields")(u"Add", u"one", u"1");
+    EXPECT_THAT(call(details(), u"AddFieldObject", {foreign, 0, 0}), HasSubstr("another report"));
+    EXPECT_THAT(details()(u"ReportObjects")[1].invoke(u"Left", CallKind::put, {-5}).error, HasSubstr("range"));
+}
