@@ -63,8 +63,18 @@ static void connectLayers()
     registerMapProxy();
 }
 
+// Pages and rows are made in buffers that live for a moment. glibc would give their memory back to the system each time
+// and fetch it anew, but raises its limits with the largest block that it has seen freed.
+static void keepFreedMemory()
+{
+    constexpr std::size_t largestBuffer = std::size_t {16} << 20;
+    std::unique_ptr<std::byte[]> buffer(new std::byte[largestBuffer]);
+    *static_cast<volatile std::byte*>(buffer.get()) = {}; // else the compiler leaves both calls out
+}
+
 bool CMModule::InitInstance()
 {
+    keepFreedMemory();
     KTString name;
     name.loadString(codes::componentName);
     plat::setErrorSource(name);

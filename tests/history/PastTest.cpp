@@ -44,6 +44,17 @@ TEST_F(Past, eachJobHasItsOwnTime)
     EXPECT_NE(print(), first);
 }
 
+TEST_F(Past, aFieldThatIsUsedAgainHasTheTypeOfToday)
+{
+    data.run("create table visits (begun datetime)");
+    addTable(u"visits");
+    const Late formula = report(u"FormulaFields")(u"Add", u"Begun", u"{visits.begun}");
+    print();
+    formula.put(u"Text", u"1");
+    report.put(u"ConvertDateTimeType", +vxConvertDateTimeToString);
+    EXPECT_EQ(addField(u"{visits.begun}")(u"Field")(u"ValueType").number(), vxStringField);
+}
+
 // --- Parameters
 
 TEST_F(Past, discardingTheDataKeepsTheParametersValues)

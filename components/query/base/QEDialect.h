@@ -20,6 +20,12 @@ struct QEDialect {
     bool hasDoubleQuotedTexts = false; // "a" is a text, not a name
     bool hasHashComments = false; // from # to the end of the line
     bool hasIntervalType = false; // otherwise INTERVAL takes any expression and a unit
+
+    // How many values one condition may have. Some databases give up with more than a few hundred.
+    static constexpr std::size_t fewValues = 500;
+    static constexpr std::size_t manyValues = 30'000;
+    std::size_t mostValues = fewValues;
+
     // The type in a CAST for dates with a time. Empty: parameter markers aren't cast.
     KTString dateTimeType;
 

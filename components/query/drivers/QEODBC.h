@@ -67,6 +67,7 @@ struct QEODBCServer {
     bool comparesTextsExactly = false;
     bool hasOverloads = false;
     bool hasIntervalType = false;
+    std::size_t mostValues = QEDialect::fewValues;
     std::u16string_view dateTimeType;
     Cursors cursors = Cursors::none;
     // Besides its own SQL, this family has a driver that miscounts when it converts UTF-16 texts, loses long values

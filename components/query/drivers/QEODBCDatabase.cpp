@@ -82,13 +82,23 @@ static constexpr QEODBCServer servers[] = {
         .comparesTextsExactly = true,
         .hasOverloads = true,
         .hasIntervalType = true,
+        .mostValues = QEDialect::manyValues,
         .dateTimeType = u"TIMESTAMP",
         .cursors = QEODBCServer::Cursors::declared},
-    {.name = u"SQLite", .takesNullsFirst = true, .takesLimit = true, .comparesTextsExactly = true},
+    {.name = u"SQLite",
+        .takesNullsFirst = true,
+        .takesLimit = true,
+        .comparesTextsExactly = true,
+        .mostValues = QEDialect::manyValues},
     {.name = u"Oracle", .takesNullsFirst = true, .comparesTextsExactly = true},
-    {.name = u"MySQL", .takesLimit = true, .dateTimeType = u"DATETIME", .isLikeMySQL = true},
+    {.name = u"MySQL",
+        .takesLimit = true,
+        .mostValues = QEDialect::manyValues,
+        .dateTimeType = u"DATETIME",
+        .isLikeMySQL = true},
     {.name = u"MariaDB",
         .takesLimit = true,
+        .mostValues = QEDialect::manyValues,
         .dateTimeType = u"DATETIME",
         .cursors = QEODBCServer::Cursors::temporaryTable,
         .isLikeMySQL = true},
@@ -119,6 +129,7 @@ QEODBCDatabase::QEODBCDatabase(QEODBCConnection connection)
     m_dialect.comparesTextsExactly = m_server.comparesTextsExactly;
     m_dialect.hasOverloads = m_server.hasOverloads;
     m_dialect.hasIntervalType = m_server.hasIntervalType;
+    m_dialect.mostValues = m_server.mostValues;
     m_dialect.dateTimeType = m_server.dateTimeType;
     m_readsLongValuesInBlocks = getFlag(SQL_GETDATA_EXTENSIONS, SQL_GD_BLOCK)
         && getFlag(SQL_GETDATA_EXTENSIONS, SQL_GD_BOUND) && getFlag(SQL_GETDATA_EXTENSIONS, SQL_GD_ANY_COLUMN);

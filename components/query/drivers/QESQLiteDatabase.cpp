@@ -27,6 +27,7 @@ QESQLiteDatabase::QESQLiteDatabase(QESQLiteHandle<sqlite3> handle, bool isReadOn
     m_dialect.hasFullJoins = true;
     m_dialect.hasSubqueries = true;
     m_dialect.takesLimit = true;
+    m_dialect.mostValues = QEDialect::manyValues;
     m_dialect.isReadOnly = isReadOnly;
     m_dialect.takesNullsFirst = true;
     m_dialect.sortsNullsFirst = true;

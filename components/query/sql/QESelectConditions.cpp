@@ -9,7 +9,6 @@
 
 // The conditions of a selection.
 
-static constexpr std::size_t maximumValues = 500; // of a condition: more make some databases give up
 static constexpr std::u16string_view lastCharacter = u"\U0010FFFF";
 
 // How a condition on a field is written.
@@ -162,7 +161,7 @@ QEFit QESelectWriter::writeCondition(const QESelection& selection)
         m_out << u"1 = 1";
         return QEFit::exact;
     }
-    if (values.size() > maximumValues && m_loaded.empty())
+    if (values.size() > m_dialect.mostValues && m_loaded.empty())
         return QEFit::none;
 
     switch (comparison) {

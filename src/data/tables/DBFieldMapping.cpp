@@ -188,6 +188,11 @@ DBFieldMapping mapFieldsByPosition(const DBDatabaseTable& oldTable, const DBData
     return mapping;
 }
 
+static bool hasOtherType(const auto& field, const DBDatabaseField& partner)
+{
+    return partner.getValueType() != field.getValueType() || partner.getValueSize() != field.getValueSize();
+}
+
 std::uint32_t checkTableFields(const DBDatabaseTable& oldTable, const DBDatabaseTable& newTable)
 {
     const RDFieldManager& manager = oldTable.getOwner().getOwner().getFieldManager();
@@ -195,10 +200,14 @@ std::uint32_t checkTableFields(const DBDatabaseTable& oldTable, const DBDatabase
         std::optional<DBDatabaseField> partner = newTable.findField(field.getName());
         if (!partner)
             return QETableChanges::fieldsRemoved;
-        const RDDatabaseFieldDefinition* definition = manager.findDatabaseField(field);
-        RDValueType type = definition ? definition->getValueType() : field.getValueType();
-        std::uint32_t size = definition ? definition->getValueSize() : field.getValueSize();
-        if (partner->getValueType() != type || partner->getValueSize() != size)
+        if (const auto* definition = manager.findDatabaseField(field);
+            definition ? hasOtherType(*definition, *partner) : hasOtherType(field, *partner))
+            return QETableChanges::typeChanged;
+    }
+    // A field that nothing uses now may be put to use again.
+    for (const RDDatabaseFieldDefinition* field : oldTable.getReportFields()) {
+        std::optional<DBDatabaseField> partner = newTable.findField(DBDatabaseField::of(*field)->getName());
+        if (partner && hasOtherType(*field, *partner))
             return QETableChanges::typeChanged;
     }
     return 0;

@@ -431,6 +431,12 @@ FLMachine::Outcome FLMachine::execute(FLProgram& program, int expectedResults)
             mark(*top, instruction, FLValueKind::boolean);
             continue;
         }
+        case FLOperation::findInNumbers:
+            if (top->kind != FLValueKind::number)
+                break;
+            top->boolean = program.numberSets[instruction.index].contains(top->number);
+            mark(*top, instruction, FLValueKind::boolean);
+            continue;
         case FLOperation::findInTexts:
             if (top->kind == FLValueKind::string) {
                 if (auto isThere = program.textSets[instruction.index].contains(top->text, m_run.caseSensitive)) {

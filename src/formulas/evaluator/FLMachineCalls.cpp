@@ -131,7 +131,7 @@ bool FLMachine::executeOther(const FLProgram& program, const Instruction& instru
         return true;
     case LoopTest:
     case ForTest:
-        return m_isCancelled             ? evaluator.raiseError(codes::userCancelled)
+        return m_isCancelled            ? evaluator.raiseError(codes::userCancelled)
             : m_loopCount > m_loopLimit ? evaluator.raiseError(codes::loopLimitReached)
                                         : evaluator.raiseWrongKind();
     case CallFunction:
@@ -146,6 +146,7 @@ bool FLMachine::executeOther(const FLProgram& program, const Instruction& instru
     case FLOperation::compare:
     case FLOperation::compareWithConstant:
     case FLOperation::findInTexts:
+    case FLOperation::findInNumbers:
     case FLOperation::jumpIfFalse:
     case FLOperation::forStep:
     case FLOperation::invert:

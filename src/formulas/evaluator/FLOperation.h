@@ -27,6 +27,7 @@ enum class FLOperation : std::uint8_t {
     compare,
     compareWithConstant, // which needn't be copied to the stack
     findInTexts, // a list of constants
+    findInNumbers,
     invert,
     callFunction,
     other, // by its opcode

@@ -30,6 +30,7 @@ Effect effectOf(const Instruction& instruction)
         return {static_cast<int>(instruction.index), 0};
     case FLOperation::compareWithConstant:
     case FLOperation::findInTexts:
+    case FLOperation::findInNumbers:
         return {1, 1};
     case FLOperation::callFunction:
         return {instruction.parameter, 1};
@@ -346,6 +347,12 @@ private:
                 comparison.operation = FLOperation::findInTexts;
                 comparison.index = static_cast<std::uint32_t>(program->textSets.size());
                 program->textSets.push_back(std::move(*texts));
+            }
+        } else if (comparison.opcode == FLOpcode::InNumberArray) {
+            if (std::optional<FLNumberSet> numbers = FLNumberSet::create(*comparison.value)) {
+                comparison.operation = FLOperation::findInNumbers;
+                comparison.index = static_cast<std::uint32_t>(program->numberSets.size());
+                program->numberSets.push_back(std::move(*numbers));
             }
         }
         add(comparison);

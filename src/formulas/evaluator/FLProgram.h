@@ -1,8 +1,8 @@
 #pragma once
 
 #include "formulas/base/FLFormulaEvaluator.h"
+#include "formulas/evaluator/FLConstantSet.h"
 #include "formulas/evaluator/FLOperation.h"
-#include "formulas/evaluator/FLTextSet.h"
 
 #include <deque>
 #include <memory>
@@ -29,6 +29,7 @@ struct FLProgram {
     std::vector<Instruction> instructions; // the last one is `end`
     std::deque<FLFormulaValue> constants;
     std::vector<FLTextSet> textSets; // of those that are lists of texts
+    std::vector<FLNumberSet> numberSets; // of those that are lists of numbers
     std::vector<std::uint32_t> parameters; // variables that take the arguments of a custom function, the last one first
     int depth = 0; // values on the stack at most
 

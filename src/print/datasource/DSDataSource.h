@@ -4,6 +4,7 @@
 #include "print/records/SRDataSourceRecord.h"
 #include "print/records/SRRecord.h"
 #include "print/selection/PFAppliedSelection.h"
+#include "print/selection/PFSimplifiedSelection.h"
 #include "print/state/DSDataView.h"
 #include "print/state/DSReportChanges.h"
 #include "print/totaller/DSTotaller.h"
@@ -113,8 +114,12 @@ private:
             const DSFieldPlace* place;
             const void* constant; // its result, if it needn't be evaluated
         };
+        struct Condition {
+            RDFormulaFieldDefinition* formula;
+            std::unique_ptr<PFSimplifiedSelection> forRun; // with long lists of parameter values compiled in, or null
+        };
         std::vector<Formula> formulas;
-        std::vector<RDFormulaFieldDefinition*> conditions; // all must be true
+        std::vector<Condition> conditions; // all must be true
         bool selectsFirst = false; // the conditions need none of the formulas
         bool countsSelected = false; // the formulas have variables, in which records that aren't selected don't count
         std::vector<const DSFieldPlace*> discardingOrders; // of specified orders that drop their other values

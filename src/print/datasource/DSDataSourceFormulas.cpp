@@ -14,14 +14,16 @@
 #include "reportdef/containers/document/RDReportDocument.h"
 #include "reportdef/fieldmgr/formulas/RDEvaluation.h"
 #include "reportdef/fieldmgr/formulas/RDReportFormulaInterface.h"
+#include "reportdef/fieldmgr/parameters/RDPromptingVarFieldDefinition.h"
 #include "reportdef/fieldmgr/totals/RDGroupOptions.h"
 
 namespace {
 
-KTResult<bool> test(RDFormulaFieldDefinition& condition, FLRecordContext& context)
+KTResult<bool> test(
+    RDFormulaFieldDefinition& condition, FLRecordContext& context, PFSimplifiedSelection* forRun = nullptr)
 {
     bool isTrue = false;
-    TRY(condition.evaluateCondition({&context}, isTrue));
+    TRY(condition.evaluateCondition({&context}, isTrue, forRun));
     return isTrue;
 }
 
@@ -37,6 +39,19 @@ std::vector<RDReportAlert*> getActiveAlerts(const RDReportDefinition& definition
     std::vector<RDReportAlert*> alerts = definition.getAlerts(RDReportDefinition::Subreports::excluded);
     std::erase_if(alerts, [](const RDReportAlert* alert) { return !alert->isEnabled() || !getCondition(*alert); });
     return alerts;
+}
+
+// Otherwise each record would fetch all values of such a parameter and compare them one by one.
+std::unique_ptr<PFSimplifiedSelection> compileLists(RDFormulaFieldDefinition& condition, FLRecordContext& constants)
+{
+    const auto hasList = [](const RDFieldDefinition& field) {
+        const auto* parameter = castTo<RDPromptingVarFieldDefinition>(&field);
+        return parameter && parameter->holdsMultipleValues();
+    };
+    if (!condition.isAnyBehind(hasList))
+        return nullptr;
+    auto forRun = std::make_unique<PFSimplifiedSelection>(condition);
+    return forRun->compile(constants) ? std::move(forRun) : nullptr;
 }
 
 } // namespace
@@ -110,7 +125,7 @@ void DSDataSource::prepareRecordSteps(Selection selection)
 
     auto addCondition = [&](RDFormulaFieldDefinition* condition) {
         if (condition && condition->hasCode())
-            m_steps.conditions.push_back(condition);
+            m_steps.conditions.push_back({condition, compileLists(*condition, *m_readingContext)});
     };
     // Rows that the database has grouped lack the columns of the selection.
     bool hasColumns = m_state->selectionFieldsAvailable();
@@ -127,8 +142,10 @@ void DSDataSource::prepareRecordSteps(Selection selection)
     const auto usesFormulas = [](const RDFormulaFieldDefinition* condition) {
         return condition->isAnyBehind([](const RDFieldDefinition& field) { return field.isFormulaField(); });
     };
-    const bool changesVariables = std::ranges::any_of(m_steps.conditions, usesVariables);
-    m_steps.selectsFirst = !changesVariables && std::ranges::none_of(m_steps.conditions, usesFormulas);
+    const bool changesVariables =
+        std::ranges::any_of(m_steps.conditions, usesVariables, &RecordSteps::Condition::formula);
+    m_steps.selectsFirst =
+        !changesVariables && std::ranges::none_of(m_steps.conditions, usesFormulas, &RecordSteps::Condition::formula);
     m_steps.countsSelected =
         !changesVariables && std::ranges::any_of(m_steps.formulas, usesVariables, &RecordSteps::Formula::field);
 
@@ -159,8 +176,8 @@ KTResult<KTRef<FLFormulaVariableValueSet>> DSDataSource::captureCounts()
 
 KTResult<bool> DSDataSource::testConditions()
 {
-    for (RDFormulaFieldDefinition* condition : m_steps.conditions) {
-        if (!TRY_AS(codes::recordSelectionFailed, test(*condition, *m_readingContext)))
+    for (const auto& [condition, forRun] : m_steps.conditions) {
+        if (!TRY_AS(codes::recordSelectionFailed, test(*condition, *m_readingContext, forRun.get())))
             return false;
     }
     return true;

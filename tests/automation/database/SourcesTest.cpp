@@ -177,6 +177,40 @@ TEST_F(Sources, aCommandsParameterHasTheTypeOfItsValue)
     }
 }
 
+TEST_F(Sources, aParameterMayHaveThousandsOfValues)
+{
+    static constexpr struct {
+        const char16_t* selection;
+        const char* shown;
+    } cases[] = {
+        {u"{orders.amount} = {?amounts}", "5.00 20.00"}, {u"not ({orders.amount} = {?amounts})", "0.57"},
+        {u"{orders.city} = {?names}", "0.57"}, {u"not ({orders.city} = {?names})", "20.00"},
+        {u"{orders.city} = {?names} or {orders.amount} * 2 = {?amounts}", "0.57 20.00"}, // which no server knows
+    };
+    for (const KTString& connection : {KTString(), getServerShop(), getMariaDbShop()}) {
+        report = application(u"NewReport");
+        if (connection.isEmpty())
+            tables()(u"Add", text(shopFile.getPath()), u"orders");
+        else
+            tables()(u"Add", u"orders", Variant(), connection.view(), Variant(), u"odbc");
+        show({u"{orders.amount}"});
+        report(u"RecordSortFields")(u"Add", tables()[1](u"Fields")[4], std::int32_t {vxAscendingOrder});
+        const Late amounts = report(u"ParameterFields")(u"Add", u"amounts", std::int32_t {vxNumberField});
+        const Late names = report(u"ParameterFields")(u"Add", u"names", std::int32_t {vxStringField});
+        for (const Late& parameter : {amounts, names})
+            parameter.put(u"EnableMultipleValues", true);
+        for (int i = 1; i <= 3000; ++i) {
+            amounts(u"AddCurrentValue", i * 5.0);
+            names(u"AddCurrentValue", text("Long name " + std::to_string(i)));
+        }
+        names(u"AddCurrentValue", u"bern");
+        for (const auto& [selection, shown] : cases) {
+            report.put(u"RecordSelectionFormula", selection);
+            EXPECT_EQ(print(), shown) << connection.toUtf8() << KTString(selection).toUtf8();
+        }
+    }
+}
+
 TEST_F(Sources, aCommandInTheMiddleOfALinkPathGetsItsValue)
 {
     report(u"ParameterFields")(u"Add", u"most", std::int32_t {vxNumberField});

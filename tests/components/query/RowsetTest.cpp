@@ -280,8 +280,8 @@ TEST_F(Rowset, comparesValuesAsTheEngineKnowsThem)
                   " (2, 7, 8.5, 0.3333333333333333, 2, 'a*b'), (3, null, 0.36, 1e300, 9, 'ab ')");
     QERef<QETable> table = open(file, u"t");
     std::vector<plat::Variant> many;
-    for (int i = 0; i < 3000; ++i)
-        many.emplace_back(i + 2);
+    for (std::size_t i = 0; i < QEDialect::manyValues + 1; ++i)
+        many.emplace_back(static_cast<std::int32_t>(i + 2));
     QERef<QETableField> id = table->findField(u"id");
     auto range = plat::makeObject<QERange>(QEVariantOf(*id), true, 5, false);
     const struct {

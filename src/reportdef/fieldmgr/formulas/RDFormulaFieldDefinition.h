@@ -66,7 +66,8 @@ public:
     // --- Evaluating. `value` comes in as the result of DefaultAttribute, and is unchanged when the formula has no
     // value.
     KTCode evaluate(const RDEvaluation&, FLDataValue* defaultAttribute = nullptr); // the result is in getResult()
-    KTCode evaluateCondition(const RDEvaluation&, bool& value); // true without code
+    // The value is true without code. `compiledForRun` is the same formula, compiled with the constants of a run.
+    KTCode evaluateCondition(const RDEvaluation&, bool& value, FLFormula* compiledForRun = nullptr);
     KTCode evaluateBoolean(const RDEvaluation&, bool& value);
     KTCode evaluateNumber(const RDEvaluation&, double& hundredths);
     // Fails with badFormulaResult for a fraction and for a value outside the inclusive limits.

@@ -35,14 +35,16 @@ KTCode RDFormulaFieldDefinitionBase::evaluate(const RDEvaluation& evaluation, FL
         *this, getReport()->isCaseSensitive(), {defaultAttribute, evaluation.currentFieldValue, evaluation.grid});
 }
 
-KTCode RDFormulaFieldDefinitionBase::evaluateCondition(const RDEvaluation& evaluation, bool& value)
+KTCode RDFormulaFieldDefinitionBase::evaluateCondition(
+    const RDEvaluation& evaluation, bool& value, FLFormula* compiledForRun)
 {
     value = false;
     FLReportInterface* formulaInterface = getFormulaInterface();
     if (!m_isCompiled || !formulaInterface)
         return recordFormulaError(codes::badFormulaCode, this, 0, 0);
     ContextOfRecord context(*formulaInterface, evaluation);
-    return formulaInterface->getEvaluator().evaluateCondition(*this, getReport()->isCaseSensitive(), value);
+    FLFormula& formula = compiledForRun ? *compiledForRun : *this;
+    return formulaInterface->getEvaluator().evaluateCondition(formula, getReport()->isCaseSensitive(), value);
 }
 
 // --- Results of one type
