@@ -264,30 +264,45 @@ bool FLFormulaEvaluator::makeRange(std::uint8_t flags)
     return true;
 }
 
-bool FLFormulaEvaluator::makeArray(FLType type, int count)
+std::unique_ptr<FLFormulaValue::Parts> FLFormulaEvaluator::collectElements(
+    FLType type, std::span<FLFormulaValue> elements)
 {
-    if (!isArrayType(type) || count < 0 || m_run->error.failed())
-        return raiseWrongKind();
-    FLFormulaValue* first = m_top - count + 1;
+    const auto refuse = [this] {
+        raiseWrongKind();
+        return nullptr;
+    };
+    if (!isArrayType(type) || m_run->error.failed())
+        return refuse();
+    const FLFormulaValue* first = elements.empty() ? nullptr : &elements.front();
     FLValueKind elementKind = kindOfType(elementTypeOf(type));
     FLValueKind rangeElementKind = elementKind == FLValueKind::range ? kindOfType(baseTypeOf(type)) : FLValueKind::none;
     // Whole number literals are treated as numbers if all values are.
-    if (count > 0 && elementKind == FLValueKind::number && first->kind == FLValueKind::integer)
+    if (first && elementKind == FLValueKind::number && first->kind == FLValueKind::integer)
         elementKind = FLValueKind::integer;
-    if (count > 0 && rangeElementKind == FLValueKind::number && first->kind == FLValueKind::range
+    if (first && rangeElementKind == FLValueKind::number && first->kind == FLValueKind::range
         && first->parts->elementKind == FLValueKind::integer)
         rangeElementKind = FLValueKind::integer;
-    for (FLFormulaValue* value = first; value <= m_top; ++value) {
-        if (value->kind != elementKind
-            || (elementKind == FLValueKind::range && value->parts->elementKind != rangeElementKind))
-            return raiseWrongKind();
+    for (const FLFormulaValue& value : elements) {
+        if (value.kind != elementKind
+            || (elementKind == FLValueKind::range && value.parts->elementKind != rangeElementKind))
+            return refuse();
     }
 
-    auto parts = count > 0 ? takeParts(*first) : std::make_unique<FLFormulaValue::Parts>();
+    auto parts = first ? takeParts(elements.front()) : std::make_unique<FLFormulaValue::Parts>();
     parts->elementKind = elementKind;
     parts->rangeElementKind = rangeElementKind;
-    parts->elements.resize(static_cast<std::size_t>(count));
-    std::swap_ranges(parts->elements.begin(), parts->elements.end(), first);
+    parts->elements.resize(elements.size());
+    std::ranges::swap_ranges(parts->elements, elements);
+    return parts;
+}
+
+bool FLFormulaEvaluator::makeArray(FLType type, int count)
+{
+    if (count < 0)
+        return raiseWrongKind();
+    auto parts = collectElements(type, {m_top - count + 1, static_cast<std::size_t>(count)});
+    if (!parts)
+        return false;
     popValues(count);
     push(FLValueKind::array).parts = std::move(parts);
     return true;
@@ -375,6 +390,7 @@ bool FLFormulaEvaluator::pushFieldValues(FLRecord record, FLField& field, bool& 
         return pushValueOf(field, nullptr, hasNoValue);
 
     FLFormulaValue* bottom = m_top;
+    std::vector<FLFormulaValue> elements;
     bool hasNull = false;
     auto pushListed = [&](std::size_t index) {
         const void* bytes = nullptr;
@@ -404,8 +420,16 @@ bool FLFormulaEvaluator::pushFieldValues(FLRecord record, FLField& field, bool& 
             m_top = bottom;
             return pushValueOf(field, nullptr, hasNoValue);
         }
+        if (field.holdsMultipleValues())
+            elements.push_back(std::move(*m_top--));
     }
-    return !field.holdsMultipleValues() || makeArray(fieldFormulaType(field), static_cast<int>(count));
+    if (!field.holdsMultipleValues())
+        return true;
+    auto parts = collectElements(fieldFormulaType(field), elements);
+    if (!parts)
+        return false;
+    push(FLValueKind::array).parts = std::move(parts);
+    return true;
 }
 
 bool FLFormulaEvaluator::pushFieldValue(FLRecord record, FLField& field, bool& hasNoValue)

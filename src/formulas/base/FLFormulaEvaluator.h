@@ -91,6 +91,8 @@ public:
     bool pushDateTimePlusDays(std::int32_t date, std::int32_t time, double days);
     bool makeRange(std::uint8_t flags); // of the ends on top of the stack, the high one last
     bool makeArray(FLType, int count); // of the values on top of the stack; the type is that of the array
+    // Takes the elements of an array, which may be more than the stack has room for. Returns null after an error.
+    std::unique_ptr<FLFormulaValue::Parts> collectElements(FLType, std::span<FLFormulaValue>);
 
     bool pushFieldBytes(RDValueType, const void* bytes); // of a field's value; false for types that formulas don't know
     // For a null field this pushes the type's default if the formula converts nulls, and otherwise sets `hasNoValue`.

@@ -165,9 +165,17 @@ std::optional<FLFormulaValue> FLMachine::fold(
     // A failure shows when the code runs.
     bool wasReporting = std::exchange(evaluator.m_isReporting, true);
     FLMachine machine(evaluator, *evaluator.m_run->formula, evaluator.m_run->caseSensitive);
-    for (const FLFormulaValue& operand : operands)
-        evaluator.push(FLFormulaValue(operand));
-    bool isDone = machine.executeOther({}, instruction);
+    bool isDone = false;
+    if (instruction.opcode == FLOpcode::MakeArray) { // perhaps of more elements than the stack holds
+        std::vector<FLFormulaValue> elements(operands.begin(), operands.end());
+        auto parts = evaluator.collectElements(static_cast<FLType>(instruction.parameter), elements);
+        isDone = parts != nullptr;
+        evaluator.push(FLValueKind::array).parts = std::move(parts);
+    } else {
+        for (const FLFormulaValue& operand : operands)
+            evaluator.push(FLFormulaValue(operand));
+        isDone = machine.executeOther({}, instruction);
+    }
     evaluator.m_isReporting = wasReporting;
     return isDone ? std::optional(std::move(evaluator.peekValue(0))) : std::nullopt;
 }

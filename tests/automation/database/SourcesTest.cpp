@@ -199,7 +199,8 @@ TEST_F(Sources, aParameterMayHaveThousandsOfValues)
         const Late names = report(u"ParameterFields")(u"Add", u"names", std::int32_t {vxStringField});
         for (const Late& parameter : {amounts, names})
             parameter.put(u"EnableMultipleValues", true);
-        for (int i = 1; i <= 3000; ++i) {
+        const int count = connection.isEmpty() ? 40'000 : 3000; // more than a formula can calculate with at once
+        for (int i = 1; i <= count; ++i) {
             amounts(u"AddCurrentValue", i * 5.0);
             names(u"AddCurrentValue", text("Long name " + std::to_string(i)));
         }
