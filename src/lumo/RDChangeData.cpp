@@ -37,6 +37,7 @@ static constexpr struct ChangeInterface {
     {RDChange::fieldUsed, IFieldUseChange::iid},
     {RDChange::fieldUnused, IFieldUnuseChange::iid},
     {RDChange::renamed, INameChange::iid},
+    {RDChange::subreportRenamed, INameChange::iid},
 };
 
 static const ChangeInterface* findMainInterface(RDChange::Code code)

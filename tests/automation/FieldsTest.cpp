@@ -94,6 +94,11 @@ TEST_F(Fields, currentValuesChooseTheRecordsAndLeaveTheDefaultsAlone)
 
     amounts(u"AddCurrentRange", 40.0, 80.0, vxRangeIncludeLowerBound | vxRangeIncludeUpperBound);
     EXPECT_EQ(countRecords(), 3);
+    Variant low, high;
+    std::int32_t bounds = 0;
+    amounts(u"GetNthCurrentRange", 2, Variant::reference(low), Variant::reference(high), Variant::reference(bounds));
+    EXPECT_EQ(Late(low).number(), 40);
+    EXPECT_EQ(bounds, vxRangeIncludeLowerBound | vxRangeIncludeUpperBound);
     EXPECT_EQ(amounts.tryCall(u"AddCurrentValue", 10.0), resultOf(codes::parameterValueExists));
     amounts(u"SetCurrentValue", 20.0);
     EXPECT_EQ(countRecords(), 1);

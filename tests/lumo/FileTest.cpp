@@ -88,6 +88,21 @@ TEST_F(File, isImportedAsASubreport)
     EXPECT_EQ(print(report), "Customer DE BODE 1 US CRUZ 1 1 pictures\n");
 }
 
+TEST_F(File, namesWhatItImportsByTitleOrFile)
+{
+    std::string names;
+    for (const char16_t* title : {u"", u"Customers"}) {
+        report.put(u"ReportTitle", title);
+        report(u"SaveAs", text(path), +vxDefaultFileFormat);
+        const Late main = application(u"NewReport");
+        for (int i = 0; i < 3; ++i)
+            names += main(u"Sections")[u"D"](u"ImportSubreport", text(path), 0, 0)(u"SubreportName").string() + ", ";
+    }
+    const std::string file = std::filesystem::path(path).filename();
+    EXPECT_EQ(names,
+        file + ", " + file + " - 01, " + file + " - 02, Customers, " + file + ", " + file + " - 01, ");
+}
+
 TEST_F(File, printsTheTitleThatTheHostGaveIt)
 {
     section(u"RF")(u"AddSpecialVarFieldObject", std::int32_t {vxSVTReportTitle}, 0, 0);

@@ -89,6 +89,12 @@ HResult convertArgument(Variant& value, const TypeReference& type)
     }
 }
 
+// Callers have enumerations as the integers that they are.
+bool refersTo(const Variant& given, const TypeReference& type)
+{
+    return given.getType() == (vt::byRef | (type.type == vt::userDefined ? vt::i4 : type.type));
+}
+
 // The Variants that a decoder reads: those of the caller where they fit as they are, else converted copies.
 class PreparedArguments {
 public:
@@ -138,7 +144,7 @@ public:
                     m_own[i] = Variant::missing();
             } else if (parameter.isOptional && isOmitted(given)) {
                 m_own[i] = makeDefault(parameter.type);
-            } else if (parameter.isReference && given->getType() == (vt::byRef | parameter.type.type)) {
+            } else if (parameter.isReference && refersTo(*given, parameter.type)) {
                 m_passed[i] = given;
             } else {
                 m_own[i] = *given;

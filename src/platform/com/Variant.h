@@ -183,7 +183,7 @@ public:
         }
         return nullptr;
     }
-    template <typename T>
+    template <VariantValue T>
     const T* getIf() const
     {
         return const_cast<Variant*>(this)->getIf<T>();

@@ -189,8 +189,10 @@ RDValueBytes DSDataSource::computeSpecialValue(int kind)
         return textValue(document.getTimeZoneText());
     case Special::dataTimeZone:
         return textValue(getDataTimeZone());
-    case Special::selectionLocale:
-        return textValue(document.getDataLocaleText());
+    case Special::selectionLocale: {
+        const std::u16string_view locale = document.getDataLocaleText(); // the name, a blank and a version
+        return textValue(locale.substr(0, locale.find(u' ')));
+    }
     default:
         return {};
     }

@@ -135,7 +135,7 @@ void DSDataContext::numberCurrentRecord()
 void DSDataContext::setContentLocale(SRRecord& record)
 {
     if (const DSFieldPlace* place = findPlace(&record, m_reader->m_printTimeFields.contentLocale))
-        record.setValue(*place, GetLocaleString(GetLocaleID()).c_str());
+        record.setValue(*place, plat::localeName(GetLocaleID()).c_str());
 }
 
 void DSDataContext::setPageNumber(std::uint32_t page)

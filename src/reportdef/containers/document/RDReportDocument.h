@@ -223,6 +223,7 @@ private:
     KTCode loadTrailingRecords(KTRecordArchive&);
     KTCode loadSavedData(KTRecordArchive&, const StoredRecord&, bool isUsable);
     void makeSubreportNameUnique(const KTString&);
+    KTString chooseImportName(RDReportDocument& child, const KTString& path) const;
     void checkMemberIDs();
 
     KTCode saveToFile(const KTString& path);

@@ -1,5 +1,6 @@
 #include "ktlib/base/KTError.h"
 #include "ktlib/documents/KTOleStreamFile.h"
+#include "ktlib/documents/KTSummInfo.h"
 #include "messages/ktlib.h"
 #include "platform/files/Access.h"
 #include "platform/files/Path.h"
@@ -102,11 +103,28 @@ KTCode RDReportDocument::becomeSubreport()
     return success;
 }
 
+// The report's title, or "sales.rpt", "sales.rpt - 01", "sales.rpt - 02".
+KTString RDReportDocument::chooseImportName(RDReportDocument& child, const KTString& path) const
+{
+    KTSummInfo properties;
+    properties.load(*child.getStorage());
+    if (KTString title = properties.GetTitle(); !title.isEmpty() && !isSubreportNameTaken(title, &child))
+        return title;
+    const plat::PathParts parts = plat::splitPath(path);
+    const KTString fileName = parts.name + parts.extension;
+    KTString name = fileName;
+    for (std::uint32_t counter = 1; isSubreportNameTaken(name, &child); ++counter) {
+        KTString number;
+        number.formatInt32u(counter, true, 2);
+        name = fileName + u" - " + number;
+    }
+    return name;
+}
+
 KTResult<RDReportDocument*> RDReportDocument::importSubreport(const KTString& path)
 {
     RDReportDocument* child = TRY(openChild(path));
-    plat::PathParts parts = plat::splitPath(path);
-    child->makeSubreportNameUnique(parts.name + parts.extension);
+    child->m_subreportName = chooseImportName(*child, path);
     if (KTCode code = child->becomeSubreport(); code.failed()) {
         deleteChild(*child);
         return code;
