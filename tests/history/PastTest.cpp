@@ -68,6 +68,20 @@ TEST_F(Past, discardingTheDataKeepsTheParametersValues)
     EXPECT_EQ(countRecords(), 3);
 }
 
+TEST_F(Past, aParameterThatTheSelectionNoLongerNamesNeedsNoValue)
+{
+    const Late amounts = addParameter(u"Amounts");
+    amounts.put(u"EnableMultipleValues", true);
+    amounts(u"AddCurrentValue", 20.0);
+    report.put(u"RecordSelectionFormula", u"{orders.amount} = {?Amounts}");
+    report.put(u"EnableParameterPrompting", false);
+    print();
+    amounts(u"ClearCurrentValueAndRange");
+    report.put(u"RecordSelectionFormula", u"{orders.amount} > 15");
+    EXPECT_FALSE(amounts(u"NeedsCurrentValue").isTrue());
+    EXPECT_EQ(countRecords(), 3);
+}
+
 TEST_F(Past, aDefaultValueServesOneRun)
 {
     const Late least = addParameter(u"Least");

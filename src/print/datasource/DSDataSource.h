@@ -143,6 +143,7 @@ private:
     void invalidateSort();
     void invalidateTotaller();
     void abandonPass();
+    void releaseParameterLists();
 
     // The first pass
     bool isStopped() const { return m_isHalted || isCancelled(); }

@@ -343,6 +343,7 @@ void DSDataSource::invalidateTotaller()
 // Discards whatever a pass has left half done.
 void DSDataSource::abandonPass()
 {
+    releaseParameterLists();
     if (!m_valid.records) {
         if (m_savedRecords || m_totaller || m_rows) {
             logDecision(u"Invalidating saved records", u"Current saved records are incomplete");

@@ -156,6 +156,13 @@ void DSDataSource::prepareRecordSteps(Selection selection)
     }
 }
 
+// The compiled lists count as uses of their parameters, which the host may by now have taken out of the selection.
+void DSDataSource::releaseParameterLists()
+{
+    for (RecordSteps::Condition& condition : m_steps.conditions)
+        condition.forRun.reset();
+}
+
 KTCode DSDataSource::evaluateRecordFormulas()
 {
     for (auto [formula, place, constant] : m_steps.formulas) {

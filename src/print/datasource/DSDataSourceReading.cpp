@@ -333,6 +333,7 @@ KTCode DSDataSource::finishReading(DSStatusSink* sink)
 
 void DSDataSource::closeRows()
 {
+    releaseParameterLists();
     if (!m_rows)
         return;
     DiagnosticLogger log(u"End reading from database");

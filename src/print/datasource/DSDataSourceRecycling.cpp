@@ -70,6 +70,7 @@ KTCode DSDataSource::recycleRows(DSStatusSink* sink)
     if (makesFilter)
         m_view.markFilterComplete();
     m_valid.filter = true;
+    releaseParameterLists();
     return before.formulas ? success : finishFormulas();
 }
 
