@@ -9,6 +9,7 @@
 #include <csignal>
 #include <cstdio>
 #include <optional>
+#include <set>
 #include <thread>
 #include <unistd.h>
 #include <vector>
@@ -92,11 +93,16 @@ std::vector<Ref<IReport>> withSubreports(const Engine& engine, const Ref<IReport
     return reports;
 }
 
+// The report says which server gets the password, so each one is shown first.
 void logOn(const Engine& engine, const Ref<IReport>& report, const std::string& user)
 {
     const char* password = std::getenv("MOBELUX_PASSWORD");
+    std::set<std::string> shown;
     for (const Ref<IReport>& part : withSubreports(engine, report)) {
         forEachTable(engine, *part, [&](IDatabaseTable& table) {
+            std::string server = plat::toUtf8(engine.get(table, &IDatabaseTable::get_ConnectBufferString).view());
+            if (shown.insert(server).second)
+                std::fprintf(stderr, "log on as %s to %s\n", user.c_str(), server.c_str());
             engine.check(table.SetLogOnInfo(u"", {}, plat::fromUtf8(user), plat::fromUtf8(password ? password : "")),
                 "log on as " + user);
         });

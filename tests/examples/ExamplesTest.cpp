@@ -113,7 +113,8 @@ TEST_F(Examples, renderLogsOnToAServer)
     addField(u"{orders.amount}");
     report(u"SaveAs", text(path), std::int32_t {vxDefaultFileFormat});
 
-    output("MOBELUX_PASSWORD=secret render report.rpt orders.pdf --user tester");
+    EXPECT_THAT(output("MOBELUX_PASSWORD=secret render report.rpt orders.pdf --user tester 2>&1"),
+        HasSubstr("log on as tester to Driver=PostgreSQL"));
     EXPECT_THAT(textOf("orders.pdf"), HasSubstr(".00"));
     expectFailure("MOBELUX_PASSWORD=wrong render report.rpt out.pdf --user tester", "as tester", "Logon failed");
 }
