@@ -149,8 +149,7 @@ static double roundFraction(double number)
     constexpr int reliableDigits = 15;
     char text[32];
     if (number != std::trunc(number)) {
-        const char* end =
-            std::to_chars(text, std::end(text), number, std::chars_format::general, reliableDigits).ptr;
+        const char* end = std::to_chars(text, std::end(text), number, std::chars_format::general, reliableDigits).ptr;
         std::from_chars(text, end, number);
     }
     return number;

@@ -82,7 +82,8 @@ static KTString describeVendorCode(std::int32_t vendorCode)
 // The database's own words follow the text of the code, unless that has a place for them.
 static KTCode storeError(KTCode code, KTCode cause, const KTString& words)
 {
-    const bool isTold = words.isEmpty() || KTString::fromMessage(code, {words.view()}).find(words) != KTString::notFound;
+    const bool isTold =
+        words.isEmpty() || KTString::fromMessage(code, {words.view()}).find(words) != KTString::notFound;
     return isTold ? KTRStoreError(code, cause, words) : KTRStoreErrorAt(plat::cleanLogText(words), code, cause);
 }
 

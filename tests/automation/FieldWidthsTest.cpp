@@ -43,8 +43,9 @@ TEST_F(FieldWidths, formatStylesCutNoDate)
         SCOPED_TRACE(style);
         report = application(u"NewReport");
         report.put(u"ReportTitle", u"Orders of the year");
-        data.run("drop table if exists moments; create table moments (id integer, name varchar(20), day date, flag boolean);"
-                 "insert into moments values (1, 'Ames', '2024-12-31', 0), (2, 'Bode', '2024-10-25', 1)");
+        data.run(
+            "drop table if exists moments; create table moments (id integer, name varchar(20), day date, flag boolean);"
+            "insert into moments values (1, 'Ames', '2024-12-31', 0), (2, 'Bode', '2024-10-25', 1)");
         addTable(u"moments");
         for (int column = 0; const char16_t* name : {u"id", u"name", u"day", u"flag"})
             details()(u"AddFieldObject", std::u16string(u"{moments.") + name + u"}", 2000 * column++, 0);

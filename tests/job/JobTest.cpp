@@ -127,7 +127,8 @@ TEST_F(Job, anotherThreadCancelsOnlyTheJobThatIsRunning)
 TEST_F(Job, aCancelReachesAFormulaThatWouldRunForHours)
 {
     report(u"FormulaFields")(u"Add", u"Busy",
-        u"option loop 2000000000; stringVar s := ReplicateString('a', 60000); numberVar n; while true do n := n + Length(Replace(s, 'a', 'b')); n");
+        u"option loop 2000000000; stringVar s := ReplicateString('a', 60000); numberVar n; while true do n := n + "
+        u"Length(Replace(s, 'a', 'b')); n");
     addField(u"{@Busy}");
     const Ref<IReport> direct = report.as<IReport>();
     std::atomic<bool> isDone = false;

@@ -99,8 +99,7 @@ TEST_F(File, namesWhatItImportsByTitleOrFile)
             names += main(u"Sections")[u"D"](u"ImportSubreport", text(path), 0, 0)(u"SubreportName").string() + ", ";
     }
     const std::string file = std::filesystem::path(path).filename();
-    EXPECT_EQ(names,
-        file + ", " + file + " - 01, " + file + " - 02, Customers, " + file + ", " + file + " - 01, ");
+    EXPECT_EQ(names, file + ", " + file + " - 01, " + file + " - 02, Customers, " + file + ", " + file + " - 01, ");
 }
 
 TEST_F(File, printsTheTitleThatTheHostGaveIt)

@@ -263,12 +263,8 @@ QEResult<KTString> QEODBCWriteConnectionText(SQLHENV environment, const QELogon&
     static constexpr std::pair<std::u16string_view, std::u16string_view> defaults[] = {
         // PostgreSQL's driver writes no log, gives every type as what it is and texts of any length, and keeps a
         // transaction alive when one of its statements fails.
-        {u"Debug", u"0"},
-        {u"CommLog", u"0"},
-        {u"BoolsAsChar", u"0"},
-        {u"TextAsLongVarchar", u"0"},
-        {u"MaxVarcharSize", u"65534"},
-        {u"Protocol", u"7.4-2"},
+        {u"Debug", u"0"}, {u"CommLog", u"0"}, {u"BoolsAsChar", u"0"}, {u"TextAsLongVarchar", u"0"},
+        {u"MaxVarcharSize", u"65534"}, {u"Protocol", u"7.4-2"},
         {u"CONN_TIMEOUT", u"30"}, // MariaDB's driver waits for ever otherwise, if a server accepts but says nothing
     };
     for (const auto& [keyword, value] : defaults)

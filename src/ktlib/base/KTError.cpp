@@ -75,7 +75,9 @@ KTString KTErrorInfo::getText() const
     KTString text;
     text.loadMessage(m_code, {m_argument.view()});
     constexpr std::u16string_view withoutFile = u"Error in File :\n"; // of a report that was never saved, for instance
-    return m_argument.isEmpty() && text.view().starts_with(withoutFile) ? text.mid(static_cast<std::int32_t>(withoutFile.size())) : text;
+    return m_argument.isEmpty() && text.view().starts_with(withoutFile)
+        ? text.mid(static_cast<std::int32_t>(withoutFile.size()))
+        : text;
 }
 
 KTString KTErrorInfo::getPlace() const { return getText().isEmpty() ? m_argument : KTString(); }

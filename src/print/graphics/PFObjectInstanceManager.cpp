@@ -107,7 +107,8 @@ std::shared_ptr<const plat::Picture> PFObjectInstanceManager::getGraphic(const K
 KTResult<std::shared_ptr<const plat::Picture>> PFObjectInstanceManager::fetchGraphic(
     const KTString& location, Instance& instance)
 {
-    const std::vector<std::byte> bytes = TRY(fetchPicture(location, &m_document, [this] { return m_document.getDefinition().isCancelled(); }));
+    const std::vector<std::byte> bytes =
+        TRY(fetchPicture(location, &m_document, [this] { return m_document.getDefinition().isCancelled(); }));
     std::shared_ptr<const plat::Picture> picture = bytes.size() <= UINT32_MAX ? plat::Picture::load(bytes) : nullptr;
     if (!picture)
         return picture;

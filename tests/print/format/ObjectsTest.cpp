@@ -110,8 +110,8 @@ TEST(Borders, fromFormulasAreWholeAtTheSectionsEdges)
     RDSection& details = run.report.details();
     RDFieldObject& object = run.put(details, run.field(u"name"), {0, 0, 1000, line});
     object.setConditionFormula(RDFormattingKind::topLineStyle,
-        &run.report.condition(RDFormattingKind::topLineStyle, RDResultKind::lineStyle,
-            u"if {t.n} = 2 then vxSingleLine else vxNoLine"));
+        &run.report.condition(
+            RDFormattingKind::topLineStyle, RDResultKind::lineStyle, u"if {t.n} = 2 then vxSingleLine else vxNoLine"));
     const plat::Bitmap drawn = run.draw(1);
     bool hasLine = false;
     for (Twips distance = 0; distance < 60; distance += run.twipsPerPixel) // above the second record
@@ -166,9 +166,7 @@ TEST(Spans, obeyTheirConditions)
         const plat::Bitmap picture = run.draw(page->pageNumber);
         constexpr std::uint32_t white = 0xFFFFFF;
         for (const auto& section : page->getSections()) {
-            auto isDrawn = [&](Twips x, Twips y) {
-                return TestPages::colourAt(picture, {x, section->y + y}) != white;
-            };
+            auto isDrawn = [&](Twips x, Twips y) { return TestPages::colourAt(picture, {x, section->y + y}) != white; };
             if (section->isDetailSection()) {
                 lines += isDrawn(700, 120) ? '1' : '0';
                 boxes += isDrawn(2000, 60) ? '1' : '0';

@@ -64,6 +64,15 @@ TEST_F(OlapGrids, gridsAreKeptUntilSomethingChanges)
     EXPECT_EQ(dumpCharts(), "1997=80/120 1998=125/100");
 }
 
+TEST_F(OlapGrids, rowsAndColumnsOfZerosStay)
+{
+    cube->data.run("UPDATE Sales SET amount = 0");
+    RDOlapGridObject& grid = addGrid(makeView({u"Place"}, {u"Product"}), Levels::shown);
+    ASSERT_EQ(grid.showLabels({.layoutMode = RDOlapGridSectionHeadingObject::LayoutMode::hidden}), success);
+    grid.style.suppressEmpty = {true, true};
+    EXPECT_EQ(texts(), "Coffee Tea Canada 0.00 0.00 USA 0.00 0.00");
+}
+
 TEST_F(OlapGrids, theRecordChoosesThePageMember)
 {
     report(u"Database")(u"Tables")(u"Add", text(cube->data.getPath()), u"Sales");

@@ -31,7 +31,10 @@ bool isEmptyValue(RDValueType type, const void* value)
 PFGridView::PFGridView(std::shared_ptr<const DSValueGrid> grid)
     : m_grid(std::move(grid))
 {
-    if (m_grid->getGridObject().style.suppressEmpty != RDPerAxis<bool>())
+    // An OLAP grid leaves out members without values when it asks its cube; a row of zeros stays.
+    if (!castTo<RDOlapGridObject>(&m_grid->getGridObject()))
+        m_hidesEmpty = m_grid->getGridObject().style.suppressEmpty;
+    if (m_hidesEmpty != RDPerAxis<bool>())
         findFilledNodes();
     for (RDGridAxis axis : bothAxes) {
         for (std::size_t position = 0; position < m_grid->getNNodes(axis); ++position) {
@@ -48,8 +51,6 @@ KTResult<std::shared_ptr<const PFGridView>> PFGridView::fetch(const RDGridObject
         DSOlapGridManager& grids =
             DataSourceManager::of(RDReportDocument::of(*olap->getDocument())).getOlapGridManager();
         const std::shared_ptr<DSOLAPGrid> grid = TRY(grids.getGrid(context, *olap));
-        if (object.style.suppressEmpty != RDPerAxis<bool>())
-            TRY(grid->readAllCells());
         auto view = std::make_shared<PFGridView>(grid);
         view->m_olapGrid = grid.get();
         return std::shared_ptr<const PFGridView>(std::move(view));
@@ -96,5 +97,5 @@ PFGridView::Hiding PFGridView::getHiding(const DSGridHeaderNode& node) const
     // The others have no subgroups, so their total is all that shows them.
     if (node.level > 0 && group.isTotalGroup() && group.suppressesSubtotal() && !node.isOthers)
         return Hiding::subtotal;
-    return style.suppressEmpty[node.axis] && !m_isFilled[node.axis][node.index] ? Hiding::empty : Hiding::none;
+    return m_hidesEmpty[node.axis] && !m_isFilled[node.axis][node.index] ? Hiding::empty : Hiding::none;
 }

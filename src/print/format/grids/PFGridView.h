@@ -29,6 +29,7 @@ private:
 
     std::shared_ptr<const DSValueGrid> m_grid;
     DSOLAPGrid* m_olapGrid = nullptr; // the same grid, if it is one
-    RDPerAxis<std::vector<bool>> m_isFilled; // by the index of the node; only if empty ones are suppressed
+    RDPerAxis<bool> m_hidesEmpty;
+    RDPerAxis<std::vector<bool>> m_isFilled; // by the index of the node; only if empty ones are hidden
     RDPerAxis<std::vector<const DSGridHeaderNode*>> m_shown;
 };
