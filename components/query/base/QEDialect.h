@@ -23,7 +23,7 @@ struct QEDialect {
 
     // How many values one condition may have. Some databases give up with more than a few hundred.
     static constexpr std::size_t fewValues = 500;
-    static constexpr std::size_t manyValues = 30'000;
+    static constexpr std::size_t manyValues = 30'000; // also the most of a statement
     std::size_t mostValues = fewValues;
 
     // The type in a CAST for dates with a time. Empty: parameter markers aren't cast.

@@ -101,6 +101,7 @@ static KTString show(const QEBoundValue& bound, const QEDialect& dialect)
 void QESQLWriter::writeValue(plat::Variant value, QEType type)
 {
     QEBoundValue bound {std::move(value), type};
+    ++m_valueCount;
     if (m_form == Values::shown) {
         m_sql += show(bound, m_dialect);
     } else {
@@ -112,7 +113,8 @@ void QESQLWriter::writeValue(plat::Variant value, QEType type)
 void QESQLWriter::cutBackTo(Mark mark)
 {
     m_sql.resize(mark.length);
-    m_values.resize(mark.valueCount);
+    m_valueCount = mark.valueCount;
+    m_values.resize(std::min(m_values.size(), m_valueCount));
 }
 
 QEResult<QEStatementText> QESQLWriter::take()

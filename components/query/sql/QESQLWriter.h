@@ -33,7 +33,7 @@ public:
         std::size_t length;
         std::size_t valueCount;
     };
-    Mark getMark() const { return {m_sql.size(), m_values.size()}; }
+    Mark getMark() const { return {m_sql.size(), m_valueCount}; }
     void cutBackTo(Mark);
 
     QEResult<QEStatementText> take(); // E_INVALIDARG when a name can't be written
@@ -43,6 +43,7 @@ private:
     Values m_form;
     std::u16string m_sql;
     std::vector<QEBoundValue> m_values;
+    std::size_t m_valueCount = 0; // of those that are shown, too
     bool m_hasBadName = false;
 };
 

@@ -68,6 +68,8 @@ QEFit QESelectWriter::write(QESelection& selection)
     QESQLWriter::Mark start = m_out.getMark();
     QEFit fit =
         selection.getKind() == QESelection::Kind::condition ? writeCondition(selection) : writeChildren(selection);
+    if (m_loaded.empty() && m_out.getMark().valueCount > QEDialect::manyValues)
+        fit = QEFit::none;
     if (fit == QEFit::none) {
         m_out.cutBackTo(start);
         selection.leaveOut();
@@ -199,6 +201,8 @@ QEFit QESelectWriter::writeValues(
     bool isOrder =
         comparison != QEComparison::equal && comparison != QEComparison::like && comparison != QEComparison::startsWith;
     if (isOrder && values.size() > 1)
+        return QEFit::none;
+    if (others.size() > QEDialect::fewValues && m_loaded.empty()) // Each has a condition of its own.
         return QEFit::none;
 
     bool needsBrackets = !others.empty() && values.size() > 1 && tolerance == Tolerance::more;

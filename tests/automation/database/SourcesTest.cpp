@@ -183,9 +183,12 @@ TEST_F(Sources, aParameterMayHaveThousandsOfValues)
         const char16_t* selection;
         const char* shown;
     } cases[] = {
-        {u"{orders.amount} = {?amounts}", "5.00 20.00"}, {u"not ({orders.amount} = {?amounts})", "0.57"},
-        {u"{orders.city} = {?names}", "0.57"}, {u"not ({orders.city} = {?names})", "20.00"},
+        {u"{orders.amount} = {?amounts}", "5.00 20.00"},
+        {u"not ({orders.amount} = {?amounts})", "0.57"},
+        {u"{orders.city} = {?names}", "0.57"},
+        {u"not ({orders.city} = {?names})", "20.00"},
         {u"{orders.city} = {?names} or {orders.amount} * 2 = {?amounts}", "0.57 20.00"}, // which no server knows
+        {u"{orders.amount} = {?ids} or {orders.id} = {?ids} or {orders.customer} = {?ids}", "0.57 5.00 20.00"},
     };
     for (const KTString& connection : {KTString(), getServerShop(), getMariaDbShop()}) {
         report = application(u"NewReport");
@@ -205,6 +208,10 @@ TEST_F(Sources, aParameterMayHaveThousandsOfValues)
             names(u"AddCurrentValue", text("Long name " + std::to_string(i)));
         }
         names(u"AddCurrentValue", u"bern");
+        const Late ids = report(u"ParameterFields")(u"Add", u"ids", std::int32_t {vxNumberField});
+        ids.put(u"EnableMultipleValues", true);
+        for (int i = 1; i <= 25'000; ++i) // each list fits into a statement, but not all three
+            ids(u"AddCurrentValue", i + 0.0);
         for (const auto& [selection, shown] : cases) {
             report.put(u"RecordSelectionFormula", selection);
             EXPECT_EQ(print(), shown) << connection.toUtf8() << KTString(selection).toUtf8();
