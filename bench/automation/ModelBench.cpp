@@ -1,37 +1,10 @@
-#include "interfaces/All.h"
-#include "lumo/Server.h"
-#include "platform/com/ClassFactory.h"
-#include "platform/com/Variant.h"
+#include "../HostCalls.h"
 
 #include <benchmark/benchmark.h>
 #include <filesystem>
 #include <sqlite3.h>
 
 // Each task at two sizes. Ten times the work should take at most twelve times as long.
-
-using namespace plat;
-
-// Calls a member by name, and ends the program when it fails.
-static Variant call(const Variant& object, std::u16string_view member, const std::vector<Variant>& arguments = {},
-    CallKind kind = CallKind::method | CallKind::get)
-{
-    Variant result;
-    if (failed(callByName(**object.getIf<Ref<IDispatch>>(), member, kind, arguments, &result)))
-        std::abort();
-    return result;
-}
-
-static Variant newReport()
-{
-    Ref<IClassFactory> factory;
-    Ref<IDispatch> application;
-    if (failed(getEngineClassObject(classes::Application, IClassFactory::iid, factory.outUntyped()))
-        || failed(factory->createInstance(nullptr, IDispatch::iid, application.outUntyped())))
-        std::abort();
-    return call(application, u"NewReport");
-}
-
-static std::u16string widen(const std::string& ascii) { return {ascii.begin(), ascii.end()}; }
 
 static void addObjects(benchmark::State& state)
 {

@@ -1,5 +1,6 @@
 #pragma once
 
+class QECancellation;
 class QEConnectionInfo;
 class QEDatabase;
 class QEDriver;

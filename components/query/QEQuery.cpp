@@ -48,6 +48,18 @@ QEResult<std::vector<KTString>> QEQuery::getSQL() const
     return statements;
 }
 
+QECode QEQuery::check() const
+{
+    QERunPlan plan = TRY(QEPlanRun(*this));
+    for (const QERunStep& step : plan.steps) {
+        if (!step.session)
+            continue;
+        std::scoped_lock lock(step.session->getMutex());
+        TRY(step.session->getDatabase().prepare(step.text.sql));
+    }
+    return {};
+}
+
 QEResult<QERef<QERowset>> QEQuery::execute(std::span<const QEBinding> bindings, Run run) const
 {
     auto rowset = plat::makeObject<QERunRowset>(TRY(QEPlanRun(*this)), *this, bindings);

@@ -25,7 +25,8 @@ struct QEGroupSort {
 };
 
 // SQL that replaces clauses of the generated statement, without the keywords. An empty text drops its clause. With any
-// of them the query must fit into one statement for one session, and its sorts and selection count as not taken.
+// of them the query must fit into one statement for one session, and its sorts count as not taken. Neither does its
+// selection if an edited clause could let other rows through.
 struct QEEditedClauses {
     std::optional<KTString> from;
     std::optional<KTString> where;
@@ -79,6 +80,8 @@ public:
 
     // Returns the statements that it will run, for display, with the values written in.
     QEResult<std::vector<KTString>> getSQL() const;
+    // Has the databases compile the statements that read them, and returns what they refuse. Logs on where needed.
+    QECode check() const;
     enum class Run { waiting, asynchronous };
     // Logs on where needed and runs the query. Each binding receives its value whenever the rowset moves to a row.
     QEResult<QERef<QERowset>> execute(std::span<const QEBinding> = {}, Run = Run::waiting) const;

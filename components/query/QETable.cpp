@@ -3,7 +3,8 @@
 #include "query/QEAliasNames.h"
 #include "query/QEConnectionInfo.h"
 #include "query/QESession.h"
-#include "query/sql/QESQLScanner.h"
+#include "query/base/QESQLScanner.h"
+#include "query/run/QERun.h"
 #include "query/sql/QEStatementText.h"
 
 #include <unordered_set>
@@ -37,6 +38,12 @@ void QETable::setLocation(KTString location)
 {
     m_place.name = std::move(location);
     m_place.qualifiers.clear();
+    m_isLocated = false;
+}
+
+void QETable::setPlace(QETableInfo place)
+{
+    m_place = std::move(place);
     m_isLocated = false;
 }
 
@@ -228,29 +235,31 @@ QEResult<std::uint32_t> QETable::readParameters()
     return updateParameters(TRY(session.getDatabase().getParameters(m_place)));
 }
 
-QEResult<std::vector<QEColumnInfo>> QETable::describeResult(QEDatabase& database, const QEParameterValues* values)
+QEResult<std::vector<QEColumnInfo>> QETable::describeResult(
+    QESession& session, const QEParameterValues* values, QECancellation* cancellation)
 {
+    QEDatabase& database = session.getDatabase();
     QEStatementText text = TRY(QEWriteCommand(*this, values, database.getDialect()));
     std::unique_ptr<QEStatement> statement = TRY(database.prepare(text.sql));
     auto isUnknown = [](const QEColumnInfo& column) { return column.type == QEType::unknown; };
     // The first row reveals missing types. A lone statement without columns isn't run: it would only change data.
     bool revealsColumns = statement->getColumns().empty() && QEMayDescribeLate(text.sql, database.getDialect());
     if (revealsColumns || std::ranges::any_of(statement->getColumns(), isUnknown))
-        TRY(statement->execute(text.values));
+        return QERun({.steps = {{.session = &session, .text = std::move(text)}}}, cancellation).describe();
     return std::vector(statement->getColumns().begin(), statement->getColumns().end());
 }
 
 // Returns nothing if the table no longer exists, which only a readable catalogue can confirm.
 QEResult<std::optional<std::vector<QEColumnInfo>>> QETable::readColumns(
-    QESession& session, const QEParameterValues* values, QETableChanges& changes)
+    QESession& session, const QEParameterValues* values, QETableChanges& changes, QECancellation* cancellation)
 {
     if (getKind() == QETableKind::command)
-        return TRY(describeResult(session.getDatabase(), values));
+        return TRY(describeResult(session, values, cancellation));
     if (getKind() == QETableKind::procedure) {
         if (!TRY(session.isThere(m_place)))
             return std::nullopt;
         changes.parameters = TRY(readParameters());
-        return TRY(describeResult(session.getDatabase(), values));
+        return TRY(describeResult(session, values, cancellation));
     }
     std::vector<QEColumnInfo> columns = TRY(session.getDatabase().getColumns(m_place));
     if (columns.empty() && !TRY(session.isThere(m_place)))
@@ -258,7 +267,7 @@ QEResult<std::optional<std::vector<QEColumnInfo>>> QETable::readColumns(
     return columns;
 }
 
-QEResult<QETableChanges> QETable::verify(const QEParameterValues* values, Indexes indexes)
+QEResult<QETableChanges> QETable::verify(const QEParameterValues* values, Indexes indexes, QECancellation* cancellation)
 {
     TRY(m_connection->logOn());
     TRY(locate());
@@ -266,7 +275,7 @@ QEResult<QETableChanges> QETable::verify(const QEParameterValues* values, Indexe
     std::scoped_lock lock(session->getMutex());
 
     QETableChanges changes;
-    std::optional<std::vector<QEColumnInfo>> columns = TRY(readColumns(*session, values, changes));
+    std::optional<std::vector<QEColumnInfo>> columns = TRY(readColumns(*session, values, changes, cancellation));
     if (!columns) {
         m_isLocated = false;
         changes.table = QETableChanges::tableGone;

@@ -50,6 +50,7 @@ public:
 
     // Its qualifiers and name in the database.
     const QETableInfo& getPlace() const { return m_place; }
+    void setPlace(QETableInfo); // looked up again when it is needed
     const KTString& getLocation() const { return m_place.name; } // its name there
     // Sets a name that may include qualifiers: "dbo.Orders". The place is looked up in the catalogue when it is needed.
     void setLocation(KTString);
@@ -77,9 +78,11 @@ public:
 
     // Reads the table's current structure from the database and adopts it. A column that still exists keeps its field
     // object, with the new type and length. A table that no longer exists keeps its columns, and the result says so.
-    // Commands and procedures use their parameters' own values where none are given.
+    // Commands and procedures use their parameters' own values where none are given. They run when only their rows tell
+    // the types, which can be cancelled.
     enum class Indexes { read, keep };
-    QEResult<QETableChanges> verify(const QEParameterValues* = nullptr, Indexes = Indexes::read);
+    QEResult<QETableChanges> verify(
+        const QEParameterValues* = nullptr, Indexes = Indexes::read, QECancellation* = nullptr);
     // Updates only the parameters of a stored procedure. Returns the QETableChanges bits for them.
     QEResult<std::uint32_t> readParameters();
     // Adopts the columns of a list, as verify does. Returns the QETableChanges bits for fields.
@@ -90,8 +93,8 @@ public:
 
 private:
     QEResult<std::optional<std::vector<QEColumnInfo>>> readColumns(
-        QESession&, const QEParameterValues*, QETableChanges&);
-    QEResult<std::vector<QEColumnInfo>> describeResult(QEDatabase&, const QEParameterValues*);
+        QESession&, const QEParameterValues*, QETableChanges&, QECancellation*);
+    QEResult<std::vector<QEColumnInfo>> describeResult(QESession&, const QEParameterValues*, QECancellation*);
     std::uint32_t updateParameters(std::span<const QEParameterInfo>);
 
     QERef<QEConnectionInfo> m_connection;

@@ -137,7 +137,8 @@ public:
     KTResult<DBReplaceConnectionResult> replaceConnection(
         const DBConnectionInfo& from, const DBConnectionInfo& to, const DBReplaceConnectionOptions&);
     KTCode setDataSource(std::size_t index, plat::Ref<plat::IUnknown> dataObject);
-    KTCode convertDatabaseDriver(const KTString& driver); // of all connections
+    // Changes the driver of all connections, and changes it back if the check of the new one fails.
+    KTCode convertDatabaseDriver(const KTString& driver, const std::function<KTCode()>& check = {});
     void setDriver(const DBConnectionInfo&, std::u16string_view name); // Its tables are looked up again when needed.
     KTCode verify(const DBVerifyOptions&, DBVerifyResult&);
     KTCode checkTablesInUse() const; // logs on, and fails with the name of one that no longer exists

@@ -156,7 +156,7 @@ KTCode DBDatabaseDefinition::testConnectivity(std::size_t index)
 
 // --- Drivers
 
-KTCode DBDatabaseDefinition::convertDatabaseDriver(const KTString& name)
+KTCode DBDatabaseDefinition::convertDatabaseDriver(const KTString& name, const std::function<KTCode()>& check)
 {
     DBConnectionInfo probe = makeConnectionInfo();
     probe.setDllName(mapToQueryEngineDriver(name));
@@ -164,9 +164,23 @@ KTCode DBDatabaseDefinition::convertDatabaseDriver(const KTString& name)
         return KTRStoreError(codes::notSupported);
     if (!m_root->findDriver(probe.getDllName()))
         return KTRStoreError(codes::dataObjectInaccessible, {}, probe.getDllName());
+    std::vector<std::pair<DBConnectionInfo, KTString>> drivers;
+    std::vector<std::pair<QERef<QETable>, QETableInfo>> places;
     for (const DBConnectionInfo& connection : collectConnections())
+        drivers.emplace_back(connection, connection.getDllName());
+    for (const auto& table : m_tables)
+        places.emplace_back(&table->getEngineTable(), table->getEngineTable().getPlace());
+
+    for (const auto& [connection, formerDriver] : drivers)
         setDriver(connection, probe.getDllName());
-    return success;
+    KTCode code = check ? check() : success;
+    if (code.failed()) {
+        for (const auto& [connection, formerDriver] : drivers)
+            setDriver(connection, formerDriver);
+        for (auto& [table, place] : places)
+            table->setPlace(std::move(place));
+    }
+    return code;
 }
 
 void DBDatabaseDefinition::setDriver(const DBConnectionInfo& connection, std::u16string_view name)
@@ -252,8 +266,9 @@ KTResult<bool> DBDatabaseDefinition::checkCapability(DBCapability capability, co
     std::size_t index = static_cast<std::size_t>(capability) - 1;
     if (index >= std::size(capabilityNames))
         return KTRStoreError(codes::notSupported);
-    bool isEdited = sqlOverrides.from.isSet || sqlOverrides.where.isSet || sqlOverrides.orderBy.isSet;
-    if (isEdited && capability <= DBCapability::pushDownSelection)
+    bool hasEditedRows = sqlOverrides.from.isSet || sqlOverrides.where.isSet;
+    if ((hasEditedRows && capability <= DBCapability::pushDownSelection)
+        || (sqlOverrides.orderBy.isSet && capability == DBCapability::pushDownSorting))
         return false;
 
     std::u16string_view name = capabilityNames[index];

@@ -1,6 +1,7 @@
 // The query engine's objects for the report's fields, and SQL that the report's author wrote.
 #include "data/DBDatabaseDefinition.h"
 #include "data/DBErrors.h"
+#include "data/DBValues.h"
 #include "data/reading/DBSQLStatement.h"
 #include "ktlib/base/KTError.h"
 #include "messages/database.h"
@@ -47,7 +48,10 @@ KTResult<QERef<QEField>> DBDatabaseDefinition::getEngineField(const RDFieldDefin
         for (const auto& column : definition.getReferencedFields())
             columns.push_back(column.get());
         QERef<QESQLExpression> expression = TRY(makeSQLExpression(field.getName(), definition.getText(), columns));
-        expression->setType(valueTypeToEngineType(field.getValueType()));
+        bool mayBeMoment = getDateTimeConversion() == vxConvertDateTimeToString
+            && field.getValueType() == RDValueType::string && field.getValueSize() == momentTextSize;
+        // Only the database knows whether such a text is a date-time that the report reads as a string.
+        expression->setType(mayBeMoment ? QEType::unknown : valueTypeToEngineType(field.getValueType()));
         expression->setLength(field.getValueSize());
         return QERef<QEField>(expression);
     } else if (field.isSummaryField()) {

@@ -17,12 +17,13 @@
 #include "reportdef/containers/definition/RDReportDefinition.h"
 
 // Reads the columns of a table that doesn't belong to the definition yet.
-static KTCode verifyNewTable(
-    const DBDatabaseDefinition& definition, QETable& table, const DBParameterSource& parameters)
+static KTCode verifyNewTable(DBDatabaseDefinition& definition, QETable& table, const DBParameterSource& parameters)
 {
+    definition.clearCancel();
     TRY(DBConnectionInfo(&table.getConnection()).logOn(&definition));
     QERef<QEParameterValues> values = TRY(buildParameterValues(definition, table, parameters));
-    if (TRY(mapped(table.verify(values.get()))).table & QETableChanges::tableGone)
+    if (TRY(mapped(table.verify(values.get(), QETable::Indexes::read, &definition.getCancellation()))).table
+        & QETableChanges::tableGone)
         return KTRStoreError(codes::tableNotFound, {}, table.getLocation());
     return success;
 }
@@ -210,8 +211,9 @@ static KTResult<QERef<QETable>> findMatchingTable(
 static KTCode mergeConnectionProperties(const DBConnectionInfo& current, const DBConnectionInfo& connection)
 {
     KTString setting = plat::readUserThenMachine(u"DatabaseOptions", u"MergeConnectionProperties").value_or(u"");
-    bool isWanted =
-        setting.equalsNoCase(u"Yes") || current.usesDriver(db::adoDriver) || current.usesDriver(db::queryDriver);
+    bool isWanted = setting.equalsNoCase(u"Yes") || connection.usesDriver(db::adoDriver)
+        || current.usesDriver(db::adoDriver) || current.usesDriver(db::queryDriver);
+    connection.chooseDriverForProvider(); // as the current connection did when it was opened
     if (!isWanted || connection.getAttributeValue(db::serverName).isEmpty())
         return success;
     QERef<QEConnectionInfo> source = &current.getConnection();
@@ -228,12 +230,24 @@ static KTCode mergeConnectionProperties(const DBConnectionInfo& current, const D
     return success;
 }
 
+// A plain table can be moved to a procedure and back, and any table to the result of a stored query.
+static KTResult<QERef<QETable>> lookUpLocation(
+    const DBDatabaseTable& table, const KTString& location, const DBConnectionInfo& connection)
+{
+    if (connection.usesDriver(db::queryDriver))
+        return connection.lookUpTable(QEQueryDefinition::tableName, QETableKind::procedure);
+    if (location.isEmpty())
+        return QERef<QETable>();
+    QERef<QETable> target = TRY(connection.lookUpTable(location, table.getKind()));
+    if (target || table.isCommand())
+        return target;
+    return connection.lookUpTable(location, table.isStoredProcedure() ? QETableKind::table : QETableKind::procedure);
+}
+
 static KTCode stageRelocation(DBStructureChange& change, DBDatabaseTable& table, const KTString& location,
     const DBConnectionInfo& connection, const DBParameterSource& parameters)
 {
-    QERef<QETable> target;
-    if (!location.isEmpty())
-        target = TRY(connection.lookUpTable(location, table.getKind()));
+    QERef<QETable> target = TRY(lookUpLocation(table, location, connection));
     // The other database may keep it in another schema. A new name that doesn't exist mustn't lead back to the old
     // table.
     const bool keepsName = location.isEmpty() || location.equalsNoCase(table.getSubLocation());

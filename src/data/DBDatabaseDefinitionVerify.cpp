@@ -41,7 +41,8 @@ static KTResult<QETableChanges> verifyCopy(const DBDatabaseTable& table, QETable
         if (parameter)
             values->set(parameter, parameterValueToVariant(*value));
     }
-    return mapped(copy.verify(values.get(), options.isPrinting ? QETable::Indexes::keep : QETable::Indexes::read));
+    return mapped(copy.verify(values.get(), options.isPrinting ? QETable::Indexes::keep : QETable::Indexes::read,
+        &table.getOwner().getCancellation()));
 }
 
 static KTCode verifyTable(
@@ -89,6 +90,8 @@ KTCode DBDatabaseDefinition::verify(const DBVerifyOptions& options, DBVerifyResu
     if (log.isLoggingEnabled())
         log.InitDiagnosticLogger(u"Verifying database connections");
     result.reportChanged = false;
+    if (!options.isPrinting) // otherwise the job has done so
+        clearCancel();
     if (KTCode code = openConnections(); code.failed()) {
         result.differences = code == codes::logonFailed ? vxTDServerNotOpened : vxTDServerNotFound;
         return code;

@@ -40,6 +40,7 @@ constexpr ResultRange resultRanges[] = {
     {0x80070005, 0x80070005, codes::dataObjectInaccessible}, // E_ACCESSDENIED
     {0x8007000E, 0x8007000E, codes::memoryFull}, // E_OUTOFMEMORY
     {0x80070057, 0x80070057, codes::invalidDatabaseArgument}, // E_INVALIDARG
+    {static_cast<std::uint32_t>(qe::cancelled), static_cast<std::uint32_t>(qe::cancelled), codes::userCancelled},
     {0x800D3010, 0x800D3011, codes::dataLayerFilterError, true},
     {0x800D3012, 0x800D3012, codes::connectionRightMissing},
     {0x800D3013, 0x800D3015, codes::noViewRight, true},

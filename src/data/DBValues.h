@@ -35,6 +35,12 @@ plat::Variant parameterValueToVariant(const DSPromptingVarValue&);
 
 // Writes "2024/01/31 13:05:59.25", the text of a date-time that the report reads as a string, without a terminator.
 inline constexpr std::size_t momentTextLength = 22;
+inline constexpr std::uint32_t momentTextSize = (momentTextLength + 1) * sizeof(char16_t); // of a field with such texts
 void writeMomentText(const QEMoment&, std::span<char16_t, momentTextLength>);
+// Whether a field that the report reads as a string may arrive as a date-time.
+inline bool mayHoldMoments(const QEField& field)
+{
+    return field.getType() == QEType::dateTime || field.getType() == QEType::unknown;
+}
 // Whether texts lose their trailing blanks when they are read (the setting "TrimTrailingSpace").
 bool trimsTrailingSpace();

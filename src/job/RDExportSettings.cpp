@@ -308,8 +308,10 @@ KTCode RDExportSettings::setSQLQueryString(const KTString& text)
     DBDatabaseDefinition& database = DBDatabaseDefinition::of(m_document.getDefinition());
     const DBSQLOverrides before = database.sqlOverrides;
     database.compareSQLStatements(text, current);
-    // A text that the query engine refuses could never be read, and so never be replaced.
-    if (KTCode code = getSQLQueryString().code(); code.failed()) {
+    auto check = [this]() -> KTCode {
+        return TRY(obtainDataSource(FirstPass::asNeeded)).source->getReader().checkSQL();
+    };
+    if (KTCode code = check(); code.failed()) {
         database.sqlOverrides = before;
         return code;
     }

@@ -27,11 +27,14 @@ bool isEmpty()
     return jobs.empty();
 }
 
-void cancel(const RDReportDocument& document)
+bool cancel(const RDReportDocument& document)
 {
     std::scoped_lock locked(lock); // the job can't end meanwhile
-    if (auto found = jobs.find(&document); found != jobs.end())
-        found->second->cancel();
+    auto found = jobs.find(&document);
+    if (found == jobs.end())
+        return false;
+    found->second->cancel();
+    return true;
 }
 
 } // namespace runningJobs

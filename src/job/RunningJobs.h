@@ -11,6 +11,6 @@ namespace runningJobs {
 void add(const RDReportDocument&, RDExportSettings&);
 void remove(const RDReportDocument&);
 bool isEmpty();
-void cancel(const RDReportDocument&); // does nothing when no job of it is running
+bool cancel(const RDReportDocument&); // returns false when no job of it is running
 
 } // namespace runningJobs

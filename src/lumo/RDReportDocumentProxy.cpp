@@ -101,7 +101,7 @@ KTResult<Ref<KTDualObject>> RDReportDocumentProxy::openSubreport(std::u16string_
         if (subreport->getSubreportName().view() == name)
             return getSubreportObject(*subreport);
     }
-    return KTRStoreError(codes::invalidSubreportName);
+    return KTRStoreErrorAt(name, codes::invalidSubreportName);
 }
 
 // --- The parts of the report

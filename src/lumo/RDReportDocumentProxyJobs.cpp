@@ -93,7 +93,11 @@ KTCode Proxy::exportReport(const Variant& prompt)
     return getExportSettings().exportReport(prompt.isMissing() || variantToBool(prompt) ? Prompt::yes : Prompt::no);
 }
 
-void Proxy::cancelPrinting() { runningJobs::cancel(*m_document); }
+void Proxy::cancelPrinting()
+{
+    if (!runningJobs::cancel(*m_document)) // the database may be busy with a table that is being added or verified
+        getDatabase()->requestCancel();
+}
 
 KTResult<bool> Proxy::getNeedUpdatePages() const
 {

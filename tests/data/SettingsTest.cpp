@@ -61,15 +61,20 @@ TEST(DatabaseSettings, aShiftedDateFindsItsOwnRecord)
     });
 }
 
+static void moveTableAndExpectItsUser(const KTString& driver)
+{
+    ShopFile file, other;
+    DataReport report;
+    DBDatabaseTable& table = report.add(file.getConnectionText() + u";UserId=joe", {.location = u"orders"});
+    const KTString connection = other.getConnectionText() + u";PreQEServerName=new";
+    EXPECT_EQ(report.database.setTableLocationWithConnectionString(u"orders", {}, connection, driver), success);
+    EXPECT_EQ(table.getConnectionInfo().getAttributeValue(db::userId), u"joe");
+    EXPECT_EQ(table.getConnectionInfo().getAttributeValue(db::dataFile).toUtf8(), other.getPath());
+}
+
 TEST(DatabaseSettings, aMovedTableKeepsTheAttributesThatItsNewConnectionLacks)
 {
-    runWithSettings("[DatabaseOptions]\nMergeConnectionProperties=yes\n", [](const ScratchFolder&) {
-        ShopFile file, other;
-        DataReport report;
-        DBDatabaseTable& table = report.add(file.getConnectionText() + u";UserId=joe", {.location = u"orders"});
-        const KTString connection = other.getConnectionText() + u";PreQEServerName=new";
-        EXPECT_EQ(report.database.setTableLocationWithConnectionString(u"orders", {}, connection), success);
-        EXPECT_EQ(table.getConnectionInfo().getAttributeValue(db::userId), u"joe");
-        EXPECT_EQ(table.getConnectionInfo().getAttributeValue(db::dataFile).toUtf8(), other.getPath());
-    });
+    runWithSettings("[DatabaseOptions]\nMergeConnectionProperties=yes\n",
+        [](const ScratchFolder&) { moveTableAndExpectItsUser({}); });
+    runWithSettings("", [](const ScratchFolder&) { moveTableAndExpectItsUser(u"vxdb_ado.dll"); });
 }

@@ -251,6 +251,24 @@ TEST_F(Past, withoutAColumnInUseNothingIsRead)
     EXPECT_EQ(countRecords(), 0);
 }
 
+TEST_F(Past, textsThatBecomeEqualAreReadAgain)
+{
+    data.run("create table towns (name text); insert into towns values ('OSLO'), ('Rome')");
+    report = application(u"NewReport");
+    addTable(u"towns");
+    addField(u"{towns.name}");
+    report.put(u"CaseInsensitiveSQLData", false);
+    report.put(u"RecordSelectionFormula", u"{towns.name} = 'oslo'");
+    for (const bool isSaved : {false, true}) {
+        report.put(u"CaseInsensitiveSQLData", false);
+        EXPECT_EQ(countRecords(), 0);
+        if (isSaved)
+            reopen();
+        report.put(u"CaseInsensitiveSQLData", true);
+        EXPECT_EQ(countRecords(), 1);
+    }
+}
+
 TEST_F(Past, formulasThatCountBeginAnew)
 {
     report(u"FormulaFields")(u"Add", u"Number", u"WhileReadingRecords; numberVar m; m := m + 1; ToText(m, 0) & '.'");

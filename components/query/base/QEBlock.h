@@ -35,7 +35,8 @@ struct QEBlockColumn {
 };
 
 // Some rows of a result, column by column. The statement that filled it owns the memory, which is valid until the next
-// fetch. A column has the same storage in all blocks.
+// fetch. A column of whole numbers has the storage of real ones in a block with fractions, which SQLite keeps in any
+// column; otherwise the storage stays.
 struct QEBlock {
     std::size_t rowCount = 0;
     std::vector<QEBlockColumn> columns;

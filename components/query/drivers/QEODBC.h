@@ -182,6 +182,7 @@ private:
     QECode bindParameters(SQLHSTMT);
     void layOut(std::span<const QEType>);
     QECode bindColumns();
+    QEResult<bool> fetchGroups();
     QEResult<bool> openCursor();
     QECode executePlainly();
     QECode fetchFromCursor(std::size_t rowCount);

@@ -1,5 +1,6 @@
 #include "platform/files/Text.h"
 #include "platform/system/Log.h"
+#include "query/base/QESQLScanner.h"
 #include "query/drivers/QEODBCCursor.h"
 
 static constexpr std::size_t blockMemory = 256 * 1024;
@@ -442,7 +443,7 @@ QECode QEODBCStatement::bindColumns()
 
 // The rows of a cursor, which are fetched in pieces.
 struct QEODBCStatement::Pieces {
-    std::unique_ptr<QEODBCCursor> cursor;
+    std::unique_ptr<QEODBCCursor> cursor; // null if the first piece is all
     QEODBCStatementHandle rows;
     std::size_t awaited = 0; // rows that the current piece still lacks
 };
@@ -534,8 +535,7 @@ QECode QEODBCStatement::execute(std::span<const QEBoundValue> parameters, std::s
 
     m_givenRows = 0;
     // A cursor costs some calls, which a statement that gives a few rows again and again does without.
-    if (!m_isDescribedLate && !m_wasShort && TRY(openCursor())) {
-        TRY(fetchFromCursor(firstCursorRows));
+    if (!m_isDescribedLate && !m_wasShort && (TRY(fetchGroups()) || TRY(openCursor()))) {
         m_reader = m_pieces->rows.get();
     } else {
         TRY(executePlainly());
@@ -574,6 +574,42 @@ void QEODBCStatement::close()
     m_nextRow = 0;
 }
 
+static bool isPlainGrouping(const KTString& sql)
+{
+    bool isGrouped = false;
+    for (const QESQLToken& token : QEScanSQL(sql)) {
+        if (token.depth > 0)
+            continue;
+        isGrouped |= token.isKeyword("GROUP");
+        if (token.text == u";" || token.isKeyword("LIMIT") || token.isKeyword("OFFSET") || token.isKeyword("FETCH")
+            || token.isKeyword("FOR"))
+            return false;
+    }
+    return isGrouped;
+}
+
+// PostgreSQL uses one processor for a cursor, and several for other statements. Groups are computed before the first of
+// them arrives, so a moderate number is read at once. Returns false if there are more, or if the statement fails.
+QEResult<bool> QEODBCStatement::fetchGroups()
+{
+    constexpr SQLLEN mostGroups = 10'000;
+    if (m_database.getServer().cursors != QEODBCServer::Cursors::declared || !QEIsSelect(m_sql)
+        || !isPlainGrouping(m_sql))
+        return false;
+    QEODBCStatementHandle rows = TRY(m_database.makeHandle());
+    TRY(bindParameters(rows.get()));
+    if (!SQL_SUCCEEDED(executeDirectly(rows.get(), m_sql + u"\nLIMIT " + KTString::fromInteger(mostGroups + 1)))) {
+        QECode code = QEODBCFail(SQL_HANDLE_STMT, rows.get());
+        return code == qe::cancelled ? QEResult<bool>(code) : false;
+    }
+    SQLLEN count = -1;
+    SQLRowCount(rows.get(), &count);
+    if (count < 0 || count > mostGroups)
+        return false;
+    m_pieces.reset(new Pieces {nullptr, std::move(rows)});
+    return true;
+}
+
 // Returns false if the statement can't have one. If it is simply wrong, running it without a cursor tells why.
 QEResult<bool> QEODBCStatement::openCursor()
 {
@@ -593,6 +629,7 @@ QEResult<bool> QEODBCStatement::openCursor()
     }
     QEODBCStatementHandle rows = TRY(m_database.makeHandle());
     m_pieces.reset(new Pieces {std::move(cursor), std::move(rows)});
+    TRY(fetchFromCursor(firstCursorRows));
     return true;
 }
 
@@ -621,7 +658,7 @@ QECode QEODBCStatement::readRows()
     m_longValues.clear();
 
     SQLRETURN result = run(m_reader, SQLFetch);
-    if (result == SQL_NO_DATA && m_pieces && m_pieces->awaited == 0) {
+    if (result == SQL_NO_DATA && m_pieces && m_pieces->cursor && m_pieces->awaited == 0) {
         TRY(fetchFromCursor(cursorRows));
         result = run(m_reader, SQLFetch);
     }
@@ -639,7 +676,7 @@ QECode QEODBCStatement::readRows()
         return QEODBCFail(SQL_HANDLE_STMT, m_reader);
 
     m_givenRows += m_rowCount;
-    if (m_pieces)
+    if (m_pieces && m_pieces->cursor)
         m_pieces->awaited -= m_rowCount;
     for (std::size_t i = 0; i < m_columns.size(); ++i) {
         if (m_columns[i].isBound)

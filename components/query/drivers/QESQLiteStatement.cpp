@@ -213,7 +213,13 @@ QECode QESQLiteStatement::fetch(QEBlock& block)
     for (std::size_t i = 0; i < m_readers.size(); ++i) {
         m_cells[i].clear();
         // SQLite allows reading such a value directly, because the connection is opened without a mutex.
-        m_readers[i](sqlite3_column_value(m_handle.get(), static_cast<int>(i)), m_cells[i]);
+        sqlite3_value* value = sqlite3_column_value(m_handle.get(), static_cast<int>(i));
+        if (m_readers[i] == Readers::integer && sqlite3_value_type(value) == SQLITE_FLOAT) {
+            m_cells[i].put(sqlite3_value_double(value));
+            block.columns[i].storage = QEStorage::real;
+        } else {
+            m_readers[i](value, m_cells[i]);
+        }
     }
     block.rowCount = 1;
     m_hasRow = false;

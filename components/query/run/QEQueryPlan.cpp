@@ -2,7 +2,7 @@
 
 #include "query/QEFieldSet.h"
 #include "query/QEQuery.h"
-#include "query/sql/QESQLScanner.h"
+#include "query/base/QESQLScanner.h"
 
 namespace {
 

@@ -150,6 +150,13 @@ QECode QERun::start()
     return fetch();
 }
 
+QEResult<std::vector<QEColumnInfo>> QERun::describe()
+{
+    TRY(run(m_plan.steps.back()));
+    std::span<const QEColumnInfo> columns = m_statement->getColumns();
+    return std::vector(columns.begin(), columns.end());
+}
+
 QECode QERun::fetch()
 {
     return ask(m_plan.steps.back(), [this] { return m_statement->fetch(m_block); });

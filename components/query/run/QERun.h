@@ -15,6 +15,7 @@ public:
     void setTypes(std::vector<QEType> types) { m_plan.steps.back().types = std::move(types); } // of the result fields
 
     QECode start(); // runs until the first rows have arrived
+    QEResult<std::vector<QEColumnInfo>> describe(); // starts a single statement for its columns
     QECode fetch(); // reads the next block, which is empty after the last row
     const QEBlock& getBlock() const { return m_block; }
     // Returns the block column that holds a result field.

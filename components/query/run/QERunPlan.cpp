@@ -176,16 +176,16 @@ QECode Planner::addEdited()
         writeEdited(u"\nFROM ", *edited.from);
     else
         TRY(select.writeFrom(m_groups));
+    leaveToCaller();
     if (edited.where)
         writeEdited(u"\nWHERE ", *edited.where);
-    else
-        select.writeSelection();
+    else if (select.writeSelection() == QEFit::exact && !edited.from)
+        m_plan.isSelected = true;
     select.writeGroups();
     if (edited.orderBy)
         writeEdited(u"\nORDER BY ", *edited.orderBy);
     else if (select.canSort())
         select.writeSorts();
-    leaveToCaller();
     return addLastStep(out);
 }
 

@@ -29,9 +29,10 @@ bool QERunColumn::fitsPlace() const
 
 void QERunColumn::setSource(const QEBlockColumn& source)
 {
-    if (!m_source && m_binding && fitsPlace())
+    if (m_binding && (!m_source || source.storage != m_storage) && fitsPlace())
         m_copy = QEChooseCopy(source.storage, m_binding->type);
     m_source = &source;
+    m_storage = source.storage;
 }
 
 void QERunColumn::show(std::size_t row)

@@ -40,6 +40,7 @@ private:
     KTString m_longName;
     std::optional<QEBinding> m_binding;
     const QEBlockColumn* m_source = nullptr;
+    QEStorage m_storage = QEStorage::integer; // of the source
     QEValueCopy m_copy = nullptr; // set if values are written straight to the binding
     bool m_hasValue = false; // the current row has such a value
 };

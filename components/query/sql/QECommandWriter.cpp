@@ -3,7 +3,7 @@
 #include "ktlib/base/KTText.h"
 #include "platform/com/SafeArray.h"
 #include "query/QETable.h"
-#include "query/sql/QESQLScanner.h"
+#include "query/base/QESQLScanner.h"
 
 static constexpr std::u16string_view blanks = u" \t\r\n";
 

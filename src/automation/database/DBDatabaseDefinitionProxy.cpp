@@ -124,13 +124,12 @@ KTCode DBDatabaseDefinitionProxy::setDictionaryLocation(std::u16string_view loca
 
 KTCode DBDatabaseDefinitionProxy::convertDatabaseDriver(std::u16string_view driver, bool verifiesNow)
 {
-    TRY(getObject().convertDatabaseDriver(driver));
+    auto verify = [this] { return verifyDatabase(getDefinition(), {.isQuiet = false}).code(); };
+    TRY(getObject().convertDatabaseDriver(driver, verifiesNow ? std::function<KTCode()>(verify) : nullptr));
     getReportDocument().SetModifiedFlag();
-    if (!verifiesNow) {
+    if (verifiesNow)
+        announceChange(getObject(), RDChange::tables);
+    else
         getDefinition().options.verifyOnEveryPrint = true;
-        return success;
-    }
-    TRY(verifyDatabase(getDefinition(), {.isQuiet = false}));
-    announceChange(getObject(), RDChange::tables);
     return success;
 }

@@ -1,5 +1,6 @@
 #include "automation/fields/ParameterValueRules.h"
 #include "automation/fields/RDFieldDefinitionProxy.h"
+#include "data/DBDatabaseDefinition.h"
 #include "interfaces/IParameterFieldDefinitionFront.h"
 #include "messages/automation.h"
 #include "print/datasource/manager/DataSourceManager.h"
@@ -40,7 +41,7 @@ public:
     // --- How it is asked for
     KTString getParameterFieldName() const { return getObject().getName(); }
     KTString getReportName() const { return getDefinition().getSubreportName(); }
-    VXParameterFieldType getParameterType() const { return getObject().parameterType; }
+    VXParameterFieldType getParameterType() const;
     KTString getPrompt() const { return getObject().getPromptText(); }
     KTCode setPrompt(std::u16string_view);
     KTString getEditMask() const { return getObject().getEditMask(); }
@@ -295,6 +296,20 @@ KTResult<bool> Proxy::getIsCurrentValueSet() const
 {
     const DSPromptingVarValue& value = *TRY(getRuntimeValue());
     return !(value.isRangeMode() ? value.getRange(0).start : value.getValue(0)).empty();
+}
+
+// The query engine gives the parameters of a stored query to its table, but hosts know them as those of a connection.
+VXParameterFieldType Proxy::getParameterType() const
+{
+    const RDPromptingVarFieldDefinition& field = getObject();
+    auto isOfStoredQuery = [](const QEParameter* parameter) {
+        return DBConnectionInfo(&parameter->getTable().getConnection()).usesDriver(db::queryDriver);
+    };
+    const DBDatabaseDefinition& database = DBDatabaseDefinition::of(getDefinition());
+    if (field.isAskedByDatabase()
+        && std::ranges::any_of(database.findTableParameters(field.getCreationName()), isOfStoredQuery))
+        return RDPromptingVarFieldDefinition::connectionParameter;
+    return field.parameterType;
 }
 
 KTResult<bool> Proxy::getNeedsCurrentValue() const

@@ -60,7 +60,7 @@ static KTResult<RDSummarySettings> makePercentageSettings(const SummaryRequest& 
 {
     auto* part = castTo<RDSummaryFieldDefinition>(&field);
     if (!part || TRY(findRow(static_cast<VXSummaryType>(part->getOperation())))->percentages == Percentages::no)
-        return KTRStoreError(codes::invalidSummaryType);
+        return KTRStoreErrorAt(field.getFormulaForm(), codes::invalidSummaryType);
     std::int32_t baseLevel = variantToLong(request.secondFieldOrFactor);
     if (baseLevel < 0 || baseLevel >= request.level)
         return refusals::invalidArgument;
@@ -88,7 +88,7 @@ KTResult<RDSummaryFieldDefinition*> findOrCreateSummary(RDReportDocument& docume
     if (request.type == vxSTDPercentage)
         return &manager.getOrCreateSummaryField(TRY(makePercentageSettings(request, *field)));
     if (!suits(row, *field))
-        return KTRStoreError(codes::invalidSummaryType);
+        return KTRStoreErrorAt(field->getFormulaForm(), codes::invalidSummaryType);
     if (field->isSummaryField())
         return refusals::invalidArgument;
     std::int32_t factor = row.takes == Takes::factor ? variantToLong(request.secondFieldOrFactor) : 0;

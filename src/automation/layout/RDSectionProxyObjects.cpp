@@ -68,7 +68,7 @@ static KTResult<std::unique_ptr<RDFieldObject>> makeFieldObject(
     const RDReportObjectFormatInstance* formatDefaults = getObjectFormatDefaults(field.getValueType());
     const RDAdornmentTypeInstance* borderDefaults = getBorderDefaults(field.getValueType());
     if (!formatDefaults || !borderDefaults)
-        return KTRStoreError(codes::invalidValueType);
+        return KTRStoreErrorAt(field.getFormulaForm(), codes::invalidValueType);
     RDReportObjectFormat format;
     format.change() = *formatDefaults;
     RDAdornmentType border;
@@ -97,7 +97,7 @@ Added RDSectionProxy::addBlobFieldObject(const Variant& given, Twips left, Twips
 {
     VCOMFieldArgument field = TRY(fieldDefinitionFromVariant(getReportDocument(), given));
     if (field->getValueType() != RDValueType::blob)
-        return KTRStoreError(codes::invalidValueType);
+        return KTRStoreErrorAt(field->getFormulaForm(), codes::invalidValueType);
     auto object = std::make_unique<RDBlobFieldObject>(getObject(), *field);
     TwipSize size {inch, inch};
     auto sample = std::make_shared<RDValueBytes>(findSamplePicture(DBDatabaseDefinition::of(getDefinition()), *field));

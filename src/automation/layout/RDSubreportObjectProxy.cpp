@@ -32,7 +32,7 @@ KTCode RDSubreportObjectProxy::setSubreportName(std::u16string_view name)
 {
     RDReportDocument& subreport = *TRY(findSubreport(getObject()));
     if (name.empty() || getReportDocument().isSubreportNameTaken(name, &subreport))
-        return KTRStoreError(codes::invalidSubreportName);
+        return KTRStoreErrorAt(name, codes::invalidSubreportName);
     KTString oldName = subreport.getSubreportName();
     subreport.setSubreportName(name);
     announceChange(getReportDocument(), RDChange::subreportRenamed, {.named = &getObject(), .oldText = oldName});

@@ -7,7 +7,7 @@
 #include "ktlib/base/KTError.h"
 #include "messages/database.h"
 #include "messages/ktlib.h"
-#include "query/sql/QESQLScanner.h"
+#include "query/base/QESQLScanner.h"
 #include "query/stored/QEQueryDefinition.h"
 
 static constexpr std::u16string_view sessionUserId = u"Session UserID";

@@ -27,13 +27,11 @@ enum class OlderComparison : std::uint16_t {
     notBetween,
     oneOf,
     notOneOf,
-    isTrue, // for fields of other types, the meaning of these two is unknown
-    isFalse,
-    startsWith,
+    startsWith = 13, // The meaning of 11 and 12 is unknown.
     notStartsWith,
     like,
     notLike,
-    unrestricted, // what a value would mean here is unknown
+    unrestricted,
 };
 
 constexpr std::pair<OlderComparison, QEComparison> plainComparisons[] = {
@@ -272,18 +270,13 @@ KTCode OlderQueryConverter::addCondition(const PreQEQueryFile::Selection& older,
     auto plain = std::ranges::find(plainComparisons, comparison, &std::pair<OlderComparison, QEComparison>::first);
     if (plain != std::end(plainComparisons)) {
         parent.add(compare(plain->second, plat::SafeArray(std::move(values))));
-    } else if ((comparison == isTrue || comparison == isFalse) && field->getType() == QEType::boolean) {
-        parent.add(compare(QEComparison::equal, comparison == isTrue));
     } else if ((comparison == between || comparison == notBetween) && values.size() >= 2) {
         const bool isInside = comparison == between;
         auto range = plat::makeObject<QESelection>(isInside ? QESelection::Kind::all : QESelection::Kind::any);
         range->add(compare(isInside ? QEComparison::greaterOrEqual : QEComparison::less, values[0]));
         range->add(compare(isInside ? QEComparison::lessOrEqual : QEComparison::greater, values[1]));
         parent.add(range);
-    } else if (comparison == unrestricted) {
-        if (!std::ranges::all_of(older.values, &KTString::isEmpty))
-            return refuseOlderQuery();
-    } else if (comparison != anyValue) {
+    } else if (comparison != anyValue && comparison != unrestricted) {
         return refuseOlderQuery();
     }
     return success;

@@ -133,6 +133,29 @@ bool canReadListOfValues(const DBDatabaseDefinition& database, const PromptValue
     return deriveListOfValuesDefinition(source.levels, buildReportObjectSourceContext(database), {}).has_value();
 }
 
+std::vector<DBDatabaseField> getListOfValuesFields(const DBDatabaseTable& table)
+{
+    std::vector<DBDatabaseField> fields;
+    const PromptManager* prompts = table.getOwner().getOwner().getPromptManager();
+    auto add = [&](const PromptSourceField& named) {
+        std::optional<DBDatabaseField> field =
+            named.table.equalsNoCase(table.getName()) ? table.findField(named.column) : std::nullopt;
+        if (field && std::ranges::find(fields, *field) == fields.end())
+            fields.push_back(*field);
+    };
+    if (!prompts)
+        return fields;
+    for (const PromptValueSource& source : prompts->getObjects<PromptValueSource>()) {
+        if (!isObjectUri(source.uri))
+            continue;
+        for (const PromptSourceLevel& level : source.levels) {
+            add(level.value);
+            add(level.description);
+        }
+    }
+    return fields;
+}
+
 // --- Following changes
 
 // A mapping covers only the columns that the report uses. Others are looked for under their old name.

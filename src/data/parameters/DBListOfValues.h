@@ -25,6 +25,9 @@ KTResult<PromptValueList> readListOfValues(DBDatabaseDefinition&, const DBListOf
 // Returns whether all columns of the source exist.
 bool canReadListOfValues(const DBDatabaseDefinition&, const PromptValueSource&);
 
+// Returns the table's columns that the sources read.
+std::vector<DBDatabaseField> getListOfValuesFields(const DBDatabaseTable&);
+
 // What has just happened to one table.
 struct DBTableChange {
     KTString tableName; // its former alias

@@ -2,6 +2,7 @@
 
 #include "data/DBDatabaseDefinition.h"
 #include "data/DBErrors.h"
+#include "data/DBValues.h"
 #include "data/reading/DBDebugFile.h"
 #include "data/tables/DBSmartLink.h"
 #include "ktlib/base/KTError.h"
@@ -160,6 +161,12 @@ KTResult<std::vector<KTString>> DBDatabaseQuery::getSQLStatements() const
     return statements;
 }
 
+KTCode DBDatabaseQuery::check() const
+{
+    KTCode code = mapped(TRY(getOpenQuery())->check());
+    return code.failed() ? KTRStoreError(codes::retrieveDataFailed, code) : success;
+}
+
 // --- Running
 
 void DBDatabaseQuery::writeQueryInfoXml() const
@@ -212,7 +219,7 @@ KTCode DBDatabaseQuery::execute(
         if (place.field->isSummaryField() || isMemoType(type) || isBinaryType(type))
             continue;
         // A date-time that the report reads as a string is still fetched as a date-time.
-        if (type != RDValueType::string || TRY(getEngineField(*place.field))->getType() != QEType::dateTime)
+        if (type != RDValueType::string || !mayHoldMoments(*TRY(getEngineField(*place.field))))
             bindings.push_back(makeBinding(place, record));
     }
     m_query->getOptions().textCase = options.isCaseInsensitive ? KTCase::ignore : KTCase::exact;

@@ -48,6 +48,7 @@ public:
     bool hasNothingToRead() const { return !m_query || nothingToRead || m_query->getResultFields().empty(); }
 
     KTResult<std::vector<KTString>> getSQLStatements() const;
+    KTCode check() const; // Returns what the database refuses in the statements, without running them.
     // Runs the query. The rowset may outlive this object; see DBRowset for the record.
     KTCode execute(std::span<const DBFieldPlace>, std::byte* record, DBRowset&, DBRunOptions);
 

@@ -2,6 +2,7 @@
 
 #include "data/DBDatabaseDefinition.h"
 #include "data/DBErrors.h"
+#include "data/DBValues.h"
 #include "data/reading/DBDebugFile.h"
 #include "ktlib/base/KTError.h"
 #include "ktlib/base/KTText.h"
@@ -104,7 +105,7 @@ DBBoundFields DBRowset::bindFieldColumns(std::span<const DBFieldPlace> places, s
             reading = Reading::onDemand;
         else if (!column)
             reading = Reading::missing;
-        else if (isText && column->getField()->getType() == QEType::dateTime)
+        else if (isText && mayHoldMoments(*column->getField()))
             reading = Reading::momentAsText;
         else if (column->isDirect() && column->getBoundPlace() == slot.place)
             reading = isText ? Reading::directText : Reading::direct;
@@ -155,7 +156,7 @@ bool DBBoundFields::read(Item& item, std::vector<DBLongText>* longTexts)
     case Reading::text:
         return readText(item, longTexts);
     case Reading::momentAsText:
-        return readMomentAsText(item);
+        return item.column->getMoment() ? readMomentAsText(item) : readText(item, longTexts);
     case Reading::onDemand:
         return true;
     case Reading::missing:

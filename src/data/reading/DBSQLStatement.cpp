@@ -1,6 +1,6 @@
 #include "data/reading/DBSQLStatement.h"
 
-#include "query/sql/QESQLScanner.h"
+#include "query/base/QESQLScanner.h"
 
 namespace {
 

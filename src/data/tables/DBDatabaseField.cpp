@@ -12,7 +12,7 @@ RDColumnSource::Expression describeValue(const QEField& field, const DBDatabaseD
         return {RDValueType::string, mostTextBytes};
     if (type == RDValueType::dateTime) {
         if (definition.getDateTimeConversion() == vxConvertDateTimeToString)
-            return {RDValueType::string, (momentTextLength + 1) * sizeof(char16_t)};
+            return {RDValueType::string, momentTextSize};
         if (definition.getDateTimeConversion() == vxConvertDateTimeToDate)
             type = RDValueType::date;
     }

@@ -2,6 +2,7 @@
 
 #include "data/DBDatabaseDefinition.h"
 #include "data/DBDialogs.h"
+#include "data/parameters/DBListOfValues.h"
 #include "ktlib/base/KTError.h"
 #include "messages/ktlib.h"
 #include "reportdef/containers/definition/RDReportDefinition.h"
@@ -158,6 +159,10 @@ KTResult<DBFieldMapping> mapFieldsByName(const DBDatabaseTable& oldTable, const 
 {
     const DBDatabaseDefinition& definition = oldTable.getOwner();
     std::vector<DBDatabaseField> fields = getFieldsToMap(oldTable);
+    for (const DBDatabaseField& field : getListOfValuesFields(oldTable)) {
+        if (!contains(fields, field))
+            fields.push_back(field);
+    }
     std::vector<DBDatabaseField> candidates = newTable.getAllFields();
     DBFieldMapping mapping = autoMapFields(fields, candidates);
     if (!mapping.dropped.empty() && definition.fieldMappingType == vxPromptFieldMapping)

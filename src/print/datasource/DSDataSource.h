@@ -58,6 +58,7 @@ public:
     KTResult<bool> canApplySelection();
     KTResult<std::vector<KTString>> getSQLStatements();
     KTResult<KTString> getSQLQueryText();
+    KTCode checkSQL(); // Returns what the database refuses in the query.
 
     // --- Formulas (DSDataSourceFormulas.cpp)
     DSDataContext& getDataContext() { return *m_readingContext; } // knows the constants and the parameters

@@ -30,11 +30,10 @@ RDValueBytes textValueUnlessEmpty(const KTString& text) { return text.isEmpty() 
 // A parameter of the database that only allows a choice from a list may show the description of the chosen text.
 bool showsDescription(const RDPromptingVarFieldDefinition& parameter)
 {
-    constexpr int connectionParameter = 3;
     return getFormatOptionGroup().enableDDCParameterOption && parameter.getValueType() == RDValueType::string
-        && parameter.parameterType == connectionParameter && parameter.isEditingDisallowed()
-        && parameter.allowsDiscreteValues() && !parameter.allowsNullValue() && !parameter.allowsMultipleValues()
-        && !parameter.allowsRangeValues() && parameter.isShowDescriptionOnly();
+        && parameter.parameterType == RDPromptingVarFieldDefinition::connectionParameter
+        && parameter.isEditingDisallowed() && parameter.allowsDiscreteValues() && !parameter.allowsNullValue()
+        && !parameter.allowsMultipleValues() && !parameter.allowsRangeValues() && parameter.isShowDescriptionOnly();
 }
 
 KTString findDescription(const RDPromptingVarFieldDefinition& parameter, std::u16string_view value)

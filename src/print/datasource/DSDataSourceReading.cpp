@@ -387,6 +387,13 @@ KTResult<std::vector<KTString>> DSDataSource::getSQLStatements()
     return statements;
 }
 
+KTCode DSDataSource::checkSQL()
+{
+    DBDatabaseQuery query(DBDatabaseDefinition::of(m_definition->getDefinition()));
+    bool isAsked = m_state->isValid() && TRY(setUpQuery(query)).hasQuery && !query.nothingToRead;
+    return isAsked ? query.check() : success;
+}
+
 KTResult<KTString> DSDataSource::getSQLQueryText()
 {
     KTString text;

@@ -276,6 +276,7 @@ struct DSDataSource::StoredRecord {
     FLSyntax selectionSyntax = FLSyntax::vortane;
     KTString viewSelection;
     FLSyntax viewSyntax = FLSyntax::vortane;
+    KTCase selectionCase = KTCase::ignore;
 
     SRTextForm getTextForm() const { return base.isUnicode ? SRTextForm::wide : SRTextForm::narrow; }
     KTCode storeSizes(KTRecordArchive& archive) const
@@ -331,6 +332,7 @@ struct DSDataSource::StoredRecord {
             stored<&R::selectionSyntax>("selectionSyntax"),
             stored<&R::viewSelection>("viewSelection"),
             stored<&R::viewSyntax>("viewSyntax"),
+            stored<&R::selectionCase>("selectionCase"),
         };
         static constexpr KTRecordLayout layout = makeLayout(DSRecordType::dataSource, dataVersion, 4, fields);
         return layout;
@@ -356,6 +358,7 @@ DSDataSource::StoredRecord DSDataSource::makeStoredRecord()
         record.selectionSyntax = m_appliedSelection.ofReport.syntax;
         record.viewSelection = m_appliedSelection.ofView.text;
         record.viewSyntax = m_appliedSelection.ofView.syntax;
+        record.selectionCase = m_appliedSelection.textCase;
     }
     return record;
 }
@@ -508,7 +511,8 @@ KTCode DSDataSource::loadData(KTRecordArchive& archive, const StoredRecord& reco
     m_valid = {.records = true, .formulas = true, .filter = isFilterKept, .sort = isSorted};
     m_isFromFile = m_needsLoading = true;
     m_appliedSelection = record.knowsSelection
-        ? PFAppliedSelection {{record.selection, record.selectionSyntax}, {record.viewSelection, record.viewSyntax}}
+        ? PFAppliedSelection {{record.selection, record.selectionSyntax}, {record.viewSelection, record.viewSyntax},
+              record.selectionCase}
         : PFAppliedSelection::of(m_definition->getDefinition());
     m_lacksRejectedRows = !m_appliedSelection.isEmpty();
     // The totals of older versions have narrow texts, or a stream of their own. They are computed again.

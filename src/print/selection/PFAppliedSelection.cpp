@@ -53,7 +53,7 @@ PFAppliedSelection PFAppliedSelection::of(const RDReportDefinition& report)
     auto copy = [](const RDFormulaFieldDefinition& formula) {
         return Formula {formula.getText(), formula.getSyntax()};
     };
-    return {copy(report.getRecordSelectionFormula()), copy(report.getExtraSelectionFormula())};
+    return {copy(report.getRecordSelectionFormula()), copy(report.getExtraSelectionFormula()), report.getStringCompare()};
 }
 
 bool PFAppliedSelection::covers(RDReportDefinition& report, const PFSelectionOptions& options) const
@@ -66,11 +66,12 @@ bool PFAppliedSelection::covers(RDReportDefinition& report, const PFSelectionOpt
         RDFieldManager& fields = report.getFieldManager();
         RDFormulaFieldDefinition& formula = fields.createFormulaField({}, {.kind = FLFormulaKind::recordSelection});
         formula.setFormulaText(former.text, former.syntax);
-        if (formula.check().succeeded()) {
+        const bool isCaseWidened = textCase == KTCase::exact && !report.isCaseSensitive();
+        if (formula.check().succeeded() && !(isCaseWidened && formula.comparesStringValues())) {
             RDFieldUse<> keepsItsCode(&formula);
             buildSelectionFromFormula(formula, options, applied);
         } else {
-            applied.markInexact(); // it reads a field that is gone
+            applied.markInexact(); // It reads a field that is gone, or left out texts that are equal now.
         }
         fields.removeField(formula);
     }

@@ -14,6 +14,7 @@ struct PFAppliedSelection {
 
     Formula ofReport;
     Formula ofView;
+    KTCase textCase = KTCase::ignore; // in which they compared texts
 
     static PFAppliedSelection of(const RDReportDefinition&); // its present selections
 

@@ -126,11 +126,12 @@ private:
     KTCode loadFields(KTRecordArchive&);
     KTCode putReference(const PendingReference&) const;
     KTCode updateDatabaseParameterFields();
-    KTResult<std::vector<RDPromptingVarFieldDefinition*>> updateAskedParameters(
-        RDColumnSource&, const std::vector<RDDatabaseParameter>& ofAllTables);
+    KTResult<std::vector<RDPromptingVarFieldDefinition*>> updateAskedParameters(RDColumnSource&,
+        const std::vector<RDDatabaseParameter>& ofAllTables, const std::vector<RDDatabaseParameter>& ofUsedTables);
     KTCode takeMadeParameters(RDColumnSource&, std::vector<RDPromptingVarFieldDefinition*>& kept);
     KTResult<RDPromptingVarFieldDefinition*> addMadeParameter(KTResult<std::unique_ptr<RDPromptingVarFieldDefinition>>);
-    KTCode addAskedParameter(const RDDatabaseParameter&, std::span<RDPromptingVarFieldDefinition* const> kept);
+    KTCode addAskedParameter(
+        const RDDatabaseParameter&, std::span<RDPromptingVarFieldDefinition* const> kept, std::size_t uses);
     void sendParameterChange(RDChange::Code);
     void renameLinkedFields(const RDRenaming&);
     void revalidateLinkedParameters();

@@ -193,6 +193,11 @@ static auto hasName(const KTString& name)
     return [&](const RDDatabaseParameter& parameter) { return parameter.name.equalsNoCase(name); };
 }
 
+static std::size_t countOf(const std::vector<RDDatabaseParameter>& parameters, const KTString& name)
+{
+    return static_cast<std::size_t>(std::ranges::count_if(parameters, hasName(name)));
+}
+
 static const RDDatabaseParameter* findParameter(
     const std::vector<RDDatabaseParameter>& parameters, const KTString& name)
 {
@@ -228,18 +233,24 @@ static KTCode update(RDPromptingVarFieldDefinition& field, const RDDatabaseParam
     return success;
 }
 
-// Those that the database still asks for follow what it says now; the others are removed.
-KTResult<std::vector<RDPromptingVarFieldDefinition*>> RDFieldManager::updateAskedParameters(
-    RDColumnSource& source, const std::vector<RDDatabaseParameter>& ofAllTables)
+// Returns a parameter once for each table that asks for it and has a column in use.
+static KTResult<std::vector<RDDatabaseParameter>> getParametersOfUsedTables(
+    const RDFieldManager& manager, RDColumnSource& source)
 {
-    std::vector<RDDatabaseParameter> ofUsedTables;
+    std::vector<RDDatabaseParameter> parameters;
     std::unordered_set<std::u16string> tables;
-    for (auto* field : getFields<RDDatabaseFieldDefinition>()) {
+    for (auto* field : manager.getFields<RDDatabaseFieldDefinition>()) {
         if (field->isUsed() && tables.insert(field->getTableName().string()).second)
             std::ranges::move(
-                withTypes(TRY(source.getParametersOfTable(field->getTableName()))), std::back_inserter(ofUsedTables));
+                withTypes(TRY(source.getParametersOfTable(field->getTableName()))), std::back_inserter(parameters));
     }
+    return parameters;
+}
 
+// Those that the database still asks for follow what it says now; the others are removed.
+KTResult<std::vector<RDPromptingVarFieldDefinition*>> RDFieldManager::updateAskedParameters(RDColumnSource& source,
+    const std::vector<RDDatabaseParameter>& ofAllTables, const std::vector<RDDatabaseParameter>& ofUsedTables)
+{
     std::vector<RDDatabaseParameter> ofConnections;
     if (std::ranges::any_of(getFields<RDPromptingVarFieldDefinition>(), &isAskedByConnection))
         ofConnections = withTypes(TRY(source.getParametersOfConnections()));
@@ -252,7 +263,7 @@ KTResult<std::vector<RDPromptingVarFieldDefinition*>> RDFieldManager::updateAske
             return true;
         const std::vector<RDDatabaseParameter>& inUse = isAskedByConnection(&field) ? ofConnections : ofUsedTables;
         const RDDatabaseParameter* asked = findParameter(inUse, field.getCreationName());
-        field.setDatabaseUses(static_cast<std::size_t>(std::ranges::count_if(inUse, hasName(field.getCreationName()))));
+        field.setDatabaseUses(countOf(inUse, field.getCreationName()));
         if (asked) {
             failure = update(field, *asked, source);
             kept.push_back(&field);
@@ -294,7 +305,8 @@ KTCode RDFieldManager::updateDatabaseParameterFields()
     if (!source)
         return success;
     std::vector<RDDatabaseParameter> parameters = withTypes(TRY(source->getParameters()));
-    std::vector<RDPromptingVarFieldDefinition*> kept = TRY(updateAskedParameters(*source, parameters));
+    std::vector<RDDatabaseParameter> ofUsedTables = TRY(getParametersOfUsedTables(*this, *source));
+    std::vector<RDPromptingVarFieldDefinition*> kept = TRY(updateAskedParameters(*source, parameters, ofUsedTables));
     std::size_t before = getFields(RDFieldKind::promptingVar).size();
     TRY(takeMadeParameters(*source, kept));
     for (const RDDatabaseParameter& asked : parameters) {
@@ -303,7 +315,7 @@ KTCode RDFieldManager::updateDatabaseParameterFields()
                 && field->getCreationName().equalsNoCase(asked.name);
         });
         if (!isThere)
-            TRY(addAskedParameter(asked, kept));
+            TRY(addAskedParameter(asked, kept, countOf(ofUsedTables, asked.name)));
     }
     if (getFields(RDFieldKind::promptingVar).size() > before)
         sendParameterChange(RDChange::parametersAdded);
@@ -311,7 +323,7 @@ KTCode RDFieldManager::updateDatabaseParameterFields()
 }
 
 KTCode RDFieldManager::addAskedParameter(
-    const RDDatabaseParameter& asked, std::span<RDPromptingVarFieldDefinition* const> kept)
+    const RDDatabaseParameter& asked, std::span<RDPromptingVarFieldDefinition* const> kept, std::size_t uses)
 {
     auto field = TRY(RDPromptingVarFieldDefinition::createFromDatabaseParameter(*this, asked));
     if (!asked.defaultValue.empty())
@@ -323,7 +335,7 @@ KTCode RDFieldManager::addAskedParameter(
         id.formatInt16u(field->getParameterId());
         field->setName(field->getName() + id);
     }
-    add(std::move(field));
+    add(std::move(field)).setDatabaseUses(uses);
     return success;
 }
 

@@ -4,6 +4,7 @@
 
 namespace {
 
+using testing::AllOf;
 using testing::HasSubstr;
 
 class ChangedDatabase : public HostTest {
@@ -177,4 +178,49 @@ TEST_F(ChangedDatabase, aReplacedFileIsReadAnew)
     std::filesystem::rename(other.getPath(), data.getPath());
     report(u"DiscardSavedData");
     EXPECT_EQ(print(), "Dahl");
+}
+
+TEST_F(ChangedDatabase, aLinkFollowsAFormulaOfAnotherKind)
+{
+    data.run("create table visits (id integer, day date)");
+    data.run("insert into visits values (1, '2024-03-01'), (2, '2024-03-02')");
+    data.run("create table notes (day date, words text)");
+    data.run("insert into notes values ('2024-03-01', 'First'), ('2024-03-02', 'Second')");
+    report = application(u"NewReport");
+    addTable(u"visits");
+    addField(u"{visits.id}");
+    const Late day = report(u"FormulaFields")(u"Add", u"Day", u"{visits.day}");
+    const Late object = details()(u"AddSubreportObject", u"Notes", 4000, 0);
+    object(u"OpenSubreport")(u"Database")(u"Tables")(u"Add", text(data.getPath()), u"notes");
+    object(u"OpenSubreport")(u"Sections")[u"D"](u"AddFieldObject", u"{notes.words}", 0, 0);
+    object(u"Links")(u"Add", u"{@Day}", u"{notes.day}");
+    const std::string file = folder / "report.pdf";
+    for (const char16_t* formula : {u"{visits.day}", u"DateTime({visits.day}, Time(9, 30, 0))", u"{visits.day}"}) {
+        day.put(u"Text", formula);
+        report(u"Database")(u"Verify");
+        EXPECT_EQ(exportPdf(report, file), "");
+        EXPECT_EQ(outputOf("echo $(pdftotext -layout " + file + " - | tr -d '\\f')"), "1.00 First 2.00 Second\n");
+    }
+    day.put(u"Text", u"ToText({visits.day})");
+    report(u"Database")(u"Verify");
+    EXPECT_THAT(exportPdf(report, file), AllOf(HasSubstr("'{@Day}'"), HasSubstr("Subreport 'Notes'")));
+}
+
+TEST_F(ChangedDatabase, sqlExpressionsShowDateTimesAsColumnsDo)
+{
+    data.run("create table visits (id integer, day datetime)");
+    data.run("insert into visits values (1, '2024-03-01 09:30:00')");
+    for (const auto& [conversion, shown] : std::initializer_list<std::pair<std::int32_t, std::string>> {
+             {vxConvertDateTimeToString, "2024/03/01 09:30:00.00"}, {vxConvertDateTimeToDate, "3/1/2024"},
+             {vxKeepDateTimeType, "3/1/2024 9:30:00AM"}}) {
+        report = application(u"NewReport");
+        addTable(u"visits");
+        report(u"SQLExpressionFields")(u"Add", u"Day", u"visits.day");
+        addField(u"{visits.day}");
+        addField(u"{%Day}").put(u"Left", 5000);
+        report.put(u"ConvertDateTimeType", conversion);
+        const std::string file = folder / "report.pdf";
+        EXPECT_EQ(exportPdf(report, file), "");
+        EXPECT_EQ(outputOf("echo $(pdftotext -layout " + file + " - | tr -d '\\f')"), shown + " " + shown + "\n");
+    }
 }

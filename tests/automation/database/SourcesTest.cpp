@@ -2,11 +2,13 @@
 #include "components/query/HostObject.h"
 #include "data/ServerShop.h"
 #include "lumo/Host.h"
+#include "older/OldQueryFile.h"
 #include "platform/com/Components.h"
 #include "platform/com/ModuleServices.h"
 #include "platform/threads/TaskQueue.h"
 
 using namespace plat;
+using testing::AllOf;
 using testing::HasSubstr;
 
 class Sources : public HostTest {
@@ -333,6 +335,87 @@ TEST_F(Sources, editedSQLIsTakenOrLeavesTheReportAsItWas)
     EXPECT_EQ(report(u"SQLQueryString").string(), twoDatabases);
 }
 
+TEST_F(Sources, anEditedOrderKeepsGroupingOnTheServer)
+{
+    tables()(u"Add", u"orders", Variant(), server(), Variant(), u"odbc");
+    const Late customer = tables()[1](u"Fields")[2];
+    report(u"AddGroup", 0, customer, std::int32_t {vxGCAnyValue}, std::int32_t {vxAscendingOrder});
+    report(u"Sections")[u"GH1"](u"AddFieldObject", u"{orders.customer}", 0, 0);
+    report(u"Sections")[u"GF1"](u"AddSummaryFieldObject", u"{orders.amount}", std::int32_t {vxSTSum}, 0, 0);
+    report(u"Sections")[u"D"].put(u"Suppress", true);
+    report.put(u"ConvertNullFieldToDefault", false);
+    report.put(u"PerformGroupingOnServer", true);
+    const std::string query = report(u"SQLQueryString").string();
+    ASSERT_THAT(query, HasSubstr("GROUP BY"));
+    EXPECT_TRUE(failed(report.tryPut(u"SQLQueryString", text(query + ", amount"))));
+    EXPECT_EQ(report(u"SQLQueryString").string(), query);
+    report.put(u"SQLQueryString", text(query + ", max(amount)"));
+    EXPECT_EQ(print(), "1 20.57 9 5.00");
+    EXPECT_THAT(report(u"SQLQueryString").string(), AllOf(HasSubstr("GROUP BY"), HasSubstr("max(amount)")));
+}
+
+TEST_F(Sources, aCommandThatTakesForEverCanBeCancelledWhileItIsAdded)
+{
+    const Ref<IReport> direct = report.as<IReport>();
+    const std::jthread other([&] {
+        std::this_thread::sleep_for(std::chrono::milliseconds {200});
+        EXPECT_EQ(direct->CancelPrinting(), S_OK);
+    });
+    const KTString endless =
+        u"with recursive n(i) as (select 1 union all select i + 1 from n) select max(i) as most from n";
+    EXPECT_EQ(database().tryCall(u"AddADOCommand", shopFile.getConnectionText().view(), endless.view()),
+        resultOf(codes::userCancelled));
+    database()(u"AddADOCommand", shopFile.getConnectionText().view(), u"select max(amount) as most from orders");
+    show({u"{ado.most}"});
+    EXPECT_EQ(print(), "20.00");
+}
+
+TEST_F(Sources, aDriverThatCannotReadTheTablesIsNotKept)
+{
+    addShop();
+    const std::string pages = print();
+    EXPECT_TRUE(failed(database().tryCall(u"ConvertDatabaseDriver", u"ODBC - Shop", true)));
+    EXPECT_EQ(tables()[1](u"DllName").string(), "vxdb_sqlite.dll");
+    report(u"DiscardSavedData");
+    EXPECT_EQ(print(), pages);
+}
+
+TEST_F(Sources, aTableMovesToAProcedureAndBack)
+{
+    tables()(u"Add", u"orders", Variant(), server(), Variant(), u"odbc");
+    show({u"{orders.id}"});
+    EXPECT_EQ(print(), "10 11 12");
+    tables()[1].put(u"Location", u"above");
+    EXPECT_THAT(exportPdf(report, folder / "report.pdf"), HasSubstr("'{?least_amount}' needs a value"));
+    report(u"ParameterFields")[1](u"SetCurrentValue", 10.0);
+    EXPECT_EQ(print(), "11");
+    tables()[1].put(u"Location", u"orders");
+    EXPECT_EQ(print(), "10 11 12");
+}
+
+TEST_F(Sources, aTableMovesToAQueryFile)
+{
+    OldQueryFile query {.database = shopFile.getPath(), .linkType = 4};
+    query.addItem(2);
+    query.addPrompt("Who", "Cy");
+    query.addCondition(1, 1, {"{?Who}"});
+    const std::string path = folder / "who.qry";
+    const Tagged content = query.write();
+    std::ofstream(path, std::ios::binary).write(reinterpret_cast<const char*>(content.data()), std::ssize(content));
+
+    tables()(u"Add", text(shopFile.getPath()), u"customers");
+    show({u"{customers.name}"});
+    EXPECT_EQ(print(), "Ada Bob Cy");
+    tables()[1].put(u"DllName", u"query");
+    tables()[1](u"SetTableLocation", text(path), u"", u"");
+    EXPECT_EQ(print(), "Cy");
+    const Late who = report(u"ParameterFields")[1];
+    constexpr std::int32_t ofConnection = 3;
+    EXPECT_EQ(who(u"ParameterType").number(), ofConnection);
+    who(u"SetCurrentValue", u"Bob");
+    EXPECT_EQ(print(), "Bob");
+}
+
 TEST_F(Sources, aReportThatIsReleasedDuringACallEndsAfterIt)
 {
     addOrders();
@@ -358,4 +441,22 @@ TEST_F(Sources, tablesStayWhileTheHostMapsTheirFields)
     database()(u"Verify");
     EXPECT_EQ(moved, E_ACCESSDENIED);
     tables()(u"Delete", 1);
+}
+
+TEST_F(Sources, aFractionInAnIntegerColumnIsKept)
+{
+    shopFile.run("create table odd (n integer); insert into odd values (3), (12.5), (4)");
+    tables()(u"Add", text(shopFile.getPath()), u"odd");
+    show({u"{odd.n}"});
+    EXPECT_EQ(print(), "3.00 12.50 4.00");
+    report(u"RecordSortFields")(u"Add", tables()[1](u"Fields")[1], std::int32_t {vxDescendingOrder});
+    EXPECT_EQ(print(), "12.50 4.00 3.00");
+}
+
+TEST_F(Sources, aColumnThatNoFieldCanShowIsNamed)
+{
+    runOn(getMariaDbShop(), {"create or replace table bits (b bit(12))"});
+    tables()(u"Add", u"bits", Variant(), getMariaDbShop().view(), Variant(), u"odbc");
+    EXPECT_EQ(details().invoke(u"AddFieldObject", CallKind::method, {u"{bits.b}", 0, 0}).error,
+        "Error in File {bits.b}:\nInvalid value type.");
 }

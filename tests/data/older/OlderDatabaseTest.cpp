@@ -325,7 +325,7 @@ TEST(OlderQuery, selectsRows)
         {2, 4, {"20"}, "Ada 20"},
         {2, 7, {"0.5", "1"}, "Ada 0.57"},
         {2, 8, {"0.5", "1"}, "Ada 20"},
-        {1, 17, {}, "Ada 0.57|Ada 20|Bob null|Cy null"},
+        {1, 17, {"1 = 0"}, "Ada 0.57|Ada 20|Bob null|Cy null"},
     };
     for (const auto& [item, comparison, values, rows] : cases) {
         OldQueryFile query {.database = file.getPath(), .linkType = 4};
@@ -364,7 +364,7 @@ TEST(OlderQuery, refusesWhatItCannotRead)
     EXPECT_EQ(runQuery({.linkFieldCount = 11}, {}), "14596");
     EXPECT_EQ(runQuery({.trailer = Tagged().words(0x402C, 0)}, {}), "14596");
     EXPECT_EQ(runQuery({.trailer = Tagged().words(0x1042, 1, 0, 11)}, {}), "14596");
-    for (int comparison : {11, 17, 18}) {
+    for (int comparison : {11, 12, 18}) {
         OldQueryFile query;
         query.addItem(2);
         query.addCondition(1, comparison, {"1 = 1"});
@@ -442,6 +442,15 @@ TEST(OlderQuery, aTableMovesToAnotherQueryFile)
     std::ofstream(path, std::ios::binary).write(reinterpret_cast<const char*>(content.data()), std::ssize(content));
     EXPECT_EQ(move(), success);
     EXPECT_EQ(old.rows(), "Bob");
+
+    DataReport plain;
+    plain.add(file.getConnectionText(), {.location = u"customers"});
+    plain.show({u"customers.name"});
+    EXPECT_EQ(plain.rows(), "Ada|Bob|Cy");
+    EXPECT_EQ(plain.database.setTableLocationWithConnectionString(
+                  u"customers", {}, makeConnectBufferEntry(db::dataFile, KTString::fromUtf8(path)), db::queryDriver),
+        success);
+    EXPECT_EQ(plain.rows(), "Bob");
     std::remove(path.c_str());
 }
 

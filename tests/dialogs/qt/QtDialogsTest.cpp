@@ -243,10 +243,10 @@ TEST_F(QtDialogs, aReportAsksForItsParameter)
     addOrders();
     const Late least = report(u"ParameterFields")(u"Add", u"Least", std::int32_t {vxNumberField});
     least.put(u"Prompt", u"The smallest amount");
-    report.put(u"RecordSelectionFormula", u"{orders.amount} >= {?Least}");
+    report.put(u"RecordSelectionFormula", u"{orders.amount} >= 40 and {?Least} >= 40");
 
     // Nothing tells when the page takes keys, so they are typed again until it has closed. Keys that come too early
-    // make it load again, so each pause is longer than the one before.
+    // make it load again, so each pause is longer than the one before, and the number may arrive twice.
     QTimer typist;
     QObject::connect(&typist, &QTimer::timeout, [&typist] {
         QWidget* window = QApplication::activeModalWidget();

@@ -1,5 +1,6 @@
 #include "components/prompting/PromptUser.h"
 #include "components/query/DatabaseServer.h"
+#include "data/tables/DBFieldMapping.h"
 #include "messages/ktlib.h"
 #include "print/TestRun.h"
 #include "print/prompting/PromptObjectContainer.h"
@@ -152,6 +153,44 @@ TEST_P(ListsOfValues, aCommandGetsItsParametersBeforeItGivesAList)
     require(ask());
     EXPECT_EQ(user.getOptions(1), "100000");
     EXPECT_EQ(run.list(), "100000 100000");
+}
+
+class MappingHost final : public TestHost, public DBFieldMappingListener {
+public:
+    KTResult<std::optional<std::vector<std::int32_t>>> mapFields(const KTString&,
+        std::span<const DBDatabaseField> reportFields, std::span<const DBDatabaseField> databaseFields) override
+    {
+        std::vector<std::int32_t> partners;
+        for (const DBDatabaseField& field : reportFields) {
+            asked.push_back(field.getName().toUtf8());
+            auto renamed = std::ranges::find(databaseFields, KTString(u"mark"), &DBDatabaseField::getName);
+            partners.push_back(
+                field.getName() == u"code" ? static_cast<std::int32_t>(renamed - databaseFields.begin()) : -1);
+        }
+        return std::optional(partners);
+    }
+
+    std::vector<std::string> asked;
+};
+
+TEST_P(ListsOfValues, aRenamedColumnIsOfferedForMapping)
+{
+    if (GetParam() != ListHost::sqlite)
+        return;
+    addTable({.location = u"kinds"});
+    addList(u"Code", {{{u"kinds", u"code"}}}, {{.kind = PromptValueKind::string}});
+    file.run("alter table kinds rename column code to mark");
+    MappingHost host;
+    run.report.document.setProxy(&host);
+    auto& database = DBDatabaseDefinition::of(run.report.definition);
+    database.fieldMappingType = vxEventFieldMapping;
+    DBVerifyResult result;
+    EXPECT_EQ(database.verify({}, result), success);
+    EXPECT_THAT(host.asked, testing::ElementsAre("code"));
+    PromptUser user({"action=ok&chosen0=ab"});
+    EXPECT_EQ(ask(), success);
+    EXPECT_EQ(user.getOptions(0), "a*|ab");
+    run.report.document.setProxy(nullptr);
 }
 
 INSTANTIATE_TEST_SUITE_P(Databases, ListsOfValues, testing::Values(ListHost::sqlite, ListHost::postgreSql));

@@ -353,7 +353,7 @@ TEST_F(FieldManager, parametersFollowTheDatabase)
     report.hints.clear();
     ASSERT_TRUE(fields.updateDatabaseFields(true).succeeded());
     EXPECT_EQ(describe(), u"@From dateField, @Town stringField, ");
-    EXPECT_EQ(report.hints, std::vector {RDChange::parametersAdded});
+    EXPECT_EQ(report.hints, (std::vector {RDChange::fieldUsed, RDChange::fieldUsed, RDChange::parametersAdded}));
     ASSERT_TRUE(fields.updateDatabaseFields(true).succeeded());
     EXPECT_EQ(describe(), u"@From dateField, @Town stringField, ");
     EXPECT_EQ(fields.getParametersInUse(false).size(), 2U);

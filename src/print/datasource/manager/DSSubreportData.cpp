@@ -2,6 +2,7 @@
 
 #include "main/OptionGroups.h"
 #include "messages/datasource.h"
+#include "messages/pages.h"
 #include "print/datasource/DSErrors.h"
 #include "print/datasource/DSPlacement.h"
 #include "print/datasource/context/DSDataContext.h"
@@ -44,6 +45,7 @@ void followSettings(RDPromptingVarFieldDefinition& parameter, const RDPromptingV
         parameter.setBooleanGroupNumber(main.getBooleanGroupNumber());
         parameter.setExclusiveGroup(main.isExclusiveGroup());
     }
+    parameter.setRangeLimitEnabled(main.isRangeLimitEnabled());
     auto limitsOf = [](const RDPromptingVarFieldDefinition& field) {
         auto [minimum, maximum, minimumDate, maximumDate, minimumTime, maximumTime] = field.getLimits();
         return std::tuple(minimum, maximum, minimumDate, maximumDate, minimumTime, maximumTime);
@@ -69,11 +71,17 @@ KTCode passFieldValue(DSDataSourceParameters& parameters, RDPromptingVarFieldDef
     RDValueType to = parameter.getValueType();
     const void* value = TRY(main.getValueBytes(linked));
     double number = 0;
+    std::array<std::int32_t, 2> dateAtMidnight {};
     if (isNumericType(from) && isNumericType(to) && !isIntegerType(to)) {
         number = value ? valueToDouble(from, value) : 0;
         value = value ? &number : nullptr;
-    } else if (from != to && !(isTextType(from) && isTextType(to))) {
-        return KTRStoreError(codes::notSupported);
+    } else if (from == RDValueType::date && to == RDValueType::dateTime) {
+        if (value)
+            std::memcpy(&dateAtMidnight, value, sizeof(KTDate));
+        value = value ? &dateAtMidnight : nullptr;
+    } else if (from != to && !(isTextType(from) && isTextType(to))
+        && !(from == RDValueType::dateTime && to == RDValueType::date)) { // whose bytes begin with the date
+        return KTRStoreError(codes::linkOfOtherKind, {}, linked.getFormulaForm());
     }
     parameters.getOrAddPromptingVarValue(parameter).setValue(
         {static_cast<const std::byte*>(value), getValueLength(to, value)});
@@ -191,7 +199,10 @@ KTResult<DSDataSourceParameters> buildSubreportParameters(RDSubreportObject& obj
         return KTRStoreError(codes::subreportParametersFailed);
 
     DSDataSourceParameters parameters = *entry;
-    TRY_AS(codes::subreportParametersFailed, fillSubreportParameters(parameters, object, main));
+    if (KTCode code = fillSubreportParameters(parameters, object, main); code.failed()) {
+        KTString place = KTString::fromMessage(codes::subreportPlace, {object.getSubreportName()});
+        return KTRStoreErrorAt(place, codes::subreportParametersFailed, code);
+    }
     parameters.setSharedVariableValues(subreport->getFormulaVariableValueSet());
     parameters.sharedValuesNotCompared = !comparesSharedValues(object, *subreport, *main.getDataSource());
     return parameters;

@@ -207,25 +207,27 @@ DSDataSourceBase* DataSourceManager::findNearestDataSource(const DSDataSourcePar
     return source;
 }
 
-// A change of the report or of its data may have put another group in the place of one that was drilled into.
-void DataSourceManager::dropOutdatedDrillDowns(const DSDataSourceParameters& request)
+// A change of the report or of its data may have put another group in the place of one that was drilled into. Returns
+// the data source of such a group on the path, or null.
+DSDataSourceBase* DataSourceManager::findOutdatedDrillDown(const DSDataSourceParameters& request)
 {
     DSDataSourceBase* source = request.groupPath.getNLevels() > 0 ? findRoot(request) : nullptr;
     for (std::uint16_t level = 1; source && level <= request.groupPath.getNLevels(); ++level) {
         const DSGroupPath path(request.groupPath.getNumbers().first(level));
         DSDataSourceBase* child = findChild(*source, path);
         if (!child)
-            return;
+            break;
         if (!source->isDataValid())
-            return removeDataSource(*child);
+            return child;
         const DSDrillDownParameters* known = child->getParameters().getDrillDownParameters();
         const KTResult<std::unique_ptr<DSDrillDownParameters>> present = describeGroup(*source, path);
         if (present.failed())
             KTRIgnoreError();
         if (present.failed() || !known || !known->isSameGroup(**present))
-            return removeDataSource(*child);
+            return child;
         source = child;
     }
+    return nullptr;
 }
 
 DSDataSourceBase* DataSourceManager::findDataSource(const DSDataSourceParameters& request)
@@ -246,7 +248,8 @@ DSDataSourceBase* DataSourceManager::findDataSource(const DSDataSourceParameters
 KTResult<DSDataSourceBase*> DataSourceManager::findOrCreateDataSource(const DSDataSourceParameters& request)
 {
     TRY(prepareDataSources());
-    dropOutdatedDrillDowns(request);
+    while (DSDataSourceBase* outdated = findOutdatedDrillDown(request))
+        removeDataSource(*outdated); // and its root, if nothing else uses that; another root may then be the nearest
     if (DSDataSourceBase* source = findDataSource(request))
         return source;
     DiagnosticLogger log(u"createNewDataSource");

@@ -122,7 +122,7 @@ private:
     DSDataSourceBase* findRoot(const DSDataSourceParameters&);
     DSDataSourceBase* findNearestDataSource(const DSDataSourceParameters&);
     static DSDataSourceBase* findChild(const DSDataSourceBase&, const DSGroupPath&); // null when there is none
-    void dropOutdatedDrillDowns(const DSDataSourceParameters&);
+    DSDataSourceBase* findOutdatedDrillDown(const DSDataSourceParameters&);
     KTResult<DSDataSourceBase*> createNewDataSource(const DSDataSourceParameters&);
     KTResult<DSDataSourceBase*> createRoot(const DSDataSourceParameters&);
     KTResult<DSDataSourceBase*> createDrillDown(DSDataSourceBase& parent, DSDataSourceParameters);

@@ -183,7 +183,7 @@ public:
     KTCode setSubreportLink(RDSubreportObject&, RDPromptingVarFieldDefinition& parameter,
         RDFieldDefinition* mainReportField, RDFieldDefinition* subreportField, std::size_t index = atEnd);
     bool checkSubreportLinks() const; // all links are complete
-    KTCode updateSubreportParameterLinks(); // drops the links whose fields no longer fit
+    KTCode updateSubreportParameterLinks(); // drops the links that lack a field
     std::vector<RDPromptingVarLinkItem*> collectSubreportLinkItems() const; // those that pass a summary in use
 
     // --- The report's own formulas. They always exist, and may be empty.

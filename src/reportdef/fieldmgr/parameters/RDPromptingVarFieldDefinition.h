@@ -108,10 +108,10 @@ public:
     void takeStoredId(std::uint16_t); // new parameters get higher ones
     const KTString& getCreationName() const { return m_creationName; }
     bool isMadeForLink() const { return m_creationWord != 0; }
+    static constexpr auto connectionParameter = static_cast<VXParameterFieldType>(3); // has no public name
     VXParameterFieldType parameterType = vxReportParameter;
     bool isAskedByDatabase() const
     {
-        constexpr int connectionParameter = 3; // has no public name
         return parameterType == vxStoreProcedureParameter || parameterType == connectionParameter;
     }
     std::int32_t secondKind = 0; // the vendor code of a database parameter

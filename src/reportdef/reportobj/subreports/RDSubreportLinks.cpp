@@ -113,12 +113,7 @@ KTCode RDSubreportObject::removeLink(std::size_t index)
 KTCode RDSubreportObject::dropInvalidLinks()
 {
     for (std::size_t i = m_links ? m_links->getItems().size() : 0; i-- > 0;) {
-        const RDFieldDefinition* field = m_links->getItems()[i]->getMainReportField();
-        const RDFieldDefinition* parameter = m_links->getItems()[i]->getParameterField();
-        bool isValid = field && parameter
-            && (field->getValueType() == parameter->getValueType()
-                || (isNumericType(field->getValueType()) && isNumericType(parameter->getValueType())));
-        if (!isValid)
+        if (!m_links->getItems()[i]->isComplete())
             TRY(removeLink(i));
     }
     return success;

@@ -1,4 +1,4 @@
-#include "query/sql/QESQLScanner.h"
+#include "query/base/QESQLScanner.h"
 
 using TokenKind = QESQLToken::Kind;
 
