@@ -290,6 +290,20 @@ TEST_F(Past, aCurrencySignSurvivesSaving)
     EXPECT_THAT(print(), testing::HasSubstr("£10.00"));
 }
 
+TEST_F(Past, aTotalThatAFormulaHasGivenUpIsNotSaved)
+{
+    data.run("create table sales (id integer, amount double, paid boolean, city text)");
+    report = application(u"NewReport");
+    const Late columns = addTable(u"sales")(u"Fields");
+    report(u"AddGroup", 0, columns[4], +vxGCAnyValue, +vxAscendingOrder);
+    report(u"FormulaFields")(u"Add", u"Total", u"Sum({sales.amount}, {sales.city})");
+    section(u"GH1")(u"AddFieldObject", u"{@Total}", 0, 0);
+    print();
+    report(u"Areas")[u"GH1"].put(u"GroupConditionField", columns[3]);
+    reopen();
+    EXPECT_EQ(report(u"SummaryFields")(u"Count").number(), 0);
+}
+
 TEST_F(Past, aTotalOfAGroupThatIsNotThereIsRefused)
 {
     EXPECT_TRUE(failed(report(u"SummaryFields").tryCall(u"Add", 3, u"{orders.amount}", +vxSTSum)));

@@ -1,6 +1,9 @@
 #include "components/cube/TestCube.h"
+#include "ktlib/archive/KTRecordArchive.h"
+#include "ktlib/files/KTMemFile.h"
 #include "older/ArchivedReport.h"
 #include "older/OlderReportTest.h"
+#include "reportdef/fieldmgr/RDFieldReferences.h"
 #include "reportdef/olap/RDOLAPCubeManager.h"
 #include "reportdef/olapgrid/RDOlapGridObject.h"
 
@@ -111,6 +114,68 @@ TEST_F(Version5Olap, keepsItsSavedRowsButAsksItsCubeAgain)
     EXPECT_THAT(print(), testing::HasSubstr("|Lima|Oslo|1997 1998|Toronto Tea 1.0 1.0|"));
     cube.describe(""); // so that it no longer opens
     EXPECT_THROW(print(), std::runtime_error);
+}
+
+static Bytes fieldReference(KTDoc* document, const RDFieldDefinition* field)
+{
+    KTMemFile file;
+    KTRecordArchive archive(file, 0x0600, 0, document);
+    EXPECT_EQ(archive.store(field == nullptr), success);
+    EXPECT_EQ(field ? storeFieldRef(archive, field) : success, success);
+    EXPECT_EQ(archive.flush(), success);
+    return Bytes().add(file.getContent());
+}
+
+// The results of the grid as version 5 kept them: with single-byte texts, and without the names of members.
+static Bytes writeOldGrid(const RDOlapGridObject& object)
+{
+    const auto node = [&](RDGridAxis axis, int level, const std::string& name, int flags) {
+        const RDFieldDefinition* field = object.getDefinition().getGroup(axis, level).getConditionField();
+        const Bytes text = narrow(name);
+        return Bytes().u16(level, text.size()).add(text).add(fieldReference(object.getDocument(), field)).u16(0, flags);
+    };
+    constexpr int suppressed = 2;
+    const Bytes grid = Bytes()
+                           .u16(object.getGridId(), 2, 2)
+                           .add(node(RDGridAxis::columns, 0, "1997", 0))
+                           .add(node(RDGridAxis::columns, 0, "1998", 0))
+                           .add(node(RDGridAxis::rows, 0, "Toronto", suppressed))
+                           .u16(0)
+                           .add(node(RDGridAxis::rows, 1, "Th\xE9", 0))
+                           .u16(2, 0)
+                           .f64(700)
+                           .u16(1)
+                           .f64(800);
+    const Bytes index = Bytes().u16(0x1234).u32(0).u16(2).u8('x', ';');
+    constexpr int headerSize = 28;
+    return Bytes()
+        .u16(0x0600, headerSize)
+        .u32(1)
+        .u16(0x0600)
+        .u32(headerSize + grid.size(), index.size(), headerSize, grid.size())
+        .u16(0x0600)
+        .add(grid)
+        .add(index);
+}
+
+TEST_F(Version5Olap, showsItsSavedGridWhenTheCubeCannotBeReached)
+{
+    *header = *r.section("ReportHeader", {}, 0);
+    ASSERT_EQ(convert(r.getContents()), success);
+    const Bytes saved =
+        writeOldGrid(*castTo<RDOlapGridObject>(definition().getNameManager().lookupNamedObject(u"Orders")));
+    document.reset();
+    r.start[0] = 0x501_w;
+    writeCompoundFile([&](RDReportDocument& streams) {
+        r.store(*streams.getStorage(), r.getContents({3, 1, 0_w, 2, 1, oldDataSourceList(), 0x600_w, 2}));
+        storeSavedSales(streams);
+        putStream(streams, 2, u"OlapGridStream", imploded(saved));
+    });
+    cube.describe("");
+    EXPECT_EQ(print(), "Lima|Oslo|1997 1998|Toronto Thé 7.0 8.0|");
+    // A converted grid needs its cube. Nothing is lost while that can't be reached.
+    EXPECT_TRUE(failed(
+        application(u"OpenReport", text(path)).tryCall(u"SaveAs", text(folder / "new.rpt"), +vxDefaultFileFormat)));
 }
 
 TEST_F(Version5Olap, changedBytesAreSurvived)

@@ -6,6 +6,7 @@
 #include "ktlib/archive/KTRecordLayout.h"
 #include "ktlib/base/KTError.h"
 #include "messages/ktlib.h"
+#include "platform/locale/CodePages.h"
 #include "platform/locale/Locale.h"
 #include "reportdef/fieldmgr/RDFieldReferences.h"
 #include "reportdef/reportobj/analysis/RDAnalysisObject.h"
@@ -198,6 +199,22 @@ KTCode DSGridValueBase::storeGrid(KTRecordArchive& archive, DSGridKey::DataSourc
 
 // --- Loading
 
+// Reads the units of a value. Those of older data are counted in bytes.
+static KTResult<std::u16string> loadUnits(KTRecordArchive& archive, RDValueType type)
+{
+    std::uint16_t count = 0;
+    TRY(archive.loadCount(count, archive.hasNarrowSavedTexts ? 1 : sizeof(char16_t)));
+    if (archive.hasNarrowSavedTexts && type == RDValueType::string) {
+        std::string text(count, '\0');
+        TRY(archive.loadBlock(text.data(), count));
+        return plat::fromNarrow(text);
+    }
+    const std::size_t bytes = archive.hasNarrowSavedTexts ? count : count * sizeof(char16_t);
+    std::u16string units((bytes + 1) / sizeof(char16_t), u'\0');
+    TRY(archive.loadBlock(units.data(), bytes));
+    return units;
+}
+
 // Values of other kinds can't be drawn, and are passed over.
 KTCode DSValueGridStorage::loadEntry(KTRecordArchive& archive, DSGridValueBase& grid, Entry entry)
 {
@@ -206,13 +223,9 @@ KTCode DSValueGridStorage::loadEntry(KTRecordArchive& archive, DSGridValueBase& 
     if (!isThere)
         return success;
     RDValueType type {};
-    std::uint16_t count = 0;
     TRY(archive.loadEnum(type));
-    TRY(archive.loadCount(count, sizeof(char16_t)));
-    std::u16string units(count, u'\0');
-    TRY(archive.loadBlock(units.data(), count * sizeof(char16_t)));
-
-    if (type == RDValueType::number && count == unitsOfNumber)
+    const std::u16string units = TRY(loadUnits(archive, type));
+    if (type == RDValueType::number && units.size() == unitsOfNumber)
         grid.addNumber(entry.row, entry.column, readValue<double>(std::as_bytes(std::span(units))), entry.layer);
     else if (type == RDValueType::string && entry.layer == 0 && entry.row < 0)
         grid.setColumnLabel(entry.column, units);

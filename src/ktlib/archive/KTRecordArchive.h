@@ -42,6 +42,7 @@ public:
     std::uint16_t getVersion() const { return m_version; }
     std::uint16_t getSavedDataFormat() const { return m_savedDataFormat; }
     void setSavedDataFormat(std::uint16_t format) { m_savedDataFormat = format; }
+    bool hasNarrowSavedTexts = false; // the saved data is of a version with single-byte texts
     KTDoc* getDocument() const { return m_document; }
     void setDocument(KTDoc* document) { m_document = document; } // for parts of another document
 

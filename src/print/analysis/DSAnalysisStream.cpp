@@ -39,6 +39,7 @@ KTCode DSAnalysisStream::read(const KTRecordArchive& outer, std::uint32_t number
     if (!file)
         return success;
     KTRecordArchive archive(*file, analysisStreamVersion, outer.getSavedDataFormat(), outer.getDocument());
+    archive.hasNarrowSavedTexts = outer.hasNarrowSavedTexts;
     if (archive.isCompressed())
         TRY(archive.loadStreamHeader());
     std::uint16_t version = analysisRecordVersion;

@@ -90,6 +90,8 @@ KTResult<std::vector<std::byte>> DSCrossTabGridManager::writeGrids(const RDRepor
 KTCode DSCrossTabGridManager::readGrids(std::span<const std::byte> content, const RDReport& report, Owners owners)
 {
     auto readGrid = [&](KTRecordArchive& archive, const DSGridSpillEntry& entry, std::span<const std::byte> record) {
+        if (archive.getVersion() != gridDataVersion) // They are computed again, from the saved records.
+            return KTRStoreError(codes::damagedGrid);
         if (entry.owner >= owners.size())
             return success;
         Grid grid = TRY(readGridRecord(archive, record, report));

@@ -75,7 +75,7 @@ private:
 
 KTCode writeNodeValue(KTRecordArchive& archive, const RDValueBytes& value, const RDFieldDefinition* field)
 {
-    TRY(archive.store(static_cast<std::uint32_t>(value.size())));
+    TRY(storeCount(archive, value.size(), UINT16_MAX));
     if (value.empty())
         return success;
     TRY(archive.storeBlock(value.data(), value.size()));
@@ -156,7 +156,7 @@ private:
     KTResult<RDValueBytes> readNodeValue(const RDFieldDefinition* expected)
     {
         RDValueBytes value;
-        std::uint32_t length = 0;
+        std::uint16_t length = 0;
         TRY(m_archive.loadCount(length, 1));
         if (length == 0)
             return value;

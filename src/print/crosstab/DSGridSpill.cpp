@@ -11,12 +11,15 @@
 #include "messages/ktlib.h"
 #include "messages/totals.h"
 #include "platform/files/Access.h"
+#include "platform/locale/CodePages.h"
 #include "print/records/DSReportStreamPool.h"
 
 namespace {
 
 constexpr std::uint16_t gridStreamVersion = 0x0900;
-constexpr std::uint16_t gridDataVersion = 0x0B00;
+constexpr std::uint16_t implodedStreamVersion = 0x0600;
+constexpr std::uint16_t firstDataVersion = 0x0600;
+constexpr std::uint16_t lastVersionWithIdentifiers = 0x0800;
 constexpr std::uint16_t spillMark = 0x0600;
 
 struct [[gnu::packed]] SpillHeader {
@@ -38,16 +41,26 @@ struct IndexEntry : DSGridSpillEntry {
 
 // Calls `read` with an archive over a part of the content, and with that part.
 template <typename Read>
-KTCode readSection(
-    std::span<const std::byte> content, std::uint64_t start, std::uint64_t length, KTDoc* document, Read read)
+KTCode readSection(std::span<const std::byte> content, std::uint64_t start, std::uint64_t length, std::uint16_t version,
+    KTDoc* document, Read read)
 {
     if (start + length > content.size())
         return KTRStoreError(codes::damagedGrid);
     auto section = content.subspan(start, length);
     KTMemFile file(std::vector<std::byte>(section.begin(), section.end()));
-    KTRecordArchive archive(file, gridDataVersion, 0, document);
+    KTRecordArchive archive(file, version, 0, document);
     TRY(archive.rewind());
     return read(archive, section);
+}
+
+// Older keys have single-byte texts, without zeros.
+KTString readKey(const std::string& bytes, std::uint16_t version)
+{
+    if (version <= lastVersionWithIdentifiers && bytes.find('\0') == bytes.npos)
+        return plat::fromNarrow(bytes);
+    std::u16string key((bytes.size() + 1) / sizeof(char16_t), u'\0');
+    std::memcpy(key.data(), bytes.data(), bytes.size());
+    return key;
 }
 
 KTCode readIndex(KTRecordArchive& archive, std::uint32_t count, DSGridOwners owners, std::vector<IndexEntry>& index)
@@ -58,9 +71,9 @@ KTCode readIndex(KTRecordArchive& archive, std::uint32_t count, DSGridOwners own
         TRY(archive.load(entry.objectNumber));
         TRY(archive.load(entry.offset));
         TRY(archive.loadCount(length, 1));
-        std::u16string key((length + 1) / sizeof(char16_t), u'\0');
+        std::string key(length, '\0');
         TRY(archive.loadBlock(key.data(), length));
-        entry.key = key;
+        entry.key = readKey(key, archive.getVersion());
     }
     for (std::size_t i = 0; i < index.size() && owners == DSGridOwners::stored; ++i)
         TRY(archive.load(index[i].owner));
@@ -132,21 +145,29 @@ KTCode readGridSpill(
     if (content.size() < sizeof header)
         return KTRStoreError(codes::damagedGrid);
     std::memcpy(&header, content.data(), sizeof header);
-    if (header.firstMark != spillMark || header.secondMark != spillMark || header.length < sizeof header
-        || header.version != gridDataVersion)
+    if (header.length < sizeof header)
+        header.version = firstDataVersion;
+    if (header.firstMark != spillMark || header.secondMark != spillMark || header.version < firstDataVersion
+        || header.version > gridDataVersion)
         return KTRStoreError(codes::unknownTotallerVersion);
 
     std::vector<IndexEntry> index;
-    TRY(readSection(content, header.indexStart, header.indexLength, nullptr,
+    TRY(readSection(content, header.indexStart, header.indexLength, header.version, nullptr,
         [&](KTRecordArchive& archive, auto) { return readIndex(archive, header.entryCount, owners, index); }));
     std::ranges::sort(index, {}, &IndexEntry::offset);
     for (std::size_t i = 0; i < index.size(); ++i) {
-        const IndexEntry& entry = index[i];
+        IndexEntry& entry = index[i];
         std::uint32_t end = i + 1 < index.size() ? index[i + 1].offset : header.entriesLength;
         if (end < entry.offset)
             continue;
-        TRY(readSection(content, std::uint64_t {header.entriesStart} + entry.offset, end - entry.offset, document,
-            [&](KTRecordArchive& archive, auto record) { return readGrid(archive, entry, record); }));
+        auto read = [&](KTRecordArchive& archive, std::span<const std::byte> record) {
+            // The older index has identifiers of objects; the grid begins with the number.
+            if (header.version <= lastVersionWithIdentifiers && record.size() >= sizeof entry.objectNumber)
+                std::memcpy(&entry.objectNumber, record.data(), sizeof entry.objectNumber);
+            return readGrid(archive, entry, record);
+        };
+        TRY(readSection(content, std::uint64_t {header.entriesStart} + entry.offset, end - entry.offset, header.version,
+            document, read));
     }
     return success;
 }
@@ -165,14 +186,24 @@ KTCode storeGridStream(
     return storeRecord(archive, record);
 }
 
+KTResult<std::vector<std::byte>> expandImplodedGrids(
+    DSReportStreamPool& pool, std::uint32_t number, const char16_t* name)
+{
+    KTMemFile content;
+    TRY(TRY(pool.openWholeStream({number, name, implodedStreamVersion}))->explode(content));
+    return content.detach();
+}
+
 KTResult<std::vector<std::byte>> loadGridStream(
     KTRecordArchive& archive, DSReportStreamPool& pool, const char16_t* name)
 {
     GridStreamRecord record;
     if (KTCode code = loadRecord(archive, record); code != codes::recordNotFound)
         TRY(code);
-    if (record.streamVersion != gridStreamVersion || record.streamID == 0)
+    if (record.streamVersion > gridStreamVersion || record.streamID == 0)
         return std::vector<std::byte>();
+    if (record.streamVersion == implodedStreamVersion)
+        return expandImplodedGrids(pool, record.streamID, name);
     std::uint64_t size = record.streamSize; // older records lack it
     if (auto file =
             size == 0 ? archive.getDocument()->openStream(record.streamID, plat::access::exclusive, name) : nullptr)

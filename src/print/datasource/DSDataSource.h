@@ -39,6 +39,7 @@ public:
     bool isPreSorted() const { return m_isPreSorted; } // the database did the sorting
     bool isAlertView() const;
     const DSDataView& getDataView() const { return m_view; }
+    bool hasNarrowSavedTexts() const { return m_hasNarrowSavedTexts; }
     const SRSavedRecords* getSavedRecords() const { return m_savedRecords.get(); } // null until reading has begun
     KTResult<DSTotaller*> getTotaller(); // null until reading has begun
 
@@ -266,6 +267,7 @@ private:
     bool m_isDamaged = false;
     bool m_areChangesChecked = false;
     bool m_isFromFile = false; // the saved records were loaded with the report
+    bool m_hasNarrowSavedTexts = false; // from a file of an older version
     bool m_needsLoading = false; // their data view and totaller are still in the file
     bool m_lacksRejectedRows = false; // a selection was applied before the records were saved
     PFAppliedSelection m_appliedSelection; // the one with which they were read

@@ -487,6 +487,7 @@ KTCode DSDataSource::loadData(KTRecordArchive& archive, const StoredRecord& reco
     m_dataDate = record.dataDate;
     m_dataTime = record.dataTime;
     m_dataTimeZone = record.dataTimeZone;
+    m_hasNarrowSavedTexts = record.getTextForm() == SRTextForm::narrow;
 
     DSReportStreamPool& pool = m_manager.getStreamPool();
     SRSavedRecords::Loaded loaded = TRY(SRSavedRecords::load(
@@ -510,10 +511,9 @@ KTCode DSDataSource::loadData(KTRecordArchive& archive, const StoredRecord& reco
     bool isSorted = record.isSorted && (m_view.hasOrder() || !loaded.isSorted);
     m_valid = {.records = true, .formulas = true, .filter = isFilterKept, .sort = isSorted};
     m_isFromFile = m_needsLoading = true;
-    m_appliedSelection = record.knowsSelection
-        ? PFAppliedSelection {{record.selection, record.selectionSyntax}, {record.viewSelection, record.viewSyntax},
-              record.selectionCase}
-        : PFAppliedSelection::of(m_definition->getDefinition());
+    m_appliedSelection = record.knowsSelection ? PFAppliedSelection {{record.selection, record.selectionSyntax},
+                             {record.viewSelection, record.viewSyntax}, record.selectionCase}
+                                               : PFAppliedSelection::of(m_definition->getDefinition());
     m_lacksRejectedRows = !m_appliedSelection.isEmpty();
     // The totals of older versions have narrow texts, or a stream of their own. They are computed again.
     bool areTotalsCurrent = record.base.isUnicode && record.base.isTotallerCurrent && record.totallerLength > 0;

@@ -3,6 +3,7 @@
 #include "cube/OlapResult.h"
 #include "ktlib/base/KTError.h"
 #include "messages/grids.h"
+#include "platform/locale/CodePages.h"
 #include "reportdef/fieldmgr/RDFieldReferences.h"
 #include "reportdef/olapgrid/RDOlapGridObject.h"
 
@@ -108,32 +109,37 @@ KTCode DSOLAPGrid::readAllCells()
     return success;
 }
 
-// --- Storage. It follows that of a cross-tab's grid, with three more texts for each node and plain numbers in the
-// cells.
+// --- Storage. It follows that of a cross-tab's grid, with plain numbers in the cells, and three more texts for each
+// node unless the object is of the older form.
 
 namespace {
 
 constexpr RDGridAxis storedAxes[] = {RDGridAxis::columns, RDGridAxis::rows};
 constexpr std::uint16_t suppressedNodeFlag = 2;
-constexpr std::uint32_t noStoredValue = 0; // in place of the length of a value
+constexpr std::uint16_t noStoredValue = 0; // in place of the length of a value
 
-// `Length` is the type of the count of bytes, which includes the terminator.
-template <typename Length>
+// The length includes the terminator.
 KTCode storeCountedText(KTRecordArchive& archive, const KTString& text)
 {
     const std::size_t length = (text.view().size() + 1) * sizeof(char16_t);
-    TRY(storeCount(archive, length, std::numeric_limits<Length>::max()));
+    TRY(storeCount(archive, length, UINT16_MAX));
     return archive.storeBlock(text.c_str(), length);
 }
 
-template <typename Length>
-KTResult<KTString> loadCountedText(KTRecordArchive& archive)
+KTResult<std::optional<KTString>> loadCountedText(KTRecordArchive& archive)
 {
-    Length length = 0;
+    std::uint16_t length = 0;
     TRY(archive.loadCount(length, 1));
-    std::u16string text((std::size_t {length} + 1) / sizeof(char16_t), u'\0');
-    TRY(archive.loadBlock(text.data(), length));
-    return KTString(text.c_str());
+    if (length == 0)
+        return std::optional<KTString>();
+    std::string bytes(length, '\0');
+    TRY(archive.loadBlock(bytes.data(), length));
+    // A text of an older report ends with one zero byte.
+    if (bytes.size() % 2 != 0 || !bytes.ends_with(std::string_view("\0", 2)))
+        return std::optional(KTString(plat::fromNarrow(bytes.c_str())));
+    std::u16string text(bytes.size() / sizeof(char16_t), u'\0');
+    std::memcpy(text.data(), bytes.data(), bytes.size());
+    return std::optional(KTString(text.c_str()));
 }
 
 template <typename T>
@@ -150,14 +156,16 @@ KTCode DSOLAPGrid::storeNode(KTRecordArchive& archive, const DSGridHeaderNode& n
 {
     const RDFieldDefinition* field = getDefinitionGroup(node).getConditionField();
     TRY(archive.store(node.level));
-    TRY(storeCountedText<std::uint32_t>(archive, getGroupName(node)));
+    TRY(storeCountedText(archive, getGroupName(node)));
     TRY(archive.store(field == nullptr));
     if (field)
         TRY(storeFieldRef(archive, field));
     TRY(archive.store(noStoredValue));
     TRY(archive.store(node.isSuppressed ? suppressedNodeFlag : std::uint16_t {0}));
-    for (auto text : {&Member::identifyingText, &Member::filters, &Member::sorts})
-        TRY(storeCountedText<std::uint16_t>(archive, getMember(node).*text));
+    if (!getOlapGrid().isInOlderForm()) {
+        for (auto text : {&Member::identifyingText, &Member::filters, &Member::sorts})
+            TRY(storeCountedText(archive, getMember(node).*text));
+    }
     if (node.axis == RDGridAxis::columns)
         return success;
 
@@ -181,6 +189,8 @@ KTCode DSOLAPGrid::store(KTRecordArchive& archive) const
     // Each node has a reserved word, and no name from a formula.
     const std::vector<std::byte> zeros((getNRows() + getNColumns()) * (sizeof(std::uint16_t) + sizeof noStoredValue));
     TRY(archive.storeBlock(zeros.data(), zeros.size()));
+    if (getOlapGrid().isInOlderForm())
+        return success;
     const auto shownRows = std::ranges::count(m_nodes.rows, false, &DSGridHeaderNode::isSuppressed);
     return archive.store(static_cast<std::uint16_t>(std::max<std::ptrdiff_t>(shownRows - 1, 0))); // the last one read
 }
@@ -192,25 +202,28 @@ KTCode DSOLAPGrid::loadNode(KTRecordArchive& archive, RDGridAxis axis)
     TRY(archive.load(node.level));
     if (node.level >= getGridObject().getDefinition().getNLevels(axis))
         return KTRStoreError(codes::damagedGrid);
-    const KTString text = TRY(loadCountedText<std::uint32_t>(archive));
-    bool lacksField = false;
+    const std::optional<KTString> text = TRY(loadCountedText(archive));
+    bool lacksField = !text;
     RDFieldHold<> field;
-    TRY(archive.load(lacksField));
+    if (text)
+        TRY(archive.load(lacksField));
     if (!lacksField)
         TRY(loadFieldRef(archive, field, RDFieldDefinition::runtimeClass));
-    const auto secondValue = TRY(loadPlain<std::uint32_t>(archive));
+    const auto secondValue = TRY(loadPlain<std::uint16_t>(archive));
     std::uint16_t flags = 0;
     TRY(archive.load(flags));
     node.isSuppressed = flags & suppressedNodeFlag;
 
     const RDGridGroup& group = getDefinitionGroup(node);
-    if (field.get() != group.getConditionField() || secondValue != noStoredValue
+    if ((text && field.get() != group.getConditionField()) || secondValue != noStoredValue
         || (!node.isSuppressed && !group.isActive))
         return KTRStoreError(codes::damagedGrid);
     Member member;
-    for (auto part : {&Member::identifyingText, &Member::filters, &Member::sorts})
-        member.*part = TRY(loadCountedText<std::uint16_t>(archive));
-    return appendMember(std::move(node), text, std::move(member));
+    for (auto part : {&Member::identifyingText, &Member::filters, &Member::sorts}) {
+        if (!getOlapGrid().isInOlderForm())
+            member.*part = TRY(loadCountedText(archive)).value_or(KTString());
+    }
+    return appendMember(std::move(node), text.value_or(KTString()), std::move(member));
 }
 
 KTCode DSOLAPGrid::loadCells(KTRecordArchive& archive)

@@ -1,5 +1,6 @@
 #include "print/olap/DSOlapGridManager.h"
 
+#include "ktlib/archive/KTArchive.h"
 #include "ktlib/archive/RecordType.h"
 #include "ktlib/base/KTError.h"
 #include "ktlib/module/DiagnosticLogger.h"
@@ -172,6 +173,18 @@ KTResult<std::vector<std::byte>> DSOlapGridManager::writeGrids(const RDReport& r
         [&](KTRecordArchive& archive, std::size_t index) { return grids[index]->store(archive); });
 }
 
+// Older keys name the members of the pages in other words. Those of an object with one place don't matter. A grid whose
+// key isn't found later is computed again.
+static KTString toPresentKey(const RDOlapGridObject& object, KTString key, std::uint16_t version)
+{
+    if (version == gridDataVersion)
+        return key;
+    if (const std::optional<DSOlapPlace> place = DSOlapPlace::findOnly(object))
+        return place->getKeyText();
+    key.replace(u"\\", u"\\\\");
+    return key;
+}
+
 KTCode DSOlapGridManager::readGrids(std::span<const std::byte> content, const RDReport& report)
 {
     auto readGrid = [&](KTRecordArchive& archive, const DSGridSpillEntry& entry, std::span<const std::byte>) {
@@ -179,7 +192,8 @@ KTCode DSOlapGridManager::readGrids(std::span<const std::byte> content, const RD
         if (found == report.getOlapGrids().end())
             return success;
         const auto& object = static_cast<const RDOlapGridObject&>(**found);
-        getGridsOf(object)[std::u16string(entry.key.view())] = TRY(DSOLAPGrid::load(archive, object));
+        const KTString key = toPresentKey(object, entry.key, archive.getVersion());
+        getGridsOf(object)[std::u16string(key.view())] = TRY(DSOLAPGrid::load(archive, object));
         return success;
     };
     return content.empty() ? success : readGridSpill(report.getDocument(), content, DSGridOwners::omitted, readGrid);
@@ -196,7 +210,27 @@ void DSOlapGridManager::load(KTRecordArchive& archive, const RDReport& report, D
 {
     if (report.getOlapGrids().empty() || !archive.isTSLVRecordOfType(RecordType::gridStream))
         return;
-    auto read = [&] { return readGrids(TRY(loadGridStream(archive, pool, olapStreamName)), report); };
+    readOrDiscard([&] { return readGrids(TRY(loadGridStream(archive, pool, olapStreamName)), report); });
+}
+
+void DSOlapGridManager::loadV60(KTArchive& archive, const RDReport& report, DSReportStreamPool& pool)
+{
+    constexpr std::uint16_t knownVersion = 0x0600;
+    if (report.getOlapGrids().empty())
+        return;
+    readOrDiscard([&]() -> KTCode {
+        std::uint16_t version = 0; // 0: no grids are stored
+        std::uint32_t number = 0;
+        TRY(archive.load(version));
+        if (version != knownVersion)
+            return success;
+        TRY(archive.load(number));
+        return readGrids(TRY(expandImplodedGrids(pool, number, olapStreamName)), report);
+    });
+}
+
+void DSOlapGridManager::readOrDiscard(const std::function<KTCode()>& read)
+{
     const KTCode code = read();
     if (code.succeeded())
         return;

@@ -15,6 +15,7 @@ class DSGridValueBase;
 class DSOLAPGrid;
 class DSOlapPlace;
 class FLRecordContext;
+class KTArchive;
 class KTRecordArchive;
 class RDOlapValueGridDefinition;
 
@@ -44,6 +45,7 @@ public:
     // can't be read to their end, or can't be loaded, are computed again.
     KTCode store(KTRecordArchive&, const RDReport&, DSReportStreamPool&) const;
     void load(KTRecordArchive&, const RDReport&, DSReportStreamPool&);
+    void loadV60(KTArchive&, const RDReport&, DSReportStreamPool&); // from a report of version 5
     using KTObject::store;
 
     // The content of the stream
@@ -56,6 +58,7 @@ private:
     using Grids = std::map<std::u16string, std::shared_ptr<DSOLAPGrid>>; // by the key text of their place
 
     Grids& getGridsOf(const RDOlapGridObject&);
+    void readOrDiscard(const std::function<KTCode()>& read);
     const OlapView* findOwnView(const RDOlapGridObject&, const DSOlapPlace&) const;
     void discardGridsOf(const KTObject&);
 

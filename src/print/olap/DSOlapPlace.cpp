@@ -124,6 +124,17 @@ KTResult<DSOlapPlace> DSOlapPlace::find(const RDOlapGridObject& object, FLRecord
     return place;
 }
 
+std::optional<DSOlapPlace> DSOlapPlace::findOnly(const RDOlapGridObject& object)
+{
+    DSOlapPlace place(object.getDefinition());
+    for (const auto& condition : place.m_definition.qualifyConditions) {
+        if (condition->usesMemberFields() || condition->getParameterField())
+            return std::nullopt;
+        place.m_memberNames.push_back(condition->getMemberName());
+    }
+    return place.m_definition.fieldLinks.empty() ? std::optional(std::move(place)) : std::nullopt;
+}
+
 bool DSOlapPlace::isComplete() const { return m_memberNames.size() == m_definition.qualifyConditions.size(); }
 
 KTString DSOlapPlace::getKeyText() const

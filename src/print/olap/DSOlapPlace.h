@@ -14,6 +14,7 @@ class FLRecordContext;
 class DSOlapPlace {
 public:
     static KTResult<DSOlapPlace> find(const RDOlapGridObject&, FLRecordContext&);
+    static std::optional<DSOlapPlace> findOnly(const RDOlapGridObject&); // when no field or parameter changes it
 
     const std::vector<KTString>& getMemberNames() const { return m_memberNames; }
     bool isComplete() const; // false when a field or parameter has no value, so that there are no figures to show

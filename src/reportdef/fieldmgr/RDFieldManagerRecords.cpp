@@ -81,7 +81,8 @@ bool RDFieldManager::isInFieldSet(const RDFieldDefinition& field)
         return field.isNeeded();
     if (field.isFormulaField())
         return static_cast<const RDFormulaFieldDefinition&>(field).getPurpose().isSaved;
-    return !isExtendedSpecialVarField(field);
+    // Data that no longer fits the report may still hold a total that a formula has given up.
+    return !isExtendedSpecialVarField(field) && !(field.isSummaryField() && field.isAbandoned());
 }
 
 // They are counted nowhere: readers that know them look for them, others pass over them, and all make those that they

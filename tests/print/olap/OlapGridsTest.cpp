@@ -95,6 +95,26 @@ TEST_F(OlapGrids, theRecordChoosesThePageMember)
     EXPECT_EQ(texts(), expected);
 }
 
+TEST_F(OlapGrids, savedResultsOfOlderVersionsLoad)
+{
+    constexpr std::size_t versionPlace = 26; // in the header
+    addGrid(makeView({u"Place"}, {u"Product"}));
+    const std::string expected = dumpGrid();
+    const TestBuilder design = builder();
+    std::vector<std::byte> content = getGrids().writeGrids(design.definition).take();
+    std::uint32_t indexStart = 0;
+    std::memcpy(&indexStart, &content[10], sizeof indexStart);
+    cube.reset();
+    for (const std::uint16_t version : {0x0A00, 0x0900, 0x0800}) {
+        std::memcpy(&content[versionPlace], &version, sizeof version);
+        if (version == 0x0800)
+            content[indexStart] ^= std::byte {0x55}; // an identifier in place of the object's number
+        getGrids().discardGrids();
+        EXPECT_EQ(getGrids().readGrids(content, design.definition), success);
+        EXPECT_EQ(dumpGrid(), expected) << version;
+    }
+}
+
 TEST_F(OlapGrids, savingComputesEachPlaceWithoutFormatEvents)
 {
     report(u"Database")(u"Tables")(u"Add", text(cube->data.getPath()), u"Sales");

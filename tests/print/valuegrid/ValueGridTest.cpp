@@ -1,4 +1,7 @@
+#include "charts/object/RDChartObject.h"
+#include "charts/valuegrid/DSValueGridRecordType.h"
 #include "platform/locale/Locale.h"
+#include "print/Bytes.h"
 #include "print/TestRun.h"
 #include "print/analysis/DSAnalysisData.h"
 #include "print/valuegrid/DSValueGridFilling.h"
@@ -247,6 +250,42 @@ TEST_F(Filling, coloursByTheFirstItemThatMatches)
     EXPECT_EQ(grid.getCellColour(0, 2), (DSGridColour {0xA, 1}));
     EXPECT_EQ(grid.getCellColour(DSGridValueBase::whole, 0), (DSGridColour {0xC, 3}));
     definition->highlighting.items.clear();
+}
+
+TEST_F(Filling, readsTheSingleByteTextsOfOlderData)
+{
+    using Type = DSValueGridRecordType;
+    RDSection& header = run.report.reportHeader();
+    auto values = std::make_unique<RDDetailValueGridDefinition>(run.report.definition);
+    values->setAreaPair(&header.getAreaPair());
+    auto& chart = run.report.definition.insertObject(
+        std::make_unique<RDChartObject>(header, RDChartDefinition::create(run.report.definition, std::move(values))),
+        header, TwipRect {0, 0, 1000, 1000});
+    const DSGridKey key = require(makeGridKey(*run.start(run.check()), chart));
+    DSDataSourceBase* const sources[] = {key.dataSource};
+    TestArchive archive(run.report);
+    KTRecordArchive& out = archive.toWrite();
+    auto record = [&](Type type, const Bytes& content) {
+        require(out.startRecord(type, valueGridVersion, 0));
+        require(out.storeBlock(content.data(), content.size()));
+        require(out.endRecord());
+    };
+    record(Type::chartGrid, {});
+    record(Type::endOfChartGrid, {});
+    record(Type::grid, Bytes().u16(2, 2));
+    const Bytes missing = Bytes().u16(0);
+    const Bytes series = Bytes().u16(1).u32(11).u16(3).u8('T', 'h', 0xE9);
+    const Bytes group = Bytes().u16(1).u32(11).u16(4).u8('O', 's', 'l', 'o');
+    record(Type::values, Bytes().add(missing).add(series).add(group).u16(1).u32(6).u16(8).f64(700));
+    require(key.store(out, sources));
+    record(Type::endOfGrid, {});
+
+    KTRecordArchive& in = archive.toRead();
+    in.hasNarrowSavedTexts = true;
+    const auto loaded = require(DSGridValueBase::createValueGridFromArchive(in, run.report.definition, sources));
+    EXPECT_EQ(loaded->getColumnLabel(0), u"Th\u00E9");
+    EXPECT_EQ(loaded->getRowLabel(0), u"Oslo");
+    EXPECT_EQ(loaded->getValue(0, 0), 700);
 }
 
 TEST_F(Filling, storesAGridAndRefusesDamage)

@@ -209,6 +209,7 @@ KTResult<bool> DataSourceManager::loadV60DataSources(KTArchive& archive, std::ui
         return false;
     }
     KTCode code = readDataSources(*this, streamNumbers);
+    m_olapGrids->loadV60(archive, m_document.getDefinition(), m_streamPool);
     if (isSubreport()) {
         getPending(m_document).failure = code;
         return true;

@@ -299,6 +299,8 @@ KTResult<bool> DataSourceManager::loadSavedData(
         auto read = [&](KTRecordArchive& archive) { return loadReportParameters(archive); };
         code = readStream(m_document, parameterStream, 0, format, read);
     }
+    documentArchive.hasNarrowSavedTexts =
+        std::ranges::any_of(m_sources, [](const auto& source) { return source->getReader().hasNarrowSavedTexts(); });
     if (code.succeeded())
         m_olapGrids->load(documentArchive, m_document.getDefinition(), m_streamPool);
     if (code.succeeded() && m_objectInstances)
