@@ -3,6 +3,8 @@
 #include "lumo/Host.h"
 #include "platform/storage/SampleStorage.h"
 
+#include <random>
+
 namespace {
 
 using testing::HasSubstr;
@@ -158,4 +160,61 @@ TEST_F(DataInFile, isReadAnewWhenItIsDamaged)
         ++damaged;
     }
     EXPECT_GT(damaged, 1);
+}
+
+// DAMAGED_FILES sets the number of files.
+TEST_F(DataInFile, givesNoOtherReportWhenItIsDamaged)
+{
+    addTable(u"customers");
+    addField(u"{customers.name}");
+    addOrdersOf(u"D", u"{customers.id}");
+    const Late country = report(u"Database")(u"Tables")[1](u"Fields")[3];
+    report(u"AddGroup", 0, country, std::int32_t {vxGCAnyValue}, std::int32_t {vxAscendingOrder});
+    report(u"Sections")[u"GF1"](u"AddSummaryFieldObject", u"{customers.id}", std::int32_t {vxSTSum}, 0, 0);
+    report(u"Sections")[u"RF"](u"AddGraphObject", std::int32_t {vxGroupGraph}, 0, 0);
+    auto exportText = [&](const Late& opened) {
+        const Late options = opened(u"ExportOptions");
+        options.put(u"FormatType", std::int32_t {vxEFTText});
+        options.put(u"DestinationType", std::int32_t {vxEDTDiskFile});
+        options.put(u"DiskFileName", text(folder / "out.txt"));
+        return opened.invoke(u"Export", CallKind::method, {false}).error;
+    };
+    ASSERT_EQ(exportText(report), "");
+    const std::string expected = contentOf(folder / "out.txt");
+    ASSERT_THAT(expected, HasSubstr("Ames"));
+    ASSERT_EQ(save(), "");
+    const std::string sound = contentOf(path);
+
+    const char* given = std::getenv("DAMAGED_FILES");
+    const int fileCount = given ? std::atoi(given) : 100;
+    std::minstd_rand random(1);
+    for (int i = 0; i < fileCount; ++i) {
+        std::vector<std::byte> changed;
+        std::string damaged = "the file";
+        if (i % 4 == 0) {
+            std::string bytes = sound;
+            bytes[random() % bytes.size()] ^= static_cast<char>(1 + random() % 255);
+            std::ofstream(path, std::ios::binary) << bytes;
+        } else {
+            Ref<plat::IStorage> storage;
+            ASSERT_EQ(plat::storageFromBytes(std::as_bytes(std::span(sound)), storage), plat::S_OK);
+            const auto elements = storage->getElements();
+            const plat::StorageElement& element = elements[random() % elements.size()];
+            std::string content = element.isStorage ? std::string() : ::readStream(*storage, element.name);
+            if (content.empty())
+                continue;
+            content[random() % content.size()] ^= static_cast<char>(1 + random() % 255);
+            damaged = plat::toUtf8(element.name);
+            ::writeStream(*storage, element.name, content);
+            ASSERT_EQ(plat::storageToBytes(*storage, changed), plat::S_OK);
+            std::ofstream(path, std::ios::binary)
+                .write(reinterpret_cast<const char*>(changed.data()), std::ssize(changed));
+        }
+        const auto opened = application.invoke(u"OpenReport", CallKind::method, {text(path)});
+        const std::string error = opened.error.empty() ? exportText(Late(opened.value)) : opened.error;
+        if (error.empty())
+            EXPECT_EQ(contentOf(folder / "out.txt"), expected) << damaged;
+        else
+            EXPECT_FALSE(failed(opened.result) && error.find(path) == std::string::npos) << error;
+    }
 }
