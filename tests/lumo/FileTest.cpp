@@ -140,3 +140,28 @@ TEST_F(File, isExportedOnManyThreadsAtOnce)
         });
     }
 }
+
+TEST_F(File, isSavedByManyThreadsWhichLearnOfEachOther)
+{
+    addOrders();
+    report(u"SaveAs", text(path), +vxDefaultFileFormat);
+    std::mutex lock;
+    std::set<std::string> errors {""};
+    {
+        std::vector<std::jthread> threads;
+        for (int thread = 0; thread < 8; ++thread) {
+            threads.emplace_back([&] {
+                const Late own {createObject<plat::IDispatch>(classes::Application)};
+                for (int round = 0; round < 10; ++round) {
+                    const Late opened = own(u"OpenReport", text(path));
+                    const std::string error =
+                        opened.invoke(u"SaveAs", CallKind::method, {text(path), +vxDefaultFileFormat}).error;
+                    const std::scoped_lock locked(lock);
+                    errors.insert(error);
+                }
+            });
+        }
+    }
+    EXPECT_THAT(errors, testing::IsSubsetOf({"", "The file has changed since it was opened."}));
+    EXPECT_EQ(application(u"OpenReport", text(path))(u"Sections")[u"D"](u"ReportObjects")(u"Count").number(), 3);
+}

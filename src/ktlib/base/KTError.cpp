@@ -232,6 +232,8 @@ KTCode FileErrorFromHRESULT(plat::HResult result)
         return codes::invalidFileHandle;
     if (result == plat::STG_E_LOCKVIOLATION)
         return codes::fileInUse; // for every kind of sharing conflict
+    if (result == plat::STG_E_NOTCURRENT)
+        return codes::fileHasChanged;
     if (result == plat::STG_E_MEDIUMFULL)
         return codes::diskFull;
     return codes::dosError;

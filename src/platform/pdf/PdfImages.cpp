@@ -43,6 +43,42 @@ std::string extractChannels(const Bitmap& bitmap, const Rect& part, std::initial
     return bytes;
 }
 
+constexpr std::uint32_t colourBits = 0xFFFFFF;
+
+// Returns the colours of a picture that has at most two, as a scanned page does.
+std::optional<std::array<std::uint32_t, 2>> findTwoColours(const Bitmap& bitmap, const Rect& part)
+{
+    const std::uint32_t first = bitmap.row(part.top)[part.left] & colourBits;
+    std::uint32_t second = first;
+    for (std::int32_t y = part.top; y < part.bottom; ++y) {
+        for (std::uint32_t pixel : bitmap.row(y).subspan(part.left, part.width())) {
+            const std::uint32_t colour = pixel & colourBits;
+            if (colour == first || colour == second)
+                continue;
+            if (second != first)
+                return {};
+            second = colour;
+        }
+    }
+    return std::array {first, second};
+}
+
+// One bit for each pixel, which is set for the second colour. Each row begins with a new byte.
+std::string packBits(const Bitmap& bitmap, const Rect& part, std::uint32_t second)
+{
+    const std::size_t rowLength = (static_cast<std::size_t>(part.width()) + 7) / 8;
+    std::string bytes(rowLength * part.height(), '\0');
+    for (std::int32_t y = part.top; y < part.bottom; ++y) {
+        char* row = bytes.data() + rowLength * (y - part.top);
+        const auto pixels = bitmap.row(y).subspan(part.left, part.width());
+        for (std::size_t x = 0; x < pixels.size(); ++x) {
+            if ((pixels[x] & colourBits) == second)
+                row[x / 8] |= static_cast<char>(0x80 >> x % 8);
+        }
+    }
+    return bytes;
+}
+
 } // namespace
 
 PdfObject PdfImages::find(const Bitmap& bitmap, const Rect& part, Smooth smooth)
@@ -73,11 +109,10 @@ PdfObject PdfImages::find(const Bitmap& bitmap, const Rect& part, Smooth smooth)
 PdfObject PdfImages::write(const Bitmap& bitmap, const Rect& part, Smooth smooth)
 {
     enum { opacity = 24, red = 16, green = 8, blue = 0 };
-    auto describe = [&](std::string_view colourSpace) {
+    auto describe = [&](std::string_view colourSpace, int bits = 8) {
         PdfText entries;
-        entries << "/Subtype/Image/Width " << part.width() << "/Height " << part.height()
-                << "/BitsPerComponent 8/ColorSpace" << colourSpace
-                << (smooth == Smooth::yes ? "/Interpolate true" : "");
+        entries << "/Subtype/Image/Width " << part.width() << "/Height " << part.height() << "/BitsPerComponent "
+                << bits << "/ColorSpace" << colourSpace << (smooth == Smooth::yes ? "/Interpolate true" : "");
         return entries;
     };
 
@@ -86,14 +121,23 @@ PdfObject PdfImages::write(const Bitmap& bitmap, const Rect& part, Smooth smooth
         if (std::string_view space = findJpegColourSpace(file); !space.empty())
             return m_file.addStream((describe(space) << "/Filter/DCTDecode").view(), file, PdfFile::Compression::none);
     }
-    PdfText entries = describe("/DeviceRGB");
+    const auto twoColours = findTwoColours(bitmap, part);
+    PdfText entries;
+    if (twoColours) {
+        char palette[64];
+        std::snprintf(palette, sizeof palette, "[/Indexed/DeviceRGB 1<%06X%06X>]", (*twoColours)[0], (*twoColours)[1]);
+        entries = describe(palette, 1);
+    } else {
+        entries = describe("/DeviceRGB");
+    }
     if (bitmap.hasOpacity) {
         entries << "/SMask "
                 << m_file.addStream(describe("/DeviceGray").view(), extractChannels(bitmap, part, {opacity}),
                        PdfFile::Compression::small);
     }
-    return m_file.addStream(
-        entries.view(), extractChannels(bitmap, part, {red, green, blue}), PdfFile::Compression::small);
+    const std::string pixels =
+        twoColours ? packBits(bitmap, part, (*twoColours)[1]) : extractChannels(bitmap, part, {red, green, blue});
+    return m_file.addStream(entries.view(), pixels, PdfFile::Compression::small);
 }
 
 } // namespace plat

@@ -6,6 +6,8 @@
 #include "platform/files/Text.h"
 #include "platform/pictures/Picture.h"
 
+#include <random>
+
 namespace plat {
 namespace {
 
@@ -45,6 +47,16 @@ Bitmap gradient(bool hasOpacity)
     bitmap.hasOpacity = hasOpacity;
     for (std::uint32_t i = 0; i < bitmap.pixels.size(); ++i)
         bitmap.pixels[i] = (hasOpacity ? i % 64 * 4 : 255) << 24 | i / 64 * 4 << 16 | i % 64 * 4 << 8 | 60;
+    return bitmap;
+}
+
+Bitmap stripes(std::int32_t width, std::int32_t height)
+{
+    Bitmap bitmap = whiteBitmap(width, height);
+    for (std::int32_t i = 0; i < width * height; ++i) {
+        if ((i % width + i / width) / 7 % 2)
+            bitmap.pixels[i] = 0xFF802010;
+    }
     return bitmap;
 }
 
@@ -128,6 +140,10 @@ TEST_F(Pdf, looksLikeTheSameDrawingOnABitmap)
                 surface.drawBitmap(gradient(true), {0, 0, 64, 64}, {16, 16, 176, 176}, Smooth::yes);
                 surface.drawBitmap(gradient(false), {16, 0, 64, 32}, {384, 176, 200, 16}, Smooth::no);
             }},
+        {"a picture of two colours",
+            [](Surface& surface) {
+                surface.drawBitmap(stripes(100, 50), {3, 1, 97, 49}, {16, 16, 380, 180}, Smooth::no);
+            }},
         {"blending",
             [](Surface& surface) {
                 surface.fillRectangle({0, 80, 400, 120}, {.colour = 0x4080C0});
@@ -192,6 +208,18 @@ TEST_F(Pdf, storesAPictureOnceAndPassesPhotosThrough)
     EXPECT_EQ(outputOf("grep -ac /Subtype/Image " + path), "2\n");
     EXPECT_THAT(contentOf(path), HasSubstr(std::string(reinterpret_cast<const char*>(photo.data()), photo.size())));
     EXPECT_EQ(outputOf("qpdf --show-npages " + path), "300\n");
+}
+
+TEST_F(Pdf, storesAScannedPageWithABitForEachPixel)
+{
+    Bitmap noise = stripes(2400, 3300);
+    std::minstd_rand random(1);
+    for (std::uint32_t& pixel : noise.pixels)
+        pixel = random() % 2 ? 0xFF102030 : 0xFFFFFFFF;
+    write(smallPage, [&](Surface& surface) {
+        surface.drawBitmap(noise, {0, 0, 2400, 3300}, {0, 0, 300, 200}, Smooth::yes);
+    });
+    EXPECT_LT(std::filesystem::file_size(path), 2400 * 3300 / 8 * 1.1);
 }
 
 TEST_F(Pdf, givesBackTheCharactersOfSymbolFonts)
