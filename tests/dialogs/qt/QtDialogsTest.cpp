@@ -114,7 +114,8 @@ TEST_F(QtDialogs, exportAndOptions)
     drive("options", [](QWidget& window) {
         drive("file", [](QWidget& chooser) {
             QTest::keyClicks(nth<QLineEdit>(chooser), "/no-such-file.pdf");
-            press(chooser, "Save");
+            while (chooser.isVisible()) // The first click may only close the list of suggestions.
+                press(chooser, "Save");
         });
         press(window, "...");
         press(window, "Only a range of pages");

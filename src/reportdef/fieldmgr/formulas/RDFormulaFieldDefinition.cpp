@@ -558,17 +558,38 @@ bool RDFormulaFieldDefinitionBase::isSingleUseField() const
     });
 }
 
+// A chain of formulas may be longer than the stack allows calls.
 void RDFormulaFieldDefinitionBase::visitFields(RDFieldVisit& visit)
 {
-    if ((isFormattingFormula() && !visit.withFormattingFormulas) || !visit.enter(*this))
-        return;
-    for (RDFieldDefinition* field : getReferencedFields())
-        field->visitFields(visit);
-    for (const KTRef<FLAlert>& alert : m_found.alerts) {
-        for (FLField* formula : {alert->getConditionFormula(), alert->getMessageFormula()}) {
-            if (formula)
-                static_cast<RDFieldDefinition*>(formula)->visitFields(visit);
+    struct Open {
+        std::vector<RDFieldDefinition*> fields;
+        std::size_t next = 0;
+    };
+    std::vector<Open> open;
+    auto enter = [&](RDFormulaFieldDefinitionBase& formula) {
+        if ((formula.isFormattingFormula() && !visit.withFormattingFormulas) || !visit.enter(formula))
+            return;
+        std::vector<RDFieldDefinition*> fields = formula.getReferencedFields();
+        for (const KTRef<FLAlert>& alert : formula.m_found.alerts) {
+            for (FLField* ofAlert : {alert->getConditionFormula(), alert->getMessageFormula()}) {
+                if (ofAlert)
+                    fields.push_back(static_cast<RDFieldDefinition*>(ofAlert));
+            }
         }
+        if (!fields.empty())
+            open.push_back({std::move(fields)});
+    };
+    enter(*this);
+    while (!open.empty()) {
+        if (open.back().next == open.back().fields.size()) {
+            open.pop_back();
+            continue;
+        }
+        RDFieldDefinition* field = open.back().fields[open.back().next++];
+        if (field->isFormulaField() || field->isCustomFunctionField())
+            enter(static_cast<RDFormulaFieldDefinitionBase&>(*field));
+        else
+            field->visitFields(visit);
     }
 }
 
