@@ -57,9 +57,8 @@ bool Proxy::fireNoData()
 void Proxy::firePageEvent(std::int32_t event, std::int32_t pageNumber, DSDataContext* context)
 {
     const Variant arguments[] = {pageNumber};
-    DSDataContext* outer = std::exchange(m_document->currentDataContext, context);
+    const RDReportDocument::DataContextScope scope(*m_document, context);
     m_events.fire(event, arguments);
-    m_document->currentDataContext = outer;
 }
 
 void Proxy::fireBeforeFormatPage(std::int32_t pageNumber, DSDataContext* context)

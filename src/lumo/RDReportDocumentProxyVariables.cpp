@@ -43,7 +43,7 @@ KTCode Proxy::addReportVariable(VXReportVariableValueType type, std::u16string_v
 // Variables have values only while the host handles a page or section event.
 static KTResult<FLFormulaVariable*> findRunningVariable(const RDReportDocument& document, std::u16string_view name)
 {
-    if (!document.isRunning() || !document.currentDataContext)
+    if (!document.isRunning() || !document.getCurrentDataContext())
         return refusals::accessDenied;
     if (!name.data())
         return toCode(E_POINTER);
@@ -105,7 +105,7 @@ static std::optional<FLFormulaValue> toFormulaValue(const Variant& given, FLType
 KTResult<Variant> Proxy::getReportVariableValue(std::u16string_view name) const
 {
     const FLFormulaVariable& variable = *TRY(findRunningVariable(*m_document, name));
-    const FLFormulaValue* value = m_document->currentDataContext->getVariableValueSet()->findValue(variable);
+    const FLFormulaValue* value = m_document->getCurrentDataContext()->getVariableValueSet()->findValue(variable);
     return value ? toVariant(*value) : Variant();
 }
 
@@ -115,6 +115,6 @@ KTCode Proxy::setReportVariableValue(std::u16string_view name, const Variant& gi
     std::optional<FLFormulaValue> value = toFormulaValue(given, variable.getType());
     if (!value)
         return refusals::invalidArgument;
-    m_document->currentDataContext->getVariableValueSet()->getWritableValue(variable) = std::move(*value);
+    m_document->getCurrentDataContext()->getVariableValueSet()->getWritableValue(variable) = std::move(*value);
     return success;
 }

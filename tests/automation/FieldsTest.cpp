@@ -117,3 +117,22 @@ TEST_F(Fields, aRefusedValueLeavesTheParameterAsItWas)
     EXPECT_EQ(day(u"ValueType").number(), vxDateField);
     EXPECT_EQ(day(u"CurrentValue").number(), 41000);
 }
+
+TEST_F(Fields, haveTheirValuesInTheEventsOfASubreportToo)
+{
+    const Late object = addSubreport();
+    object(u"Links")(u"Add", u"{orders.customer}", u"{customers.id}");
+    const Late amount = addField(u"{orders.amount}")(u"Field");
+    const Late total = report(u"RunningTotalFields")(u"Add", u"passed");
+    total(u"SetSummarizedField", u"{orders.amount}");
+    addField(u"{#passed}").put(u"Left", 3000);
+    const Late inner = object(u"OpenSubreport")(u"Sections")[u"D"];
+    const Late name = inner(u"ReportObjects")[1](u"Field");
+    std::set<std::string> seen;
+    const FormatEvent event(inner, [&](const Late&) {
+        seen.insert(name(u"Value").string() + " " + amount(u"Value").string() + " " + total(u"Value").string()
+            + " after " + total(u"PreviousValue").string());
+    });
+    print();
+    EXPECT_THAT(seen, testing::ElementsAre("Ames 80 110 after 30", "Bode 40 150 after 110"));
+}

@@ -21,7 +21,7 @@
 KTResult<Variant> getRecordValue(RDFieldDefinition& field, FLRecord record)
 {
     RDValueType type = field.getValueType();
-    DSDataContext* context = RDReportDocument::of(*field.getDocument()).currentDataContext;
+    DSDataContext* context = RDReportDocument::of(*field.getDocument()).getCurrentDataContext();
     if (!context || !field.isUsed() || isMemoType(type) || isBinaryType(type))
         return Variant();
     return fieldValueToVariant(type, TRY(context->getValueBytes(field, record)));

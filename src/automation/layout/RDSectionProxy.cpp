@@ -120,7 +120,7 @@ public:
     bool getIsEndOfGroup() const { return getContext() && getContext()->isGroupEnd(); }
 
 private:
-    const DSDataContext* getContext() const { return getReportDocument().currentDataContext; }
+    const DSDataContext* getContext() const { return getReportDocument().getCurrentDataContext(); }
 };
 
 } // namespace
@@ -131,7 +131,6 @@ void RDSectionProxy::fireFormat(DSDataContext& context)
     RDReportDocument& document = getReportDocument();
     const Variant arguments[] = {
         makeAutomationObject<CMFormattingInfo, IFormattingInfoFront>(document)->getInterface<IDispatch>()};
-    DSDataContext* outer = std::exchange(document.currentDataContext, &context);
+    const RDReportDocument::DataContextScope scope(document, &context);
     m_events.fire(ISectionEvent::format, arguments);
-    document.currentDataContext = outer;
 }

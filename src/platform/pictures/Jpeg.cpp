@@ -49,6 +49,83 @@ static std::uint32_t colourOfInks(const std::uint8_t* inks)
     return 0xFF000000 | light(0) << 16 | light(1) << 8 | light(2);
 }
 
+// How a camera was held, as the file's EXIF data has it: which corner of the stored pixels is shown at the upper left.
+enum class Orientation : std::uint16_t {
+    upright = 1,
+    mirrored,
+    upsideDown,
+    mirroredUpsideDown,
+    transposed, // from here on, rows are shown as columns
+    turnedRight,
+    mirroredTurned,
+    turnedLeft,
+};
+
+static Orientation readOrientation(std::span<const std::uint8_t> exif)
+{
+    constexpr std::size_t markSize = 6; // "Exif", 0, 0
+    constexpr std::size_t directoryPlace = 4;
+    constexpr std::size_t entrySize = 12;
+    constexpr std::size_t valuePlace = 8;
+    constexpr std::uint32_t orientationTag = 0x0112;
+    if (exif.size() < markSize || std::memcmp(exif.data(), "Exif\0", markSize) != 0)
+        return Orientation::upright;
+    const std::span<const std::uint8_t> content = exif.subspan(markSize);
+    const bool isLittle = !content.empty() && content[0] == 'I';
+    auto read = [&](std::size_t at, std::size_t count) {
+        std::uint32_t value = 0;
+        for (std::size_t i = 0; i < count && at + count <= content.size(); ++i)
+            value |= std::uint32_t {content[at + i]} << 8 * (isLittle ? i : count - 1 - i);
+        return value;
+    };
+    const std::size_t directory = read(directoryPlace, 4);
+    for (std::size_t i = 0, count = read(directory, 2); i < count; ++i) {
+        const std::size_t entry = directory + 2 + i * entrySize;
+        if (read(entry, 2) != orientationTag)
+            continue;
+        const std::uint32_t value = read(entry + valuePlace, 2);
+        return value >= 1 && value <= 8 ? Orientation(value) : Orientation::upright;
+    }
+    return Orientation::upright;
+}
+
+static Orientation readOrientation(const JpegReader& reader)
+{
+    for (jpeg_saved_marker_ptr marker = reader.marker_list; marker; marker = marker->next) {
+        const Orientation orientation = readOrientation({marker->data, marker->data_length});
+        if (orientation != Orientation::upright)
+            return orientation;
+    }
+    return Orientation::upright;
+}
+
+static void turn(Bitmap& bitmap, Orientation orientation)
+{
+    using enum Orientation;
+    const std::int32_t width = bitmap.width;
+    const std::int32_t height = bitmap.height;
+    if (orientation >= transposed) {
+        std::swap(bitmap.width, bitmap.height);
+        std::swap(bitmap.horizontalDpi, bitmap.verticalDpi);
+    }
+    if (bitmap.pixels.empty())
+        return;
+    const bool fromRight = orientation == mirrored || orientation == upsideDown || orientation == mirroredTurned
+        || orientation == turnedLeft;
+    const bool fromBelow = orientation == upsideDown || orientation == mirroredUpsideDown || orientation == turnedRight
+        || orientation == mirroredTurned;
+    const std::vector<std::uint32_t> stored = bitmap.pixels;
+    for (std::int32_t y = 0; y < bitmap.height; ++y) {
+        std::span<std::uint32_t> row = bitmap.row(y);
+        for (std::int32_t x = 0; x < bitmap.width; ++x) {
+            const std::int32_t column = orientation >= transposed ? y : x;
+            const std::int32_t line = orientation >= transposed ? x : y;
+            row[x] = stored[std::size_t(fromBelow ? height - 1 - line : line) * width
+                + (fromRight ? width - 1 - column : column)];
+        }
+    }
+}
+
 static bool decode(JpegReader& reader, std::span<const std::byte> bytes, Decode mode, Bitmap& result)
 {
     if (setjmp(reader.errors.mark))
@@ -56,6 +133,7 @@ static bool decode(JpegReader& reader, std::span<const std::byte> bytes, Decode 
     jpeg_create_decompress(&reader);
     reader.progress = &reader.monitor;
     jpeg_mem_src(&reader, reinterpret_cast<const unsigned char*>(bytes.data()), bytes.size());
+    jpeg_save_markers(&reader, JPEG_APP0 + 1, 0xFFFF);
     jpeg_read_header(&reader, TRUE);
 
     // A block of 64 pixels takes a bit at least.
@@ -91,8 +169,11 @@ std::optional<Bitmap> decodeJpeg(std::span<const std::byte> bytes, Decode mode)
     Bitmap result;
     if (!decode(reader, bytes, mode, result))
         return std::nullopt;
-    // Readers of documents differ on whether stored inks are inverted.
-    if (mode == Decode::pixels && reader.num_components != 4)
+    const Orientation orientation = readOrientation(reader);
+    if (orientation != Orientation::upright)
+        turn(result, orientation);
+    // Readers of documents differ on whether stored inks are inverted, and know no orientation.
+    if (mode == Decode::pixels && reader.num_components != 4 && orientation == Orientation::upright)
         result.jpeg = std::make_shared<std::vector<std::byte>>(bytes.begin(), bytes.end());
     return result;
 }

@@ -32,13 +32,28 @@ std::uint16_t DSGroupByAnalysis::getFirstVisibleLevel() const
     return level;
 }
 
-// A section takes room for each record, even if it shows no field.
+static bool mayBreakPages(const RDSectionOptions& options)
+{
+    using enum RDFormattingKind;
+    return options->newPageBefore || options->newPageAfter || options.getConditionFormula(newPageBefore)
+        || options.getConditionFormula(newPageAfter);
+}
+
+static bool mayBeShown(const RDSectionOptions& options)
+{
+    return options->visible || options.getConditionFormula(RDFormattingKind::suppressSection);
+}
+
+// A section takes room for each record, even if it shows no field, and breaks pages even if it isn't shown.
 bool DSGroupByAnalysis::printsDetails() const
 {
-    const RDArea& details = m_report.getDetailAreaPair()->getHeaderArea();
-    return details.options->visible && std::ranges::any_of(details.getSections(), [](const auto& section) {
-        return section->getDesignedOptions()->visible
-            && !(section->isSuppressIfBlank() && section->getObjects().empty());
+    const RDAreaPair& pair = *m_report.getDetailAreaPair();
+    const RDArea& details = pair.getHeaderArea();
+    const bool isHidden = pair.isHiddenForDrillDown();
+    return mayBreakPages(details.options) || std::ranges::any_of(details.getSections(), [&](const auto& section) {
+        const RDSectionOptions& options = section->getDesignedOptions();
+        const bool isEmpty = section->isSuppressIfBlank() && section->getObjects().empty();
+        return mayBreakPages(options) || (!isHidden && !isEmpty && mayBeShown(details.options) && mayBeShown(options));
     });
 }
 
@@ -46,8 +61,7 @@ std::vector<std::uint16_t> DSGroupByAnalysis::analyzeGroupBy()
 {
     bool showsDetails = !m_report.getDetailAreaPair()->isHiddenForDrillDown();
     requireLevel(getFirstVisibleLevel());
-    requireDetailsIf(
-        !needsDetails() && (m_isForReading ? !isServerUsable() || (showsDetails && printsDetails()) : showsDetails));
+    requireDetailsIf(!needsDetails() && (m_isForReading ? !isServerUsable() || printsDetails() : showsDetails));
     DiagnosticLogger log;
     if (log.isLoggingEnabled()) {
         log.InitDiagnosticLogger(u"Analyzing report for group by");

@@ -304,21 +304,15 @@ static std::vector<RDFieldDefinition*> collectComparedFields(const DSReportDefin
     return fields;
 }
 
-// Their values at the previous record must be at hand.
+// Their values at the previous record must be at hand, as those of running totals always are.
 void DSReportState::takeComparedFields()
 {
-    std::vector<RDFieldDefinition*> totals;
     m_preEvaluatedFormulas.clear();
     for (RDFieldDefinition* field : collectComparedFields(*m_definition)) {
         auto* formula = castTo<RDFormulaFieldDefinition>(field);
-        if (field->isRunningTotalField())
-            totals.push_back(field);
-        else if (formula && getEvaluationTime(*formula) == FLFieldTime::printTime
-            && formula->hasNoSpecialDependencies())
+        if (formula && getEvaluationTime(*formula) == FLFieldTime::printTime && formula->hasNoSpecialDependencies())
             m_preEvaluatedFormulas.push_back(formula);
     }
-    if (std::exchange(m_comparedTotals, totals) != totals)
-        m_runningTotals.reset();
 }
 
 void DSReportState::deriveSettings()
@@ -450,7 +444,6 @@ KTResult<std::shared_ptr<const DSRunningTotalInfoList>> DSReportState::getRunnin
         if (item.summary.field)
             totals.push_back(static_cast<RDRunningTotalFieldDefinition*>(item.summary.field.get()));
     }
-    m_runningTotals =
-        TRY(DSRunningTotalInfoList::create(totals, m_definition->getDefinition().getStringCompare(), m_comparedTotals));
+    m_runningTotals = TRY(DSRunningTotalInfoList::create(totals, m_definition->getDefinition().getStringCompare()));
     return m_runningTotals;
 }

@@ -130,7 +130,6 @@ private:
     std::vector<RDFormulaFieldDefinition*> m_constantFormulas;
     std::vector<RDFormulaFieldDefinition*> m_recurringFormulas;
     std::vector<RDFormulaFieldDefinition*> m_preEvaluatedFormulas;
-    std::vector<RDFieldDefinition*> m_comparedTotals; // the running totals of objects that suppress duplicates
     std::vector<SectionFormulas> m_sectionFormulas; // of the sections that have any
     std::shared_ptr<const DSTotallerInfo> m_totallerInfo;
     std::shared_ptr<const DSRunningTotalInfoList> m_runningTotals;

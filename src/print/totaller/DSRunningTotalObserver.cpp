@@ -86,16 +86,13 @@ DSRunningTotalInfoList::DSRunningTotalInfoList() = default;
 DSRunningTotalInfoList::~DSRunningTotalInfoList() = default;
 
 KTResult<std::shared_ptr<const DSRunningTotalInfoList>> DSRunningTotalInfoList::create(
-    std::span<RDRunningTotalFieldDefinition* const> fields, KTCase letterCase,
-    std::span<RDFieldDefinition* const> compared)
+    std::span<RDRunningTotalFieldDefinition* const> fields, KTCase letterCase)
 {
     std::shared_ptr<DSRunningTotalInfoList> list(new DSRunningTotalInfoList);
     for (RDRunningTotalFieldDefinition* field : fields) {
         TRY(list->m_summaries.add({*field, letterCase}));
         list->m_evaluateConditions.emplace_back(*field->getEvaluateCondition(), letterCase);
         list->m_resetConditions.emplace_back(*field->getResetCondition(), letterCase);
-        if (std::ranges::count(compared, field) > 0)
-            list->m_compared.push_back(field);
     }
     return list;
 }
@@ -106,7 +103,7 @@ DSGroupSummaryValues::DSGroupSummaryValues(std::shared_ptr<const DSRunningTotalI
         return;
     m_list = std::move(list);
     m_values = DSSummaryValueArray(m_list->m_summaries);
-    m_previousValues.resize(m_list->m_compared.size());
+    m_previousValues.resize(m_list->m_summaries.size());
     if (std::ranges::any_of(m_list->m_summaries, &DSSummaryInfo::isPercentage))
         m_periodTotals = m_values;
 }
@@ -148,8 +145,8 @@ KTCode DSRunningTotalObserver::recordChanged(DSRecordCursor& cursor)
     if (!record || record->isEndOfData)
         return success;
     const DSRunningTotalInfoList& list = *m_state.m_list;
-    for (std::size_t i = 0; i < list.m_compared.size(); ++i) {
-        const RDFieldDefinition& total = *list.m_compared[i];
+    for (std::size_t i = 0; i < list.m_summaries.size(); ++i) {
+        const RDFieldDefinition& total = *list.m_summaries[i].summaryField.get();
         auto* value = static_cast<const std::byte*>(cursor.getPreviousRecord() ? getValue(total) : nullptr);
         m_state.m_previousValues[i].assign(value, value + getValueLength(total.getValueType(), value));
     }
@@ -166,11 +163,8 @@ KTCode DSRunningTotalObserver::recordChanged(DSRecordCursor& cursor)
 
 const void* DSRunningTotalObserver::getPreviousValue(const RDFieldDefinition& field) const
 {
-    for (std::size_t i = 0; i < m_state.m_previousValues.size(); ++i) {
-        if (m_state.m_list->m_compared[i] == &field && !m_state.m_previousValues[i].empty())
-            return m_state.m_previousValues[i].data();
-    }
-    return nullptr;
+    const std::optional<std::size_t> index = m_state.m_list ? m_state.m_list->m_summaries.indexOf(field) : std::nullopt;
+    return index && !m_state.m_previousValues[*index].empty() ? m_state.m_previousValues[*index].data() : nullptr;
 }
 
 const void* DSRunningTotalObserver::getValue(const RDFieldDefinition& field)

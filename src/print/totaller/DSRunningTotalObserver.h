@@ -19,9 +19,8 @@ protected:
 // The running totals of a report with their conditions, as they were defined when the run began.
 class DSRunningTotalInfoList {
 public:
-    // The totals among `compared` also keep the value that they had at the previous record.
     static KTResult<std::shared_ptr<const DSRunningTotalInfoList>> create(
-        std::span<RDRunningTotalFieldDefinition* const>, KTCase, std::span<RDFieldDefinition* const> compared = {});
+        std::span<RDRunningTotalFieldDefinition* const>, KTCase);
 
     struct Condition;
     ~DSRunningTotalInfoList();
@@ -35,7 +34,6 @@ private:
     DSSummaryInfoList m_summaries;
     std::vector<Condition> m_evaluateConditions;
     std::vector<Condition> m_resetConditions;
-    std::vector<const RDFieldDefinition*> m_compared;
 };
 
 // The state of all running totals at one record. Pages keep a copy of it; assigning to one that was used before
@@ -51,7 +49,7 @@ private:
     std::shared_ptr<const DSRunningTotalInfoList> m_list;
     DSSummaryValueArray m_values;
     DSSummaryValueArray m_periodTotals; // the bases of percentages, computed ahead
-    std::vector<RDValueBytes> m_previousValues; // of the list's compared totals; empty for null
+    std::vector<RDValueBytes> m_previousValues; // at the previous record; empty for null
 };
 
 // Computes the running totals while a data context moves from record to record.
@@ -65,7 +63,7 @@ public:
     KTCode recordChanged(DSRecordCursor&); // call it once for each record, when its group flags are known
     // Returns null when there is no value. The bytes are valid until that total is asked for again.
     const void* getValue(const RDFieldDefinition&);
-    const void* getPreviousValue(const RDFieldDefinition&) const; // null unless the list keeps it
+    const void* getPreviousValue(const RDFieldDefinition&) const; // at the previous record
 
 private:
     KTCode evaluate(std::size_t index, DSRecordCursor&, DSSummaryValueArray&) const;

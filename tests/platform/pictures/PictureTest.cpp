@@ -212,4 +212,42 @@ TEST(StandardPicture, tellsItsSizeAndShowsParts)
 }
 
 } // namespace
+
+TEST(Picture, isShownAsTheCameraWasHeld)
+{
+    constexpr std::uint32_t red = 0xFF0000;
+    constexpr std::uint32_t green = 0x00FF00;
+    constexpr std::uint32_t blue = 0x0000FF;
+    constexpr std::uint32_t white = 0xFFFFFF;
+    Bitmap stored = whiteBitmap(64, 32); // red and green above blue and white
+    for (std::int32_t y = 0; y < 32; ++y) {
+        for (std::int32_t x = 0; x < 64; ++x)
+            stored.row(y)[x] = 0xFF000000 | (y < 16 ? x < 32 ? red : green : x < 32 ? blue : white);
+    }
+    const std::vector<std::byte> file = saveAsJpeg(stored);
+    const struct {
+        std::uint32_t upperLeft, upperRight;
+        Size size;
+    } shown[] = {{red, green, {64, 32}}, {green, red, {64, 32}}, {white, blue, {64, 32}}, {blue, white, {64, 32}},
+        {red, blue, {32, 64}}, {blue, red, {32, 64}}, {white, green, {32, 64}}, {green, white, {32, 64}}};
+    for (int orientation = 1; const auto& [upperLeft, upperRight, size] : shown) {
+        const char exif[] = {'\xFF', '\xE1', 0, 34, 'E', 'x', 'i', 'f', 0, 0, 'M', 'M', 0, '*', 0, 0, 0, 8, 0, 1, 1,
+            0x12, 0, 3, 0, 0, 0, 1, 0, static_cast<char>(orientation), 0, 0, 0, 0, 0, 0};
+        std::vector<std::byte> turned = file;
+        const auto bytes = std::as_bytes(std::span(exif));
+        turned.insert(turned.begin() + 2, bytes.begin(), bytes.end());
+        const auto picture = Picture::load(turned);
+        ASSERT_TRUE(picture && picture->getBitmap());
+        const Bitmap& bitmap = *picture->getBitmap();
+        EXPECT_EQ((Size {bitmap.width, bitmap.height}), size) << orientation;
+        auto isLike = [](std::uint32_t a, std::uint32_t b) {
+            return std::abs(int(a >> 16 & 255) - int(b >> 16 & 255)) < 40
+                && std::abs(int(a >> 8 & 255) - int(b >> 8 & 255)) < 40 && std::abs(int(a & 255) - int(b & 255)) < 40;
+        };
+        EXPECT_TRUE(isLike(bitmap.row(4)[4], upperLeft)) << orientation;
+        EXPECT_TRUE(isLike(bitmap.row(4)[bitmap.width - 5], upperRight)) << orientation;
+        ++orientation;
+    }
+}
+
 } // namespace plat

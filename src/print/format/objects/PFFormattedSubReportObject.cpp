@@ -185,6 +185,8 @@ KTCode PFFormattedInPlaceSubReportObject::formatContent(PFObjectRequest& request
     setup.isCountOnly = request.isCountOnly;
     setup.isTotalPageCountKnown = request.isTotalPageCountKnown;
     setup.options.includeFieldValues = request.includesFieldValues;
+    const RDReportDocument::DataContextScope scope(
+        RDReportDocument::of(*m_subreport.getReport()->getDocument()), &request.context);
     PFBuiltPage built = TRY(PFPageBuilder(setup, *start).formatPage());
     m_page = std::move(built.page);
     if (!built.next)

@@ -122,7 +122,23 @@ public:
     bool isMessagePumping() const { return m_isMessagePumping && getMainReport().m_isMessagePumping; }
     void setMessagePumping(bool); // also of the subreports
     void pumpWaitingMessages();
-    DSDataContext* currentDataContext = nullptr; // set while the host handles a format event; field values come from it
+    // While one exists, the host's handlers of format events get the values of this context's record. That of the main
+    // report stays set while a subreport is formatted.
+    class DataContextScope {
+    public:
+        DataContextScope(RDReportDocument& document, DSDataContext* context)
+            : m_document(document)
+            , m_outer(std::exchange(document.m_currentDataContext, context))
+        {
+        }
+        DataContextScope(const DataContextScope&) = delete;
+        ~DataContextScope() { m_document.m_currentDataContext = m_outer; }
+
+    private:
+        RDReportDocument& m_document;
+        DSDataContext* m_outer;
+    };
+    DSDataContext* getCurrentDataContext() const { return m_currentDataContext; } // null outside format events
     bool changedWhileFormatting = false; // a format event has changed the report
 
     FLSyntax formulaSyntax = FLSyntax::vortane; // of the formula texts that the host sets
@@ -257,6 +273,7 @@ private:
     RDFileVersion m_version;
     KTDate m_printDate = noDate;
     KTTime m_printTime = noTime;
+    DSDataContext* m_currentDataContext = nullptr;
     bool m_isPrintDateTimeFixed = false;
     KTString m_timeZoneText;
     KTString m_dataLocaleText;
