@@ -2,6 +2,7 @@
 //
 //   host-workloads first-page DATABASE FOLDER         seconds until page 1 of an unsorted listing is in a print file
 //   host-workloads csv DATABASE FILE                  prints nothing; exports the table "wide"
+//   host-workloads pictures DATABASE TABLE FILE       prints nothing; exports the columns "id" and "picture"
 //   host-workloads small DATABASE FOLDER THREADS N    one-page reports a second, and the growth of memory in KiB
 
 #include "Designer.h"
@@ -63,6 +64,21 @@ void exportWideTable(const std::string& database, const std::string& output)
     engine.exportReport(*report, output);
 }
 
+void exportPictures(const std::string& database, const std::string& table, const std::string& output)
+{
+    Engine engine;
+    Ref<IReport> report = engine.newReport();
+    Designer design(engine, report);
+    design.addTable(database, plat::fromUtf8(table));
+    Ref<ISection> details = design.startSection(u"D", points(80), {.size = 8});
+    design.addField(plat::fromUtf8("{" + table + ".id}"), {0, points(40)});
+    Ref<IBlobFieldObject> picture;
+    engine.check(details->AddBlobFieldObject(plat::fromUtf8("{" + table + ".picture}"), points(50), 0, picture));
+    engine.check(picture->put_Width(points(100)));
+    engine.check(picture->put_Height(points(75)));
+    engine.exportReport(*report, output);
+}
+
 void runSmallReport(const Engine& engine, const std::string& path, const std::string& output, int number)
 {
     Ref<IReport> report = engine.openReport(path);
@@ -109,6 +125,8 @@ int main(int argumentCount, char** arguments)
     return runProgram("host-workloads", [&] {
         if (argumentCount == 4 && arguments[1] == std::string_view("csv"))
             exportWideTable(arguments[2], arguments[3]);
+        else if (argumentCount == 5)
+            exportPictures(arguments[2], arguments[3], arguments[4]);
         else if (argumentCount == 4)
             firstPage(arguments[2], arguments[3]);
         else if (argumentCount == 6)

@@ -2,6 +2,7 @@
 
 #include "platform/files/Text.h"
 #include "platform/pictures/Codecs.h"
+#include "platform/pictures/ConvertedPictures.h"
 #include "platform/pictures/Picture.h"
 
 namespace pages {
@@ -52,12 +53,15 @@ Box getBox(const Drawing& drawing)
 
 PictureFile makePictureFile(const plat::Picture& picture)
 {
+    static plat::ConvertedPictures recent;
+    if (std::shared_ptr<const std::vector<std::byte>> file = recent.find(picture.getBytes()))
+        return {PictureFile::Format::png, *file};
     const plat::Bitmap* bitmap = picture.getBitmap();
     if (!bitmap)
         return {};
     if (bitmap->jpeg)
         return {PictureFile::Format::jpeg, *bitmap->jpeg};
-    return {PictureFile::Format::png, plat::encodePng(*bitmap)};
+    return {PictureFile::Format::png, *recent.add(picture.getBytes(), {}, plat::encodePng(*bitmap))};
 }
 
 std::string getSafeHyperlink(const Object& object)

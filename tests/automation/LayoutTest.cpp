@@ -23,6 +23,9 @@ TEST_F(Layout, sectionsAreFoundByPositionNameAndCode)
         EXPECT_TRUE(failed(report(u"Sections").tryCall(u"Item", wrong))) << KTString(wrong).toUtf8();
     EXPECT_TRUE(failed(area(u"RH")(u"Sections").tryCall(u"Item", u"D")));
     EXPECT_EQ(report(u"Sections").tryCall(u"Item", true), DISP_E_TYPEMISMATCH);
+    const Late::Outcome moved = report(u"Sections")[1].invoke(u"Height", plat::CallKind::put, {u"tall"});
+    EXPECT_EQ(moved.result, DISP_E_TYPEMISMATCH);
+    EXPECT_EQ(moved.error, "Height: the argument value has a wrong type.");
 
     second.put(u"Name", u"RH");
     EXPECT_TRUE(section(u"RH").is(second));

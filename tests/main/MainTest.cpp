@@ -1,3 +1,4 @@
+#include "ktlib/base/KTError.h"
 #include "main/CMMethodTrace.h"
 #include "main/LogonText.h"
 #include "main/MD5.h"
@@ -103,6 +104,19 @@ TEST(TempFile, isPrivateAndRemoved)
         EXPECT_TRUE(isPrivate(path));
     }
     EXPECT_FALSE(plat::fileExists(path));
+}
+
+TEST(TempFile, failureNamesTheFolder)
+{
+    const char* before = std::getenv("TMPDIR");
+    const std::string kept = before ? before : "";
+    setenv("TMPDIR", "/proc", 1);
+    EXPECT_TRUE(TempFile().createInTempFolder(u"epf").failed());
+    before ? setenv("TMPDIR", kept.c_str(), 1) : unsetenv("TMPDIR");
+    KTCode code;
+    KTString text;
+    GetKTErrorChain().findErrorCode(code, text);
+    EXPECT_THAT(text.toUtf8(), testing::HasSubstr("/proc/"));
 }
 
 TEST(MethodTrace, writesALineAtEachEndThatNamesCannotForge)

@@ -47,6 +47,18 @@ HResult toHostResultOfException(const plat::Guid& interfaceId)
     }
 }
 
+void tellArgumentFault(std::span<const plat::FunctionDescription> functions, std::int32_t id, plat::CallKind kind,
+    std::uint32_t badArgument, plat::ExceptionInfo& exception)
+{
+    auto function = std::ranges::find_if(
+        functions, [&](const auto& candidate) { return candidate.id == id && includes(kind, candidate.kind); });
+    if (function == functions.end() || badArgument >= function->parameters.size())
+        return;
+    exception.code = plat::DISP_E_TYPEMISMATCH;
+    exception.description =
+        KTString::fromMessage(codes::argumentOfOtherType, {function->name, function->parameters[badArgument].name});
+}
+
 bool isChangeInProgress(const KTDualObject& object)
 {
     const RDReportDocument* document = RDReportDocument::of(object.getDocument());

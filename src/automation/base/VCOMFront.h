@@ -72,6 +72,9 @@ void giveToHost(Ref<Interface>& result, Ref<Object>&& object)
 
 HResult toHostResult(const plat::Guid& interfaceId, KTCode);
 HResult toHostResultOfException(const plat::Guid& interfaceId);
+// Names the argument of a late-bound call that has a wrong type.
+void tellArgumentFault(std::span<const plat::FunctionDescription>, std::int32_t id, plat::CallKind,
+    std::uint32_t badArgument, plat::ExceptionInfo&);
 
 // Keeps an object and its report alive during a call. The host may release both in an event or a task that the call
 // handles.
@@ -116,8 +119,15 @@ public:
             if (std::optional<HResult> answer = m_bodies.invokeNamedMember(id, result))
                 return *answer;
         }
-        return invokeMember(Interface::description->functions, static_cast<Interface&>(*this), id, kind, arguments,
-            result, exception, badArgument);
+        const std::span functions = Interface::description->functions;
+        std::uint32_t badPlace = 0;
+        const HResult answer =
+            invokeMember(functions, static_cast<Interface&>(*this), id, kind, arguments, result, exception, &badPlace);
+        if (answer == plat::DISP_E_TYPEMISMATCH && exception)
+            tellArgumentFault(functions, id, kind, badPlace, *exception);
+        if (badArgument)
+            *badArgument = badPlace;
+        return answer;
     }
 
 protected:

@@ -25,7 +25,11 @@ KTCode KTFile::open(plat::File&& file)
 
 KTCode KTFile::makeTempFile(const KTString& folder, std::uint32_t flags, const KTString& prefix)
 {
-    return recorded(m_file.openTemporary(folder, prefix, flags), folder);
+    const plat::FileError error = m_file.openTemporary(folder, prefix, flags);
+    if (!error.failed() || !folder.isEmpty())
+        return recorded(error, folder);
+    return KTRStoreErrorAt(
+        KTString::fromMessage(codes::placeOfTemporaryFiles, {plat::tempFolder()}), FileErrorFromCause(error.cause));
 }
 
 KTCode KTFile::read(void* buffer, std::size_t count, std::size_t& done)

@@ -243,68 +243,93 @@ public:
     explicit NearestColour(std::span<const std::uint32_t> colours)
         : m_colours(colours)
         , m_cubes(std::size_t {1} << 3 * bits)
+        , m_distances(3 * slices * colours.size())
+        , m_least(colours.size())
     {
+        auto distance = m_distances.begin();
+        for (int shift : {16, 8, 0}) {
+            for (int slice = 0; slice < slices; ++slice) {
+                for (std::uint32_t colour : m_colours) {
+                    const int low = slice * side - channel(colour, shift);
+                    const int high = low + side - 1;
+                    const int inside = low > 0 ? low : high < 0 ? -high : 0;
+                    const int outside = std::max(std::abs(low), std::abs(high));
+                    *distance++ = {inside * inside, outside * outside};
+                }
+            }
+        }
     }
 
     std::uint8_t find(std::uint32_t pixel)
     {
-        std::uint32_t place = pixel >> (24 - bits) & mask;
-        place = place << bits | (pixel >> (16 - bits) & mask);
-        place = place << bits | (pixel >> (8 - bits) & mask);
-        std::vector<std::uint8_t>& candidates = m_cubes[place];
-        if (candidates.empty())
-            candidates = findCandidates(pixel);
+        const std::size_t red = pixel >> (24 - bits) & mask;
+        const std::size_t green = pixel >> (16 - bits) & mask;
+        const std::size_t blue = pixel >> (8 - bits) & mask;
+        Cube& cube = m_cubes[(red << bits | green) << bits | blue];
+        if (cube.count == 0)
+            cube = findCandidates(red, green, blue);
 
-        std::uint8_t nearest = candidates[0];
-        int shortest = INT32_MAX;
-        for (std::uint8_t candidate : candidates) {
-            int distance = 0;
-            for (int shift : {0, 8, 16}) {
-                int difference = channel(m_colours[candidate], shift) - channel(pixel, shift);
-                distance += difference * difference;
-            }
-            if (distance < shortest) {
-                shortest = distance;
-                nearest = candidate;
-            }
+        // The distance and, below it, the place of the colour: the least of these is the first of the nearest colours.
+        int nearest = INT32_MAX;
+        for (const Candidate& candidate : std::span(m_candidates).subspan(cube.first, cube.count)) {
+            const int byRed = candidate.red - channel(pixel, 16);
+            const int byGreen = candidate.green - channel(pixel, 8);
+            const int byBlue = candidate.blue - channel(pixel, 0);
+            const int distance = byRed * byRed + byGreen * byGreen + byBlue * byBlue;
+            nearest = std::min(nearest, distance << 8 | candidate.place);
         }
-        return nearest;
+        return static_cast<std::uint8_t>(nearest);
     }
 
 private:
     static constexpr int bits = 5; // of each channel tell the cube
     static constexpr std::uint32_t mask = (1 << bits) - 1;
+    static constexpr int slices = 1 << bits; // of each channel
     static constexpr int side = 256 >> bits;
+
+    struct Cube {
+        std::uint32_t first = 0;
+        std::uint32_t count = 0;
+    };
+    struct Candidate {
+        int red;
+        int green;
+        int blue;
+        int place; // among the colours
+    };
+    struct Distance { // squares, from a colour to the nearest and the farthest point of a slice
+        int least;
+        int most;
+    };
 
     static int channel(std::uint32_t colour, int shift) { return static_cast<int>(colour >> shift & 255); }
 
     // All whose nearest point of the cube isn't farther than some other colour's farthest.
-    std::vector<std::uint8_t> findCandidates(std::uint32_t pixel) const
+    Cube findCandidates(std::size_t red, std::size_t green, std::size_t blue)
     {
-        std::vector<int> least(m_colours.size());
+        const std::size_t count = m_colours.size();
+        const Distance* fromRed = &m_distances[red * count];
+        const Distance* fromGreen = &m_distances[(slices + green) * count];
+        const Distance* fromBlue = &m_distances[(2 * slices + blue) * count];
         int limit = INT32_MAX;
-        for (std::size_t i = 0; i < m_colours.size(); ++i) {
-            int most = 0;
-            for (int shift : {0, 8, 16}) {
-                int low = channel(pixel, shift) / side * side - channel(m_colours[i], shift);
-                int high = low + side - 1;
-                int inside = low > 0 ? low : high < 0 ? -high : 0;
-                int outside = std::max(std::abs(low), std::abs(high));
-                least[i] += inside * inside;
-                most += outside * outside;
-            }
-            limit = std::min(limit, most);
+        for (std::size_t i = 0; i < count; ++i) {
+            m_least[i] = fromRed[i].least + fromGreen[i].least + fromBlue[i].least;
+            limit = std::min(limit, fromRed[i].most + fromGreen[i].most + fromBlue[i].most);
         }
-        std::vector<std::uint8_t> candidates;
-        for (std::size_t i = 0; i < least.size(); ++i) {
-            if (least[i] <= limit)
-                candidates.push_back(static_cast<std::uint8_t>(i));
+        const std::size_t first = m_candidates.size();
+        for (std::size_t i = 0; i < count; ++i) {
+            if (m_least[i] <= limit)
+                m_candidates.push_back({channel(m_colours[i], 16), channel(m_colours[i], 8), channel(m_colours[i], 0),
+                    static_cast<int>(i)});
         }
-        return candidates;
+        return {static_cast<std::uint32_t>(first), static_cast<std::uint32_t>(m_candidates.size() - first)};
     }
 
     std::span<const std::uint32_t> m_colours;
-    std::vector<std::vector<std::uint8_t>> m_cubes;
+    std::vector<Cube> m_cubes;
+    std::vector<Candidate> m_candidates; // of all cubes that were needed
+    std::vector<Distance> m_distances; // by channel, slice and colour
+    std::vector<int> m_least; // reused
 };
 
 static PackedBitmap withSizeOf(const Bitmap& bitmap, std::uint16_t bitsPerPixel)

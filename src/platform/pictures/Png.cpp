@@ -133,6 +133,40 @@ std::optional<Bitmap> decodePng(std::span<const std::byte> bytes, Decode mode)
     return result;
 }
 
+namespace {
+
+// The pixels as places in a list of at most 256 colours.
+struct IndexedPixels {
+    std::vector<std::uint32_t> colours;
+    std::vector<std::uint8_t> places;
+};
+
+std::optional<IndexedPixels> indexPixels(std::span<const std::uint32_t> pixels)
+{
+    constexpr std::size_t mostColours = 256;
+    constexpr std::size_t slotCount = 4 * mostColours;
+    constexpr std::uint16_t isFree = mostColours;
+    std::array<std::uint16_t, slotCount> slots;
+    slots.fill(isFree);
+    IndexedPixels result;
+    result.places.reserve(pixels.size());
+    for (std::uint32_t pixel : pixels) {
+        std::size_t slot = pixel * 0x9E3779B1U >> 22;
+        while (slots[slot] != isFree && result.colours[slots[slot]] != pixel)
+            slot = (slot + 1) % slotCount;
+        if (slots[slot] == isFree) {
+            if (result.colours.size() == mostColours)
+                return std::nullopt;
+            slots[slot] = static_cast<std::uint16_t>(result.colours.size());
+            result.colours.push_back(pixel);
+        }
+        result.places.push_back(static_cast<std::uint8_t>(slots[slot]));
+    }
+    return result;
+}
+
+} // namespace
+
 std::vector<std::byte> encodePng(const Bitmap& bitmap)
 {
     constexpr std::uint32_t opaque = 0xFF000000;
@@ -146,9 +180,18 @@ std::vector<std::byte> encodePng(const Bitmap& bitmap)
     image.width = static_cast<png_uint_32>(bitmap.width);
     image.height = static_cast<png_uint_32>(bitmap.height);
     image.format = PNG_FORMAT_BGRA;
+    const void* content = pixels.data();
+    std::optional<IndexedPixels> indexed = indexPixels(pixels);
+    if (indexed) {
+        image.format = PNG_FORMAT_BGRA_COLORMAP;
+        image.colormap_entries = static_cast<png_uint_32>(indexed->colours.size());
+        content = indexed->places.data();
+    }
     png_alloc_size_t size = PNG_IMAGE_PNG_SIZE_MAX(image);
     std::vector<std::byte> bytes(size);
-    if (bitmap.isEmpty() || !png_image_write_to_memory(&image, bytes.data(), &size, 0, pixels.data(), 0, nullptr))
+    if (bitmap.isEmpty()
+        || !png_image_write_to_memory(
+            &image, bytes.data(), &size, 0, content, 0, indexed ? indexed->colours.data() : nullptr))
         return {};
     bytes.resize(size);
     return bytes;

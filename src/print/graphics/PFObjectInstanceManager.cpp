@@ -3,6 +3,7 @@
 #include "ktlib/archive/KTRecordLayout.h"
 #include "ktlib/base/KTError.h"
 #include "ktlib/documents/KTOleStreamFile.h"
+#include "ktlib/module/DiagnosticLogger.h"
 #include "main/PictureFetch.h"
 #include "messages/ktlib.h"
 #include "messages/pages.h"
@@ -95,6 +96,7 @@ std::shared_ptr<const plat::Picture> PFObjectInstanceManager::getGraphic(const K
     if (picture.failed())
         KTRIgnoreError();
     if (picture.failed() || !*picture) {
+        DiagnosticLogger(u"A picture is missing or has no known format").addInformation(u"Location", location);
         instance = {};
         return nullptr;
     }

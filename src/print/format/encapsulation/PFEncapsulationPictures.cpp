@@ -4,6 +4,7 @@
 #include "ktlib/drawing/KTPort.h"
 #include "ktlib/pictures/KTQuantizer.h"
 #include "main/OptionGroups.h"
+#include "platform/pictures/ConvertedPictures.h"
 #include "platform/pictures/Metafile.h"
 #include "platform/pictures/PackedBitmap.h"
 #include "platform/pictures/Picture.h"
@@ -99,21 +100,38 @@ static plat::PackedBitmap packPixels(const plat::Bitmap& pixels, const RDReportD
         pixels, main.settings.keepImageColourDepth ? std::vector<std::uint32_t>() : KTQuantizer().findColours(pixels));
 }
 
-static plat::PackedBitmap makeBitmap(const PFFormattedGraphicObject& object, const RDReportDefinition& main)
+// Returns nothing when the object must be drawn.
+static std::optional<plat::PackedBitmap> packOwnPixels(
+    const plat::Picture& picture, const KTPictureFormat& crop, const RDReportDefinition& main)
 {
-    const plat::Picture& picture = *object.getPicture();
-    const KTPictureFormat& crop = object.getPictureFormat();
-    const bool keepsColours = main.settings.keepImageColourDepth;
-    const bool showsOwnPixels =
-        !object.continuedFromPreviousPage && !object.continuesOnNextPage && !picture.getMetafile();
-    if (showsOwnPixels && keepsColours && !(crop.cropLeft || crop.cropTop || crop.cropRight || crop.cropBottom)) {
+    if (main.settings.keepImageColourDepth && !(crop.cropLeft || crop.cropTop || crop.cropRight || crop.cropBottom)) {
         if (std::optional own = plat::PackedBitmap::fromBytes(picture.toPackedBitmap()))
-            return std::move(*own);
+            return own;
     }
-    std::optional<plat::Bitmap> pixels = showsOwnPixels ? cropPixels(picture, crop) : std::nullopt;
-    if (!pixels)
-        pixels = drawIntoBitmap(object);
-    return packPixels(*pixels, main);
+    const std::optional<plat::Bitmap> pixels = cropPixels(picture, crop);
+    return pixels ? std::optional(packPixels(*pixels, main)) : std::nullopt;
+}
+
+static Bytes finish(plat::PackedBitmap bitmap)
+{
+    bitmap.encodeRuns(); // only a bitmap of 8 bits changes
+    return bitmap.toBytes();
+}
+
+static std::shared_ptr<const Bytes> makeBitmap(const PFFormattedGraphicObject& object, const RDReportDefinition& main)
+{
+    static plat::ConvertedPictures recent;
+    const plat::Picture& picture = *object.getPicture();
+    if (!object.continuedFromPreviousPage && !object.continuesOnNextPage && !picture.getMetafile()) {
+        const KTPictureFormat& crop = object.getPictureFormat();
+        const plat::ConvertedPictures::Options options {
+            crop.cropLeft, crop.cropTop, crop.cropRight, crop.cropBottom, main.settings.keepImageColourDepth};
+        if (std::shared_ptr<const Bytes> finished = recent.find(picture.getBytes(), options))
+            return finished;
+        if (std::optional own = packOwnPixels(picture, crop, main))
+            return recent.add(picture.getBytes(), options, finish(std::move(*own)));
+    }
+    return std::make_shared<const Bytes>(finish(packPixels(drawIntoBitmap(object), main)));
 }
 
 static KTCode storePicture(KTRecordArchive& archive, PageRecordType type, std::size_t index, const Bytes& bytes)
@@ -143,9 +161,10 @@ KTCode PFEncapsulationArchive::writePictures(const Report& report, std::uint16_t
         if (!graphic && !isCut && properties.chartPictures == Pictures::metafiles)
             continue;
         const RDReportDefinition& main = report.definition.getMainReportDefinition();
-        plat::PackedBitmap bitmap = graphic ? makeBitmap(*graphic, main) : packPixels(drawIntoBitmap(object), main);
-        bitmap.encodeRuns(); // only a bitmap of 8 bits changes
-        TRY(storePicture(*this, PageRecordType::bitmap, index, bitmap.toBytes()));
+        const std::shared_ptr<const Bytes> bitmap = graphic
+            ? makeBitmap(*graphic, main)
+            : std::make_shared<const Bytes>(finish(packPixels(drawIntoBitmap(object), main)));
+        TRY(storePicture(*this, PageRecordType::bitmap, index, *bitmap));
     }
     return storePageMark(*this, PageRecordType::endOfPictures);
 }

@@ -2,6 +2,7 @@
 
 #include "ktlib/base/KTError.h"
 #include "ktlib/drawing/KTPort.h"
+#include "ktlib/module/DiagnosticLogger.h"
 #include "messages/pages.h"
 #include "platform/pictures/Picture.h"
 #include "print/datasource/context/DSDataContext.h"
@@ -50,8 +51,11 @@ KTCode PFFormattedGraphicObject::takeColumnPicture(DSDataContext& context)
     const std::span<const std::byte> bytes = TRY(context.getPictureBytes(*m_info.field.get()));
     // Many records have the same picture, such as a logo. It is then decoded once, and documents store it once.
     std::shared_ptr<const plat::Picture>& last = m_info.lastPicture;
-    if (!bytes.empty() && !(last && std::ranges::equal(last->getBytes(), bytes)))
+    if (!bytes.empty() && !(last && std::ranges::equal(last->getBytes(), bytes))) {
         last = plat::Picture::load(bytes);
+        if (!last)
+            DiagnosticLogger(u"A picture has no known format").addInformation(u"Field", m_info.field->getFormulaForm());
+    }
     m_picture = bytes.empty() ? nullptr : last;
     return success;
 }
