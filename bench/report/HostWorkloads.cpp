@@ -2,6 +2,7 @@
 //
 //   host-workloads first-page DATABASE FOLDER         seconds until page 1 of an unsorted listing is in a print file
 //   host-workloads csv DATABASE FILE                  prints nothing; exports the table "wide"
+//   host-workloads save DATABASE FILE                 seconds for saving a listing with its data
 //   host-workloads pictures DATABASE TABLE FILE       prints nothing; exports the columns "id" and "picture"
 //   host-workloads small DATABASE FOLDER THREADS N    one-page reports a second, and the growth of memory in KiB
 
@@ -79,6 +80,16 @@ void exportPictures(const std::string& database, const std::string& table, const
     engine.exportReport(*report, output);
 }
 
+void saveWithData(const std::string& database, const std::string& output)
+{
+    Engine engine;
+    Ref<IReport> report = designListing(engine, database);
+    engine.check(report->ReadRecords());
+    const auto start = Clock::now();
+    engine.check(report->SaveAs(plat::fromUtf8(output), vxDefaultFileFormat));
+    std::cout << secondsSince(start) << "\n";
+}
+
 void runSmallReport(const Engine& engine, const std::string& path, const std::string& output, int number)
 {
     Ref<IReport> report = engine.openReport(path);
@@ -123,7 +134,9 @@ void smallReports(const std::string& database, const std::string& folder, int th
 int main(int argumentCount, char** arguments)
 {
     return runProgram("host-workloads", [&] {
-        if (argumentCount == 4 && arguments[1] == std::string_view("csv"))
+        if (argumentCount == 4 && arguments[1] == std::string_view("save"))
+            saveWithData(arguments[2], arguments[3]);
+        else if (argumentCount == 4 && arguments[1] == std::string_view("csv"))
             exportWideTable(arguments[2], arguments[3]);
         else if (argumentCount == 5)
             exportPictures(arguments[2], arguments[3], arguments[4]);

@@ -100,10 +100,10 @@ private:
             check(schema.begin(m_schemaPath), m_schemaPath);
             check(schema.file.write(text.data(), text.size()), m_schemaPath);
             check(m_document.file.flush(), file.name); // A full disk may show only here.
-            check(schema.commit(), m_schemaPath);
+            check(schema.commit(plat::FileReplacement::Content::canBeMadeAgain), m_schemaPath);
         }
         if (file.isNamed) {
-            check(m_document.commit(), file.name);
+            check(m_document.commit(plat::FileReplacement::Content::canBeMadeAgain), file.name);
             check(m_document.file.close(), file.name);
         }
     }

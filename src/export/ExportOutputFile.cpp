@@ -67,7 +67,7 @@ public:
     }
     KTCode commit() override
     {
-        TRY(record(m_replacement.commit()));
+        TRY(record(m_replacement.commit(plat::FileReplacement::Content::canBeMadeAgain)));
         return record(m_replacement.file.close());
     }
 

@@ -390,7 +390,7 @@ FileError FileReplacement::begin(std::u16string_view path)
     return file.isOpen() ? FileError() : lastSystemError();
 }
 
-FileError FileReplacement::commit()
+FileError FileReplacement::commit(Content content)
 {
     struct stat old { };
     if (stat(m_target.c_str(), &old) == 0) {
@@ -413,6 +413,8 @@ FileError FileReplacement::commit()
     m_temporary.clear();
     file.m_path = fromUtf8(m_target);
 
+    if (content == Content::canBeMadeAgain)
+        return {};
     // The new name itself is safe when the folder is on the disk. Some file systems can't flush folders.
     int descriptor = ::open(m_folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
     if (descriptor >= 0) {

@@ -99,8 +99,10 @@ public:
     ~FileReplacement();
 
     FileError begin(std::u16string_view path);
-    // Flushes file and folder. Afterwards `file` is the file under its new name, still open.
-    FileError commit();
+    // Flushes the file, and its folder unless the file can be made again: after a power failure the folder may then still
+    // name the old one. Afterwards `file` is the file under its new name, still open.
+    enum class Content { irreplaceable, canBeMadeAgain };
+    FileError commit(Content = Content::irreplaceable);
 
     File file; // open for reading and writing
 

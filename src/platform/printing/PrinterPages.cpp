@@ -128,7 +128,7 @@ bool PrinterPages::endDocument(Ending ending)
     bool succeeded = ending == Ending::abort;
     if (ending == Ending::finish && m_writer->finish({.title = m_name})) {
         succeeded = m_replacement
-            ? !m_replacement->commit().failed()
+            ? !m_replacement->commit(FileReplacement::Content::canBeMadeAgain).failed()
             : getPrintQueues().print(m_device, {m_name, m_mode.getSheetSize(), findSource(), getOptions()}, m_scratch);
     }
     drop();
