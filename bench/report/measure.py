@@ -1,9 +1,14 @@
 """Measures whole reports for bench/run. Each measure_ function returns its figures by name."""
 
+import contextlib
+import math
 import os
 import shutil
+import sqlite3
+import struct
 import subprocess
 import sys
+import zlib
 from pathlib import Path
 from typing import NamedTuple
 
@@ -67,6 +72,48 @@ def measure_small_reports(programs, scratch):
     alone, growth_in_kib = numbers_from(*command, "1", "10000")
     together, _ = numbers_from(*command, "8", "1000")
     return {"alone": alone, "together": together, "growth": growth_in_kib / 1024}
+
+
+def write_png(width, height, get_row):
+    """Returns a PNG of RGB rows."""
+    def chunk(name, content):
+        body = name + content
+        return struct.pack(">I", len(content)) + body + struct.pack(">I", zlib.crc32(body))
+
+    header = struct.pack(">IIBBBBB", width, height, 8, 2, 0, 0, 0)
+    rows = b"".join(b"\0" + get_row(y) for y in range(height))
+    return (b"\x89PNG\r\n\x1a\n" + chunk(b"IHDR", header) + chunk(b"IDAT", zlib.compress(rows, 1))
+            + chunk(b"IEND", b""))
+
+
+def make_pictures(database):
+    """Writes 1,000 records that share 10 logos, and 100 with a photo of their own."""
+    def get_row(width, seed):
+        shades = bytes(int(127 + 120 * math.sin(i / 211 + seed)) for i in range(width * 6))
+        return lambda y: shades[3 * (y * 7 % width):][:3 * width]
+
+    logos = [write_png(200, 100, get_row(200, seed)) for seed in range(10)]
+    photos = (write_png(800, 600, get_row(800, seed)) for seed in range(100))
+    with contextlib.closing(sqlite3.connect(database)) as connection, connection:
+        for table, pictures in ("logos", (logos[i % 10] for i in range(1000))), ("photos", photos):
+            connection.execute(f"CREATE TABLE {table} (id INTEGER, picture BLOB)")
+            connection.executemany(f"INSERT INTO {table} VALUES (?, ?)", enumerate(pictures))
+
+
+def measure_pictures(programs, scratch):
+    database = scratch / "pictures.db"
+    make_pictures(database)
+    costs = compare({
+        f"{table} {extension}": [programs / "host-workloads", "pictures", database, table,
+                                 scratch / f"{table}.{extension}"]
+        for table in ("logos", "photos") for extension in ("pdf", "html", "xls", "rtf")
+    }, rounds=3)
+    return {name: cost.seconds for name, cost in costs.items()}
+
+
+def measure_saving(programs, scratch):
+    return {name: min(numbers_from(programs / "host-workloads", "save", get_sales(rows, scratch), scratch / "saved.rpt")
+                      for _ in range(3))[0] for name, rows in (("tenth", 100_000), ("whole", 1_000_000))}
 
 
 def compare_csv(rows, programs, scratch):

@@ -63,7 +63,12 @@ TEST_F(SubreportObject, removedLinkLeavesTheSelectionFormula)
         {u"{Orders.Amount} = {?Link}", u""},
         {u"{Orders.Amount} = {?Link} and {Orders.Amount} > 5", u"{Orders.Amount} > 5"},
         {u"({Orders.Amount} < 1 or {Orders.Amount} > 5) and {Orders.Amount} in {?Link} and {Orders.Amount} <> 7",
-            u"({Orders.Amount} < 1 or {Orders.Amount} > 5) and\r\n{Orders.Amount} <> 7"},
+            u"({Orders.Amount} < 1 or {Orders.Amount} > 5) and {Orders.Amount} <> 7"},
+        {u"// large\r\n{Orders.Amount} > 5 // each\r\nand // linked\r\n{Orders.Amount} = {?Link}",
+            u"// large\r\n{Orders.Amount} > 5 // each\r\n // linked\r\n"},
+        {u"({Orders.Amount} = {?Link} and {?Link} = 5) and\r\n{Orders.Amount} > 5 // stays",
+            u"{Orders.Amount} > 5 // stays"},
+        {u"// by amount\r\n{Orders.Amount} = {?Link}", u"// by amount\r\n"},
         {u"{Orders.Amount} > {?Link}", u"{Orders.Amount} > {?Link}"},
         {u"{Orders.Amount} = {?Link}", u"{Orders.Amount} = {?Link}", false}, // the user's own parameter stays
     };

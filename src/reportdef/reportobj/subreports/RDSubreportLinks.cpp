@@ -1,6 +1,8 @@
 #include "formulas/parser/FLParser.h"
+#include "formulas/parser/FLScanner.h"
 #include "ktlib/base/KTError.h"
 #include "messages/ktlib.h"
+#include "platform/files/Text.h"
 #include "reportdef/fieldmgr/RDFieldManager.h"
 #include "reportdef/fieldmgr/parameters/RDPromptingVarFieldDefinition.h"
 #include "reportdef/reportobj/subreports/RDPromptingVarLinks.h"
@@ -28,24 +30,6 @@ bool RDSubreportObject::hasLinkNeedingRecord() const
 
 // --- Removing links
 
-// What "and" joins, from the first to the last.
-static std::vector<const FLNode*> splitAtAnd(const FLNode& whole)
-{
-    std::vector<const FLNode*> terms;
-    std::vector<const FLNode*> waiting {&whole};
-    while (!waiting.empty()) {
-        const FLNode* node = waiting.back();
-        waiting.pop_back();
-        if (node->kind == FLNodeKind::andOperator) {
-            waiting.push_back(node->second.get());
-            waiting.push_back(node->first.get());
-        } else {
-            terms.push_back(node);
-        }
-    }
-    return terms;
-}
-
 static bool comparesWith(const FLNode& term, const FLField& parameter)
 {
     if (term.kind != FLNodeKind::equal && term.kind != FLNodeKind::in)
@@ -56,8 +40,39 @@ static bool comparesWith(const FLNode& term, const FLField& parameter)
     return isParameter(term.first) || isParameter(term.second);
 }
 
-// Takes the terms that compare something with the parameter out of a selection formula. A formula that doesn't parse
-// stays as it is.
+namespace {
+
+// Finds words between the terms of a formula; comments are passed over.
+class TermScanner final : FLScanner {
+public:
+    TermScanner(FLFormulaInterface& formulaInterface, const RDFormulaFieldDefinition& formula, std::u16string_view text)
+        : FLScanner(formulaInterface, &formula, formula.getSyntax(), text)
+    {
+        advance();
+    }
+
+    std::uint32_t findAnd()
+    {
+        while (!is(FLTokenKind::andOperator) && !is(FLTokenKind::end))
+            advance();
+        return m_token.textStart;
+    }
+    bool isAtEnd() const { return is(FLTokenKind::end); }
+
+private:
+    void advance()
+    {
+        for (nextToken(); is(FLTokenKind::rem) || is(FLTokenKind::lineEnd); nextToken()) {
+            if (is(FLTokenKind::rem))
+                skipToLineEnd();
+        }
+    }
+};
+
+} // namespace
+
+// Takes the terms that compare something with the parameter out of a selection formula, with the words that join them.
+// Comments and the other terms stay as they were written. A formula that doesn't parse stays as it is.
 static void dropTerms(RDReport& report, RDFormulaFieldDefinition& formula, const FLField& parameter)
 {
     KTErrorChain errors = GetKTErrorChain();
@@ -69,21 +84,58 @@ static void dropTerms(RDReport& report, RDFormulaFieldDefinition& formula, const
     if (whole->kind == FLNodeKind::assign && whole->second) // formula = …
         whole = whole->second.get();
 
-    const KTString& text = formula.getText();
-    auto textOf = [&](std::size_t start, std::size_t end) { return text.view().substr(start, end - start); };
-    std::vector<const FLNode*> terms = splitAtAnd(*whole);
-    std::size_t count = terms.size();
-    std::erase_if(terms, [&](const FLNode* term) { return comparesWith(*term, parameter); });
-    if (terms.size() == count)
-        return;
-
-    KTString rest;
-    for (const FLNode* term : terms) {
-        rest += rest.isEmpty() ? textOf(0, whole->textStart) : u" and\r\n";
-        rest += textOf(term->textStart, term->textEnd);
+    std::vector<const FLNode*> nodes {whole}; // the terms and what joins them, each after the one that it is part of
+    for (std::size_t i = 0; i < nodes.size(); ++i) {
+        if (nodes[i]->kind == FLNodeKind::andOperator)
+            nodes.insert(nodes.end(), {nodes[i]->first.get(), nodes[i]->second.get()});
     }
-    if (!rest.isEmpty())
-        rest += textOf(whole->textEnd, text.view().size());
+
+    std::u16string text(formula.getText().view());
+    std::map<std::uint32_t, std::uint32_t> cuts; // from start to end
+    std::unordered_set<const FLNode*> dropped;
+    auto cutTerm = [&](const FLNode& term, std::uint32_t gapStart, std::uint32_t gapEnd) {
+        constexpr std::size_t lengthOfAnd = 3;
+        const std::u16string gap = text.substr(gapStart, gapEnd - gapStart);
+        if (plat::trim(gap, u" \t\r\n").size() == lengthOfAnd) {
+            cuts[std::min(term.textStart, gapStart)] = std::max(term.textEnd, gapEnd);
+            return;
+        }
+        const std::uint32_t word =
+            gapStart + TermScanner(report.getFormulaInterface(), formula, gap).findAnd(); // there are comments too
+        cuts[word] = word + lengthOfAnd;
+        cuts[term.textStart] = term.textEnd;
+    };
+    for (const FLNode* node : nodes | std::views::reverse) {
+        if (node->kind != FLNodeKind::andOperator) {
+            if (comparesWith(*node, parameter))
+                dropped.insert(node);
+            continue;
+        }
+        const FLNode& first = *node->first;
+        const FLNode& second = *node->second;
+        if (dropped.contains(&first) && dropped.contains(&second))
+            dropped.insert(node);
+        else if (dropped.contains(&first) || dropped.contains(&second))
+            cutTerm(dropped.contains(&first) ? first : second, first.textEnd, second.textStart);
+    }
+    if (dropped.empty())
+        return;
+    if (dropped.contains(whole))
+        cuts = {{whole->textStart, whole->textEnd}};
+
+    // Cuts can lie within others, which then reach farther.
+    KTString rest;
+    std::uint32_t kept = 0;
+    for (const auto& [start, end] : cuts) {
+        if (start > kept)
+            rest += std::u16string_view(text).substr(kept, start - kept);
+        kept = std::max(kept, end);
+    }
+    rest += std::u16string_view(text).substr(kept);
+    if (dropped.contains(whole)
+        && (plat::trim(rest, u" \t\r\n").empty()
+            || !TermScanner(report.getFormulaInterface(), formula, rest).isAtEnd()))
+        rest.clear();
     formula.setFormulaText(rest, formula.getSyntax());
     if (KTCode code = formula.check(); code.failed())
         report.reportError(code);
