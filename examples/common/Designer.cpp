@@ -206,12 +206,18 @@ Ref<ITextObject> Designer::addText(std::u16string_view text, Column column)
     std::u16string words(text);
     std::vector<std::pair<std::size_t, std::u16string>> fields;
     for (std::size_t start; (start = words.rfind(u'{')) != words.npos;) {
-        std::size_t length = words.find(u'}', start) + 1 - start;
+        const std::size_t length = words.find(u'}', start) + 1 - start;
+        const std::u16string field = words.substr(start, length);
+        // The start of a line has the same position as the end of the line before, so a blank goes between.
+        const std::size_t blanks = start > 0 && words[start - 1] == u'\n' ? 1 : 0;
+        words.replace(start, length, blanks, u' ');
         for (auto& later : fields)
-            later.first -= length;
-        fields.emplace_back(start, words.substr(start, length));
-        words.erase(start, length);
+            later.first -= length - blanks;
+        fields.emplace_back(start + blanks, field);
     }
+    for (auto& [index, field] : fields) // line breaks have no position
+        index -= static_cast<std::size_t>(
+            std::count(words.begin(), words.begin() + static_cast<std::ptrdiff_t>(index), u'\n'));
 
     Ref<ITextObject> object;
     m_engine.check(m_section->AddTextObject(words, column.left, style.top, {}, object));
@@ -220,7 +226,10 @@ Ref<ITextObject> Designer::addText(std::u16string_view text, Column column)
             m_engine.get(*object, &ITextObject::get_FieldElements)->Add(static_cast<std::int32_t>(index + 1), field),
             "put " + plat::toUtf8(field) + " into a text");
     }
-    return place(object, column);
+    object = place(object, column);
+    const auto lineCount = std::ranges::count(words, u'\n') + 1;
+    m_engine.check(object->put_Height(points(style.size * 1.25 * static_cast<double>(lineCount))));
+    return object;
 }
 
 void Designer::addPicture(const std::string& file, Column column, std::int32_t height)
