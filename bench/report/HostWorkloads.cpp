@@ -77,6 +77,7 @@ void exportPictures(const std::string& database, const std::string& table, const
     engine.check(details->AddBlobFieldObject(plat::fromUtf8("{" + table + ".picture}"), points(50), 0, picture));
     engine.check(picture->put_Width(points(100)));
     engine.check(picture->put_Height(points(75)));
+    engine.check(details->put_Height(points(80))); // it had grown with the picture's own size
     engine.exportReport(*report, output);
 }
 

@@ -269,6 +269,21 @@ TEST_F(Past, textsThatBecomeEqualAreReadAgain)
     }
 }
 
+TEST_F(Past, aFormulaBehindTheSelectionMayWantDroppedRecords)
+{
+    addField(u"{orders.id}");
+    report(u"FormulaFields")(u"Add", u"Chosen", u"{orders.amount}");
+    for (const bool isSaved : {false, true}) {
+        report(u"FormulaFields")[1].put(u"Text", u"{orders.amount}");
+        report.put(u"RecordSelectionFormula", u"{@Chosen} < 5");
+        EXPECT_EQ(countRecords(), 0);
+        if (isSaved)
+            reopen();
+        report(u"FormulaFields")[1].put(u"Text", u"{orders.id}");
+        EXPECT_EQ(countRecords(), 4);
+    }
+}
+
 TEST_F(Past, formulasThatCountBeginAnew)
 {
     report(u"FormulaFields")(u"Add", u"Number", u"WhileReadingRecords; numberVar m; m := m + 1; ToText(m, 0) & '.'");

@@ -277,6 +277,7 @@ struct DSDataSource::StoredRecord {
     KTString viewSelection;
     FLSyntax viewSyntax = FLSyntax::vortane;
     KTCase selectionCase = KTCase::ignore;
+    KTString formulasBehind;
 
     SRTextForm getTextForm() const { return base.isUnicode ? SRTextForm::wide : SRTextForm::narrow; }
     KTCode storeSizes(KTRecordArchive& archive) const
@@ -333,6 +334,7 @@ struct DSDataSource::StoredRecord {
             stored<&R::viewSelection>("viewSelection"),
             stored<&R::viewSyntax>("viewSyntax"),
             stored<&R::selectionCase>("selectionCase"),
+            stored<&R::formulasBehind>("formulasBehind"),
         };
         static constexpr KTRecordLayout layout = makeLayout(DSRecordType::dataSource, dataVersion, 4, fields);
         return layout;
@@ -359,6 +361,7 @@ DSDataSource::StoredRecord DSDataSource::makeStoredRecord()
         record.viewSelection = m_appliedSelection.ofView.text;
         record.viewSyntax = m_appliedSelection.ofView.syntax;
         record.selectionCase = m_appliedSelection.textCase;
+        record.formulasBehind = m_appliedSelection.formulasBehind;
     }
     return record;
 }
@@ -512,7 +515,7 @@ KTCode DSDataSource::loadData(KTRecordArchive& archive, const StoredRecord& reco
     m_valid = {.records = true, .formulas = true, .filter = isFilterKept, .sort = isSorted};
     m_isFromFile = m_needsLoading = true;
     m_appliedSelection = record.knowsSelection ? PFAppliedSelection {{record.selection, record.selectionSyntax},
-                             {record.viewSelection, record.viewSyntax}, record.selectionCase}
+                             {record.viewSelection, record.viewSyntax}, record.selectionCase, record.formulasBehind}
                                                : PFAppliedSelection::of(m_definition->getDefinition());
     m_lacksRejectedRows = !m_appliedSelection.isEmpty();
     // The totals of older versions have narrow texts, or a stream of their own. They are computed again.

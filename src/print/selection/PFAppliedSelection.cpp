@@ -1,6 +1,8 @@
 #include "print/selection/PFAppliedSelection.h"
 
 #include "ktlib/base/KTError.h"
+#include "main/MD5.h"
+#include "platform/files/Text.h"
 #include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/fieldmgr/RDFieldManager.h"
 #include "reportdef/fieldmgr/formulas/RDFormulaFieldDefinition.h"
@@ -46,20 +48,56 @@ bool implies(const Node& narrow, const Node& wide)
         || (wide.kind == Node::Kind::any && std::ranges::any_of(wide.children, isImplied));
 }
 
+// The formulas that selections refer to.
+class FormulasBehind {
+public:
+    void addThoseOf(RDFormulaFieldDefinition& selection)
+    {
+        RDFieldVisit visit;
+        selection.visitFields(visit);
+        for (const RDFieldDefinition* field : visit.fields) {
+            const auto* formula = castTo<RDFormulaFieldDefinition>(field);
+            if (formula && formula != &selection)
+                m_texts +=
+                    formula->getFormulaForm() + (formula->convertsNulls() ? u"=" : u"?") + formula->getText() + u"\n";
+        }
+    }
+
+    KTString makeDigest() const
+    {
+        std::u16string digits;
+        if (!m_texts.isEmpty()) {
+            for (std::byte byte : md5Digest(std::as_bytes(std::span(m_texts.view()))))
+                plat::appendHex(digits, static_cast<std::uint8_t>(byte), 2);
+        }
+        return digits;
+    }
+
+private:
+    KTString m_texts;
+};
+
 } // namespace
 
 PFAppliedSelection PFAppliedSelection::of(const RDReportDefinition& report)
 {
-    auto copy = [](const RDFormulaFieldDefinition& formula) {
+    PFAppliedSelection applied {.textCase = report.getStringCompare()};
+    FormulasBehind formulas;
+    auto copy = [&](RDFormulaFieldDefinition& formula) {
+        formulas.addThoseOf(formula);
         return Formula {formula.getText(), formula.getSyntax()};
     };
-    return {copy(report.getRecordSelectionFormula()), copy(report.getExtraSelectionFormula()), report.getStringCompare()};
+    applied.ofReport = copy(report.getRecordSelectionFormula());
+    applied.ofView = copy(report.getExtraSelectionFormula());
+    applied.formulasBehind = formulas.makeDigest();
+    return applied;
 }
 
 bool PFAppliedSelection::covers(RDReportDefinition& report, const PFSelectionOptions& options) const
 {
     const KTErrorChain errors = GetKTErrorChain();
     PFSelectionTree applied;
+    FormulasBehind formulas;
     for (const Formula& former : {ofReport, ofView}) {
         if (former.text.isEmpty())
             continue;
@@ -69,6 +107,7 @@ bool PFAppliedSelection::covers(RDReportDefinition& report, const PFSelectionOpt
         const bool isCaseWidened = textCase == KTCase::exact && !report.isCaseSensitive();
         if (formula.check().succeeded() && !(isCaseWidened && formula.comparesStringValues())) {
             RDFieldUse<> keepsItsCode(&formula);
+            formulas.addThoseOf(formula);
             buildSelectionFromFormula(formula, options, applied);
         } else {
             applied.markInexact(); // It reads a field that is gone, or left out texts that are equal now.
@@ -76,6 +115,8 @@ bool PFAppliedSelection::covers(RDReportDefinition& report, const PFSelectionOpt
         fields.removeField(formula);
     }
     SetKTErrorChain(errors);
+    if (formulas.makeDigest() != formulasBehind)
+        return false; // What they selected can't be told any more.
 
     PFSelectionTree present;
     buildSelectionFromFormula(report.getRecordSelectionFormula(), options, present);

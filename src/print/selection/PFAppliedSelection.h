@@ -15,6 +15,7 @@ struct PFAppliedSelection {
     Formula ofReport;
     Formula ofView;
     KTCase textCase = KTCase::ignore; // in which they compared texts
+    KTString formulasBehind; // a digest of the formulas that they referred to, directly or through others
 
     static PFAppliedSelection of(const RDReportDefinition&); // its present selections
 
