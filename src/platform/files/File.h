@@ -99,8 +99,8 @@ public:
     ~FileReplacement();
 
     FileError begin(std::u16string_view path);
-    // Flushes the file, and its folder unless the file can be made again: after a power failure the folder may then still
-    // name the old one. Afterwards `file` is the file under its new name, still open.
+    // Flushes the file, and its folder unless the file can be made again: after a power failure the folder may then
+    // still name the old one. Afterwards `file` is the file under its new name, still open.
     enum class Content { irreplaceable, canBeMadeAgain };
     FileError commit(Content = Content::irreplaceable);
 
