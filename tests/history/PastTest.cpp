@@ -237,6 +237,18 @@ TEST_F(Past, aWiderSelectionOfSavedDataAsksTheDatabase)
     EXPECT_EQ(countRecords(), 2);
 }
 
+TEST_F(Past, aNarrowerSelectionOnAFormulaIsServedBySavedData)
+{
+    report(u"FormulaFields")(u"Add", u"Inner", u"{orders.id}");
+    report(u"FormulaFields")(u"Add", u"Plain", u"{@Inner}");
+    report.put(u"RecordSelectionFormula", u"{@Plain} <= 2");
+    EXPECT_EQ(countRecords(), 2);
+    reopen();
+    data.run("delete from orders where id = 1");
+    report.put(u"RecordSelectionFormula", u"{@Plain} <= 2 and {orders.amount} < 15");
+    EXPECT_EQ(countRecords(), 1);
+}
+
 TEST_F(Past, withoutAColumnInUseNothingIsRead)
 {
     const Late total = report(u"RunningTotalFields")(u"Add", u"passed");

@@ -69,6 +69,8 @@ TEST_F(SubreportObject, removedLinkLeavesTheSelectionFormula)
         {u"({Orders.Amount} = {?Link} and {?Link} = 5) and\r\n{Orders.Amount} > 5 // stays",
             u"{Orders.Amount} > 5 // stays"},
         {u"// by amount\r\n{Orders.Amount} = {?Link}", u"// by amount\r\n"},
+        {u"(({Orders.Amount} = {?Link}) and ({Orders.Amount} > 5))", u"(({Orders.Amount} > 5))"},
+        {u"({Orders.Amount} > 5 and ( {?Link} = {Orders.Amount} ) )", u"({Orders.Amount} > 5 )"},
         {u"{Orders.Amount} > {?Link}", u"{Orders.Amount} > {?Link}"},
         {u"{Orders.Amount} = {?Link}", u"{Orders.Amount} = {?Link}", false}, // the user's own parameter stays
     };
