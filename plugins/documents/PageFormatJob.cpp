@@ -10,7 +10,9 @@ QPFFormatEntry makePageFormatEntry(const char16_t* name, std::uint32_t index, st
         .index = index,
         .type = QPFFormatType::pagesInMemory,
         .pageOptions = static_cast<std::uint8_t>(pageOptions | qpfPageOption::laidOutStrings),
-        .wantsBitmaps = 1};
+        .wantsBitmaps = 1,
+        .clippedText = QPFClippedText::cut,
+        .wantsPictureFiles = 1};
 }
 
 std::uint16_t QPFGetNPageRangesW(QPFJob* job) { return pageJob(job).range.usesRange ? 1 : 0; }

@@ -54,13 +54,16 @@ Box getBox(const Drawing& drawing)
 PictureFile makePictureFile(const plat::Picture& picture)
 {
     static plat::ConvertedPictures recent;
+    if (picture.isPlainFile()) {
+        const std::span<const std::byte> file = picture.getBytes();
+        const bool isPng = picture.getFormat() == plat::PictureFormat::png;
+        return {isPng ? PictureFile::Format::png : PictureFile::Format::jpeg, {file.begin(), file.end()}};
+    }
     if (std::shared_ptr<const std::vector<std::byte>> file = recent.find(picture.getBytes()))
         return {PictureFile::Format::png, *file};
     const plat::Bitmap* bitmap = picture.getBitmap();
     if (!bitmap)
         return {};
-    if (bitmap->jpeg)
-        return {PictureFile::Format::jpeg, *bitmap->jpeg};
     return {PictureFile::Format::png, *recent.add(picture.getBytes(), {}, plat::encodePng(*bitmap))};
 }
 

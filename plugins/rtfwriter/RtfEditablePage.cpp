@@ -83,6 +83,34 @@ std::vector<Items> cutIntoRows(Items items)
 }
 std::vector<Items> cutIntoColumns(Items row) { return cutIntoBands(std::move(row), &TwipRect::left, &TwipRect::right); }
 
+// Returns where a single line begins and ends on the page. The width of a plain value is estimated.
+std::pair<Twips, Twips> getExtent(const Item& item)
+{
+    const Paragraph& paragraph = item.object->text.paragraphs[0];
+    const Line& line = paragraph.lines[0];
+    if (!line.segments.empty()) {
+        const Twips left = item.rect.left + line.segments[0].left;
+        return {left, left + line.segments[0].width};
+    }
+    constexpr double usualWidth = 0.6; // of a character, in parts of its font's size
+    const double width = static_cast<double>(line.getText().getCharCount()) * getLargestFont(line).size * usualWidth;
+    const Twips spare = item.rect.width() - std::min(static_cast<Twips>(width), item.rect.width());
+    const VXAlignment alignment = paragraph.getShownAlignment();
+    const Twips before = alignment == vxRightAlign ? spare : alignment == vxHorCenterAlign ? spare / 2 : 0;
+    return {item.rect.left + before, item.rect.right - (spare - before)};
+}
+
+// A text that reaches the next one would push it to a later tab stop.
+bool haveRoomForTabs(const std::vector<Items>& columns)
+{
+    constexpr Twips narrowestGap = 90;
+    for (std::size_t i = 1; i < columns.size(); ++i) {
+        if (getExtent(columns[i][0]).first - getExtent(columns[i - 1][0]).second < narrowestGap)
+            return false;
+    }
+    return true;
+}
+
 TwipRect getBounds(const Items& items)
 {
     TwipRect bounds;
@@ -147,7 +175,8 @@ void Flow::addRows(Items items)
             continue;
         }
         std::vector<Items> columns = cutIntoColumns(row);
-        bool areLines = row.size() > 1 && columns.size() == row.size() && std::ranges::all_of(row, &Item::isOneLine);
+        bool areLines = row.size() > 1 && columns.size() == row.size() && std::ranges::all_of(row, &Item::isOneLine)
+            && (m_place == Place::cell || haveRoomForTabs(columns));
         bool needsCells = std::ranges::any_of(row, &Item::needsCell) || (columns.size() > 1 && !areLines);
         if (needsCells && m_place == Place::page) {
             addTableRow(columns, getBounds(row));
@@ -204,12 +233,14 @@ void Flow::addObject(const Item& item)
             word("li", left) + "\\fs2 " + linkTo(object, writePicture(object, {item.rect.width(), item.rect.height()}));
     }
     for (const Paragraph& paragraph : object.text.paragraphs) {
-        // A single line is limited only at the side to which it is aligned, so that it has room to grow.
+        // A single line is limited only at the side to which it is aligned, so that it has room to grow. In a cell it
+        // may reach over the edge, or a word processor that measures it a little wider would break it.
         bool isOpenAtLeft = item.isOneLine() && paragraph.getShownAlignment() == vxRightAlign;
         bool isOpenAtRight = item.isOneLine() && paragraph.getShownAlignment() == vxLeftAlign;
+        const Twips end = m_place == Place::cell ? -getLargestFont(paragraph.lines[0]).size : 0;
         startParagraph(item, getHeight(paragraph));
         m_text += writeAlignment(paragraph)
-            + writeIndents(paragraph, isOpenAtLeft ? 0 : left, isOpenAtRight ? 0 : right) + " "
+            + writeIndents(paragraph, isOpenAtLeft ? end : left, isOpenAtRight ? end : right) + " "
             + linkTo(object, m_tables.writeRuns(paragraph, Tables::LineBreaks::dropped));
     }
 }
@@ -226,7 +257,7 @@ void Flow::addTabbedLine(const std::vector<Items>& columns)
         Twips right = std::min(item.rect.right, m_area.right) - m_area.left - paragraph.rightIndent;
         std::string stop = paragraph.getShownAlignment() == vxRightAlign ? "\\tqr" + word("tx", right)
             : paragraph.alignment == vxHorCenterAlign                    ? "\\tqc" + word("tx", (left + right) / 2)
-            : text.empty()                                               ? word("li", left)
+            : text.empty() && item.shading == noColour                   ? word("li", left) // shading begins there
                                                                          : word("tx", left);
         text += stop.starts_with("\\li") ? "" : "\\tab ";
         text += linkTo(*item.object, m_tables.writeRuns(paragraph, Tables::LineBreaks::kept));

@@ -199,10 +199,11 @@ void ExactPage::addTurnedText(const Object& object)
 
 std::string ExactPage::writeText(const Object& object, const std::string& paragraphStart)
 {
-    // A line that fills its box must not be broken again by a word processor that measures it a little wider.
-    constexpr Twips overhang = 60;
     std::string result;
     for (const Paragraph& paragraph : object.text.paragraphs) {
+        // A line that fills its box must not be broken again by a word processor that measures it a little wider, or
+        // because its last character is cut.
+        const Twips overhang = getLargestFont(paragraph.lines.front()).size;
         VXAlignment alignment = paragraph.getShownAlignment();
         Twips left = alignment == vxRightAlign || alignment == vxHorCenterAlign ? -overhang : 0;
         Twips right = alignment == vxLeftAlign || alignment == vxHorCenterAlign ? -overhang : 0;

@@ -27,6 +27,7 @@ struct PlacedPicture {
     Position top;
     Position right;
     Position bottom;
+    std::int32_t width = 0; // in place of `right`, for a picture that keeps it while columns still get wider
 };
 
 // The pictures of a workbook, each stored once, and the drawings that place them on its sheets.

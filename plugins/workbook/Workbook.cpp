@@ -262,10 +262,28 @@ Bytes Workbook::writeSheetHead(const Sheet& sheet, const Setup& setup)
     return out.record(RecordType::dimensions, Bytes().u32(0).u32(sheet.rowCount).u16(0).u16(sheet.columnCount).u16(0));
 }
 
+// Returns the place that lies so far behind the start of the first column.
+static Position locateAcross(const Setup& setup, std::size_t firstColumn, std::int32_t distance)
+{
+    constexpr std::int32_t usualWidth = 960;
+    for (std::size_t column = firstColumn;; ++column) {
+        const std::int32_t width =
+            std::max(column < setup.columnWidths.size() ? setup.columnWidths[column] : usualWidth, 1);
+        if (distance <= width || column + 1 >= maxColumns)
+            return {column, static_cast<double>(distance) / width};
+        distance -= width;
+    }
+}
+
 Bytes Workbook::writeSheetTail(const Sheet& sheet, const Setup& setup)
 {
     constexpr std::uint16_t usualView = 0x00B4, gridlines = 0x0002, selected = 0x0600, gridColour = 64;
-    Bytes out = pictures.writeDrawing(sheet.pictures);
+    std::vector<PlacedPicture> placed = sheet.pictures;
+    for (PlacedPicture& picture : placed) {
+        if (picture.width > 0)
+            picture.right = locateAcross(setup, picture.left.index, picture.width);
+    }
+    Bytes out = pictures.writeDrawing(placed);
     const int view = usualView | (setup.showsGridlines ? gridlines : 0) | (&sheet == &m_sheets[0] ? selected : 0);
     out.record(RecordType::sheetWindow, Bytes().u16(view).zeros(4).u16(gridColour).zeros(10));
     for (std::span<const Range> rest = sheet.mergedRanges; !rest.empty();) {

@@ -205,6 +205,15 @@ xls::Edge toEdge(VXLineStyle style, const Border& border)
     return {};
 }
 
+Twips getNeededHeight(const Object& object)
+{
+    constexpr Twips aboveAndBelow = 30;
+    const std::vector<Paragraph>& paragraphs = object.text.paragraphs;
+    if (isTurned(object) || paragraphs.empty() || paragraphs[0].lines.empty())
+        return 0;
+    return getHeight(paragraphs[0].lines[0]) + aboveAndBelow;
+}
+
 void paint(std::span<xls::Row> rows, const xls::Range& range, const Border& border)
 {
     auto draw = [&](bool isAtEdge, xls::Edge& edge, VXLineStyle style) {

@@ -35,6 +35,9 @@ private:
 };
 
 // Gives the cells of a range a background, and lines along its edges. The rows must have these cells.
+// Returns the height that a row needs, so that a worksheet program doesn't cut the object's first line.
+Twips getNeededHeight(const pages::Object&);
+
 void paint(std::span<xls::Row>, const xls::Range&, const pages::Border&);
 xls::Edge toEdge(VXLineStyle, const pages::Border&);
 

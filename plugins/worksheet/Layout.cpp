@@ -4,6 +4,8 @@ namespace worksheet {
 
 namespace {
 
+constexpr Twips widestColumn = 25000;
+
 bool isChosen(const QPFAreaRecord& area, const QPFWorksheetOptions& options)
 {
     constexpr std::pair<VXAreaKind, QPFAreaKind> kinds[] = {{vxReportHeader, QPFAreaKind::reportHeader},
@@ -57,7 +59,7 @@ std::vector<const QPFObjectRecord*> Layout::findColumnObjects(OtherAreas otherAr
 
 std::optional<Twips> Layout::getConstantWidth() const
 {
-    constexpr double narrowest = 120, widest = 25000;
+    constexpr double narrowest = 120, widest = widestColumn;
     if (!m_options.useConstantColumnWidth)
         return {};
     const double width = m_options.constantColumnWidth;
@@ -109,13 +111,24 @@ void Layout::add(xls::Block block, std::span<const CellSource> sources)
     m_book.add(block);
 }
 
+void Layout::widenColumn(std::size_t column, Twips width)
+{
+    m_leastWidths.resize(std::max(m_leastWidths.size(), column + 1));
+    m_leastWidths[column] = std::clamp(width, m_leastWidths[column], widestColumn);
+}
+
+Twips Layout::getColumnWidth(std::size_t column) const
+{
+    return std::max(m_columns.getSize(column), column < m_leastWidths.size() ? m_leastWidths[column] : 0);
+}
+
 void Layout::save(const std::function<void(std::span<const std::byte>)>& write)
 {
     if (m_book.makeRoomFor({}) == 0) // the report shows nothing
         beginSheet();
     m_setup.showsGridlines = m_options.showGridlines != 0;
     for (std::size_t column = 0; column < m_columnCount; ++column)
-        m_setup.columnWidths.push_back(m_columns.getSize(column));
+        m_setup.columnWidths.push_back(getColumnWidth(column));
     m_book.save(m_setup, write);
 }
 

@@ -24,11 +24,13 @@ protected:
     virtual void arrange(const pages::Page&, Sections) = 0;
     virtual void beginSheet() { } // adds what each sheet begins with
     void add(xls::Block, std::span<const CellSource>);
+    void widenColumn(std::size_t column, Twips width); // to at least this, when the book is saved
+    Twips getColumnWidth(std::size_t column) const; // as it is known by now
 
     // Returns the objects that decide the columns: those of the chosen area. If it has none, those of the others may.
     enum class OtherAreas { ignored, standIn };
     std::vector<const QPFObjectRecord*> findColumnObjects(OtherAreas) const;
-    std::optional<Twips> getConstantWidth() const;
+    std::optional<Twips> getConstantWidth() const; // of the columns that nothing widens
     Axis makeColumnsByPosition() const;
 
     const QPFReportRecord& m_report;
@@ -41,6 +43,7 @@ private:
     std::optional<Totals> m_totals;
     xls::Setup m_setup;
     std::size_t m_columnCount = 0;
+    std::vector<Twips> m_leastWidths;
     bool m_beginsPage = false;
 };
 

@@ -45,17 +45,17 @@ Code decorate(const pages::NumberFormat& format, const Code& signBefore, const C
     const Code digits = getDigits(format);
     const Code symbol = format.currencySymbolType == vxCSTNoSymbol ? u"" : literal(format.currencySymbol);
     const Code fill = format.currencySymbolType == vxCSTFixedSymbol && !symbol.empty() ? u"* " : u"";
-    switch (format.currencyPosition) {
+    switch (format.currencyPosition) { // as on the page, where "outside" is said of the sign
     case vxLeadingCurrencyOutsideNegative:
-        return symbol + fill + signBefore + digits + signBehind;
+        return signBefore + symbol + fill + digits + signBehind;
     case vxTrailingCurrencyInsideNegative:
-        return signBefore + digits + symbol + signBehind;
-    case vxTrailingCurrencyOutsideNegative:
         return signBefore + digits + signBehind + symbol;
+    case vxTrailingCurrencyOutsideNegative:
+        return signBefore + digits + symbol + signBehind;
     case vxLeadingCurrencyInsideNegative:
         break;
     }
-    return signBefore + symbol + fill + digits + signBehind;
+    return symbol + fill + signBefore + digits + signBehind;
 }
 
 } // namespace

@@ -275,6 +275,9 @@ void PageCells::fill(const Item& item)
     cell.style.bottom = lastPainted.bottom;
     if (range.lastRow > range.firstRow || range.lastColumn > range.firstColumn)
         block.mergedRanges.push_back(range);
+    if (range.lastRow == range.firstRow)
+        block.rows[range.firstRow].height =
+            std::clamp(getNeededHeight(*item.object), block.rows[range.firstRow].height, xls::maxRowHeight);
     sources.push_back({range.firstRow, range.firstColumn, item.object, item.section});
 }
 

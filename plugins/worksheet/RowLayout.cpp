@@ -36,7 +36,7 @@ private:
     void addRow(Objects, const Section&, const Section* mainSection);
     std::size_t findColumn(const Object&, const Section* mainSection) const;
     std::optional<std::size_t> findOverlapped(const Object&) const;
-    void addPicture(xls::Block&, const Object&, std::size_t column);
+    void addPicture(xls::Block&, const Object&, std::size_t column, bool isLastInRow);
 
     const RowOptions m_wanted;
     std::vector<const QPFObjectRecord*> m_columnObjects;
@@ -171,8 +171,10 @@ void RowLayout::putGridCell(xls::Block& block, std::size_t row, std::size_t colu
     block.rows.resize(std::max(block.rows.size(), row + 1));
     std::vector<xls::Cell>& cells = block.rows[row].cells;
     cells.resize(std::max(cells.size(), column + 1));
-    if (place.object)
+    if (place.object) {
         cells[column] = m_cells.makeCell(*place.object);
+        widenColumn(column, place.object->rect.width());
+    }
     if (!m_wanted.keepsFormats)
         return;
     paint(block.rows, {row, row, column, column}, {.background = place.background});
@@ -220,7 +222,13 @@ void RowLayout::addRow(Objects objects, const Section& section, const Section* m
             const xls::OpenText open = m_book.addOpenText(*text);
             cells[column].value = m_openTexts[{std::u16string(object->name.view()), mainSection != nullptr}] = open;
         }
-        addPicture(block, *object, column);
+        if (m_wanted.keepsFormats && getNeededHeight(*object) > usualRowHeight)
+            block.rows[0].height = std::max(block.rows[0].height, getNeededHeight(*object));
+        // In a narrower column, values shrink beyond reading. Texts count only where they make the column.
+        const bool isValue = object->field && (m_columnObjects.empty() || object->field->type < ValueType::string);
+        if (isValue || m_columnsByName.contains(object->name.view()))
+            widenColumn(column, object->rect.width());
+        addPicture(block, *object, column, object == objects.back());
     }
     if (m_wanted.keepsFormats) {
         paint(block.rows, {.lastColumn = cells.size() - 1}, {.background = section.background});
@@ -255,22 +263,26 @@ std::optional<std::size_t> RowLayout::findOverlapped(const Object& object) const
     return best == m_columnObjects.end() ? std::nullopt : std::optional<std::size_t>(best - m_columnObjects.begin());
 }
 
-// A picture lies in its cell, whose row grows to its height. It shrinks to the width of the column.
-void RowLayout::addPicture(xls::Block& block, const Object& object, std::size_t column)
+// A picture lies in its cell, whose row grows to its height. It shrinks to the width of the column unless the rest of
+// the row is free.
+void RowLayout::addPicture(xls::Block& block, const Object& object, std::size_t column, bool isLastInRow)
 {
     const std::optional picture = object.contentRect.isEmpty() ? std::nullopt : m_cells.addPicture(object);
     if (!picture)
         return;
     const double width = object.contentRect.width();
     const double height = object.contentRect.height();
-    const double scale = std::min({1.0, m_columns.getSize(column) / width, xls::maxRowHeight / height});
+    const double widest = isLastInRow ? width : getColumnWidth(column);
+    const double scale = std::min({1.0, widest / width, xls::maxRowHeight / height});
     Twips& rowHeight = block.rows[0].height;
     const Twips oldHeight = rowHeight;
     rowHeight = std::max({rowHeight, usualRowHeight, static_cast<Twips>(height * scale)});
     for (xls::PlacedPicture& earlier : block.pictures)
         earlier.bottom.fraction *= static_cast<double>(oldHeight) / rowHeight;
-    block.pictures.push_back(
-        {*picture, {column}, {}, {column, width * scale / m_columns.getSize(column)}, {0, height * scale / rowHeight}});
+    block.pictures.push_back({.picture = *picture,
+        .left = {column},
+        .bottom = {0, height * scale / rowHeight},
+        .width = static_cast<Twips>(width * scale)});
 }
 
 } // namespace

@@ -81,6 +81,7 @@ std::vector<QPFFormatEntry> makeEntries()
     for (std::uint32_t index = 0; const Format& format : formats) {
         entries.push_back(makePageFormatEntry(format.name, index++));
         entries.back().pageOptions = qpfPageOption::fieldFormats; // a string in lines would lack those that don't fit
+        entries.back().clippedText = QPFClippedText::whole;
     }
     return entries;
 }

@@ -42,6 +42,7 @@ Properties getEncapsulationProperties(const QPFFormatEntry& given, std::uint16_t
     using namespace qpfPageOption;
     Properties properties {.valueFormat = 0,
         .cutsClippedText = entry.clippedText == QPFClippedText::cut,
+        .keepsPictureFiles = entry.wantsPictureFiles != 0,
         .includesTypedFormats = knowsValues && wants(fieldFormats)};
     for (auto [isWanted, flag] : {std::pair {knowsValues && wants(fieldValues | fieldFormats), Properties::fieldValues},
              {wants(hiddenFields), Properties::hiddenFields}, {wants(laidOutStrings), Properties::laidOutStrings},

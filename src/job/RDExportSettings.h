@@ -78,7 +78,8 @@ public:
     KTResult<std::uint32_t> ensurePage(const PFViewRequest&, std::uint32_t pageNumber); // returns the page it reached
     KTResult<std::uint32_t> getLastPageNumber(const PFViewRequest&);
     KTResult<bool> isMissingTotalPageCount(const PFViewRequest&, std::uint32_t pageNumber);
-    KTResult<Bytes> renderPage(const PFViewRequest&, std::uint32_t pageNumber);
+    enum class PageReader : bool { host, translator }; // which can't measure texts, and writes for browsers
+    KTResult<Bytes> renderPage(const PFViewRequest&, std::uint32_t pageNumber, PageReader);
     // Returns the group tree. The root's children are counted from 1; a depth or a limit of a level may be 0 for all.
     KTResult<Bytes> renderTotaller(const PFViewRequest&, const DSGroupPath& root, std::int32_t firstChild,
         std::int16_t depth, std::span<const std::uint16_t> limits);

@@ -88,10 +88,12 @@ KTResult<bool> RDExportSettings::isMissingTotalPageCount(const PFViewRequest& re
         [&](PFViewerRoute& route) { return route.isMissingTotalPageCount(pageNumber, getViewerProperties()); });
 }
 
-KTResult<Bytes> RDExportSettings::renderPage(const PFViewRequest& request, std::uint32_t pageNumber)
+KTResult<Bytes> RDExportSettings::renderPage(const PFViewRequest& request, std::uint32_t pageNumber, PageReader reader)
 {
-    Bytes bytes = TRY(runRequest<Bytes>(request,
-        [&](PFViewerRoute& route) { return route.renderPage(pageNumber, 1, getViewerProperties(), &request.view); }));
+    PFEncapsulationProperties properties = getViewerProperties();
+    properties.cutsClippedText = properties.keepsPictureFiles = reader == PageReader::translator;
+    Bytes bytes = TRY(runRequest<Bytes>(
+        request, [&](PFViewerRoute& route) { return route.renderPage(pageNumber, 1, properties, &request.view); }));
     if (m_state != vxPrintingCancelled)
         return bytes;
     setState(vxPrintingFailed);

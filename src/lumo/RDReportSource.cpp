@@ -292,7 +292,9 @@ Variant toVariant(std::uint32_t pageNumber) { return static_cast<std::int32_t>(p
 HResult ReportSource::viewGetPage(const Request& request, std::int32_t pageNumber)
 {
     return bind(request, [&](const PFViewRequest& view) -> KTResult<Answer> {
-        return Answer {Events::bytes, bytesToVariant(TRY(getJob().renderPage(view, toPageNumber(pageNumber))))};
+        return Answer {Events::bytes,
+            bytesToVariant(
+                TRY(getJob().renderPage(view, toPageNumber(pageNumber), RDExportSettings::PageReader::host)))};
     });
 }
 

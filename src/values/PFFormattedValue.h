@@ -89,6 +89,8 @@ struct PFValueParts {
     KTString getText() const;
     // These are in values/drawing. Drawing leaves the font and the colour selected.
     void clipToWidth(const LogicalFont&, Twips width); // drops the characters of the main text that can't be seen
+    // Returns the signs that take the place of a number that would lose digits, or an empty text if it has room.
+    KTString makeFilling(const LogicalFont&, Twips width) const;
     void draw(KTPort&, LogicalFont&, std::uint32_t colour, const TwipRect&, std::int32_t rotation) const;
     TwipRect getUsedRect(const LogicalFont&, const TwipRect&, std::int32_t rotation) const;
 };

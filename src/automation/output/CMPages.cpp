@@ -46,7 +46,7 @@ KTResult<Variant> CMPage::renderEPF(VXRenderResultType) const
 {
     const CMMethodTrace trace(u"IPage::RenderEPF", &getReportDocument());
     getJob().pageEngineOptions.valueFormat = vxAllowComplexFieldFormatting;
-    return bytesToVariant(TRY(getJob().renderPage(getRequest(), m_number)));
+    return bytesToVariant(TRY(getJob().renderPage(getRequest(), m_number, RDExportSettings::PageReader::host)));
 }
 
 KTResult<Variant> CMPage::renderHTML(bool hasDrillDownLinks, VXHTMLPageStyle pageStyle, VXHTMLToolbarStyle toolbarStyle,
@@ -57,7 +57,8 @@ KTResult<Variant> CMPage::renderHTML(bool hasDrillDownLinks, VXHTMLPageStyle pag
     if (static_cast<std::uint32_t>(pageStyle) > vxToolbarAtBottomPageStyle || toolbar == 0
         || toolbar > (vxToolbarRefreshButton | vxToolbarSearchBox))
         return refusals::invalidArgument;
-    const RDExportSettings::Bytes page = TRY(getJob().renderPage(getRequest(), m_number));
+    const RDExportSettings::Bytes page =
+        TRY(getJob().renderPage(getRequest(), m_number, RDExportSettings::PageReader::translator));
     const PageTranslator::Request wanted {.groupPath = joinGroupPath(getRequest().view.groupPath),
         .baseUrl = baseUrl,
         .hasDrillDownLinks = hasDrillDownLinks};

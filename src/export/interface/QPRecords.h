@@ -88,6 +88,7 @@ struct QPFFormatEntry {
     std::uint8_t wantsBitmaps = 0; // of charts and maps; without either wish they come in both forms
     std::uint8_t wantsMetafiles = 0;
     QPFClippedText clippedText = QPFClippedText::unspecified;
+    std::uint8_t wantsPictureFiles = 0; // as they are, where the format can hold them: PNG and JPEG
 };
 
 struct QPFFormatList {

@@ -19,6 +19,10 @@ std::optional<Bitmap> decodePng(std::span<const std::byte>, Decode);
 std::optional<Bitmap> decodeTiff(std::span<const std::byte>, Decode);
 std::optional<Bitmap> decodeGif(std::span<const std::byte>, Decode); // the first frame
 
+// Returns whether readers of documents show the file as this engine does: they differ on whether stored inks are
+// inverted, and know no orientation.
+bool isPlainJpeg(std::span<const std::byte>);
+
 std::vector<std::byte> encodePng(const Bitmap&); // empty when it can't be written
 
 } // namespace plat

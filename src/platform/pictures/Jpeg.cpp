@@ -163,6 +163,18 @@ static bool decode(JpegReader& reader, std::span<const std::byte> bytes, Decode 
     return true;
 }
 
+static bool isPlain(const JpegReader& reader)
+{
+    return reader.num_components != 4 && readOrientation(reader) == Orientation::upright;
+}
+
+bool isPlainJpeg(std::span<const std::byte> bytes)
+{
+    JpegReader reader;
+    Bitmap size;
+    return decode(reader, bytes, Decode::sizeOnly, size) && isPlain(reader);
+}
+
 std::optional<Bitmap> decodeJpeg(std::span<const std::byte> bytes, Decode mode)
 {
     JpegReader reader;
@@ -172,8 +184,7 @@ std::optional<Bitmap> decodeJpeg(std::span<const std::byte> bytes, Decode mode)
     const Orientation orientation = readOrientation(reader);
     if (orientation != Orientation::upright)
         turn(result, orientation);
-    // Readers of documents differ on whether stored inks are inverted, and know no orientation.
-    if (mode == Decode::pixels && reader.num_components != 4 && orientation == Orientation::upright)
+    if (mode == Decode::pixels && isPlain(reader))
         result.jpeg = std::make_shared<std::vector<std::byte>>(bytes.begin(), bytes.end());
     return result;
 }

@@ -144,6 +144,12 @@ std::span<const std::byte> Picture::getBytes() const
     return m_content->metafile ? m_content->metafile->getBytes() : std::span(*m_content->bytes);
 }
 
+bool Picture::isPlainFile() const
+{
+    return m_content->format == PictureFormat::png
+        || (m_content->format == PictureFormat::jpeg && isPlainJpeg(*m_content->bytes));
+}
+
 static std::int32_t toLength(double pixels, double dpi, double unitsPerInch)
 {
     return std::max(static_cast<std::int32_t>(std::lround(pixels / dpi * unitsPerInch)), 1);

@@ -36,6 +36,7 @@ public:
 
     PictureFormat getFormat() const;
     std::span<const std::byte> getBytes() const; // the loaded bytes, or else a packed bitmap or the metafile
+    bool isPlainFile() const; // a PNG or JPEG that documents can hold as it is
     Size getSizeInTwips() const; // from its resolution, 96 dots an inch when it has none
     Size getSizeInMetric() const; // hundredths of a millimetre
 

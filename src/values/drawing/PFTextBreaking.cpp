@@ -213,6 +213,17 @@ void PFValueParts::clipToWidth(const LogicalFont& font, Twips width)
     mainText = mainText.substr(0, countVisible(font, mainText, fitting, width));
 }
 
+KTString PFValueParts::makeFilling(const LogicalFont& font, Twips width) const
+{
+    const Twips room = width - font.getWidth(fixedLeading.layout) - font.getWidth(fixedTrailing.layout);
+    if (allowsClipping
+        || font.getWidth(floatingLeading.layout) + font.getWidth(mainText) + font.getWidth(floatingTrailing.layout)
+            <= room)
+        return {};
+    const Twips signs = std::clamp(room / std::max(font.getWidth(u"#"), 1), 1, 1000);
+    return KTString(std::u16string(static_cast<std::size_t>(signs), u'#'));
+}
+
 void PFFormattedValue::clipToWidth(const LogicalFont& font, Twips width)
 {
     if (layout.mayGrow)

@@ -1,4 +1,5 @@
 #include "SampleReport.h"
+#include "platform/pictures/Codecs.h"
 
 namespace {
 
@@ -36,6 +37,21 @@ TEST_F(Html, oneFileShowsEverythingEscapedWithItsPictureBeside)
     auto picture = plat::Picture::load(std::as_bytes(std::span(png)));
     ASSERT_TRUE(picture);
     EXPECT_EQ(picture->getBitmap()->pixels[0], 0xFFFF0000);
+}
+
+TEST_F(Html, picturesKeepTheirTransparency)
+{
+    plat::Bitmap half {.width = 2, .height = 1, .hasOpacity = true, .pixels = {0xFF00AA00, 0x00000000}};
+    const std::vector<std::byte> png = plat::encodePng(half);
+    std::ofstream(folder / "half.png").write(reinterpret_cast<const char*>(png.data()), std::ssize(png));
+    Late picture = section(u"RH")(u"AddPictureObject", text(folder / "half.png"), 0, 0);
+    exportNamed("out.html");
+    EXPECT_EQ(contentOf(folder / "out.picture1.png"), contentOf(folder / "half.png"));
+
+    picture.put(u"LeftCropping", 8); // of 30 twips
+    exportNamed("out.html");
+    const std::string cropped = contentOf(folder / "out.picture1.png");
+    EXPECT_EQ(plat::Picture::load(std::as_bytes(std::span(cropped)))->getBitmap()->pixels.back() >> 24, 0U);
 }
 
 TEST_F(Html, withoutAFileNameTheDestinationGetsOneWholeDocument)

@@ -69,6 +69,22 @@ TEST_F(Rtf, theEditableFormFlows)
     EXPECT_THAT(rtf, AllOf(Not(HasSubstr("\\pagebb")), HasSubstr("Whisk")));
 }
 
+TEST_F(Rtf, whatIsTooWideStaysInItsColumn)
+{
+    Late product = report(u"Sections")[u"D"](u"ReportObjects")[1];
+    Late amount = report(u"Sections")[u"D"](u"ReportObjects")[2];
+    product.put(u"CanGrow", false);
+    product.put(u"Width", 450);
+    amount.put(u"Left", 1050);
+    amount.put(u"Width", 600);
+    for (VXExportFormatType type : {vxEFTEditableRichText, vxEFTExactRichText, vxEFTWordForWindows, vxEFTHTML40}) {
+        const std::string document = exportAs(type, "out");
+        EXPECT_THAT(
+            document, AllOf(HasSubstr("Kett"), HasSubstr("80.00"), HasSubstr("###"), Not(HasSubstr("1,600.00"))));
+        EXPECT_THAT(document, Not(ContainsRegex("Kett[^\n]*.tab"))) << type; // which may lead to a later column
+    }
+}
+
 TEST_F(Rtf, otherScriptsKeepTheirSideAndTheirFont)
 {
     report(u"FormulaFields")(u"Add", u"Greeting", u"'<p dir=rtl><b>שלום</b></p><p>नमस्ते</p>'");

@@ -59,11 +59,29 @@ TEST_F(Worksheet, cellsHaveTheFormatsOfTheirRecord)
                              "book.colour_map.get(style(7).background.pattern_colour_index), "
                              "style(7).border.bottom_line_style]";
     const std::string formatted =
-        R"(['"€"#,##0.0_);\\("€"#,##0.0\\)', 'm"/"d"/"yyyy', 700, (255, 0, 0), (240, 224, 16), 6])";
+        R"(['"€"#,##0.0_);"€"\\(#,##0.0\\)', 'm"/"d"/"yyyy', 700, (255, 0, 0), (240, 224, 16), 6])";
     EXPECT_EQ(read(vxEFTExcel97, look), formatted);
     EXPECT_EQ(read(vxEFTExcelDataOnly, look), R"(['General', 'yyyy\\-mm\\-dd', 400, (0, 0, 0), None, 0])");
     options.put(u"ExcelUseFormatInDataOnly", true);
     EXPECT_EQ(read(vxEFTExcelDataOnly, look), formatted);
+}
+
+TEST_F(Worksheet, signsAndSymbolsStandAsOnThePage)
+{
+    price.put(u"UseSystemDefaults", false);
+    price.put(u"CurrencySymbolType", std::int32_t {vxCSTFloatingSymbol});
+    price.put(u"CurrencySymbol", u"$");
+    for (std::int32_t position = vxLeadingCurrencyInsideNegative; position <= vxTrailingCurrencyOutsideNegative;
+         ++position) {
+        price.put(u"CurrencyPositionType", position);
+        for (VXNegativeType type : {vxLeadingMinus, vxTrailingMinus, vxBracketed}) {
+            price.put(u"NegativeType", std::int32_t {type});
+            // The second half of the code, with its digits and without its quotation marks, is what a page shows.
+            std::string shown = read(vxEFTExcel97, "code(-0.125).split(';')[1].replace('#,##0.00', '0.13')");
+            std::erase_if(shown, [](char c) { return c == '"' || c == '\\'; });
+            EXPECT_THAT(exportAs(vxEFTText), testing::HasSubstr(shown)) << position << " " << type;
+        }
+    }
 }
 
 TEST_F(Worksheet, columnsComeFromAnAreaOrHaveOneWidth)

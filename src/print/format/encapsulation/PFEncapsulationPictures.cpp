@@ -4,6 +4,7 @@
 #include "ktlib/drawing/KTPort.h"
 #include "ktlib/pictures/KTQuantizer.h"
 #include "main/OptionGroups.h"
+#include "platform/pictures/Codecs.h"
 #include "platform/pictures/ConvertedPictures.h"
 #include "platform/pictures/Metafile.h"
 #include "platform/pictures/PackedBitmap.h"
@@ -94,17 +95,48 @@ static std::optional<plat::Bitmap> cropPixels(const plat::Picture& picture, cons
     return cropped;
 }
 
+// A packed bitmap has no opacity, so its transparent parts show paper.
+static plat::Bitmap putOnPaper(plat::Bitmap bitmap)
+{
+    for (std::uint32_t& pixel : bitmap.pixels) {
+        const std::uint32_t opacity = pixel >> 24;
+        auto blend = [&](int shift) {
+            return ((pixel >> shift & 255) * opacity + 255 * (255 - opacity)) / 255 << shift;
+        };
+        pixel = 0xFF000000 | blend(16) | blend(8) | blend(0);
+    }
+    bitmap.hasOpacity = false;
+    return bitmap;
+}
+
 static plat::PackedBitmap packPixels(const plat::Bitmap& pixels, const RDReportDefinition& main)
 {
+    if (pixels.hasOpacity)
+        return packPixels(putOnPaper(pixels), main);
     return plat::PackedBitmap::fromBitmap(
         pixels, main.settings.keepImageColourDepth ? std::vector<std::uint32_t>() : KTQuantizer().findColours(pixels));
+}
+
+static bool isCropped(const KTPictureFormat& crop)
+{
+    return crop.cropLeft || crop.cropTop || crop.cropRight || crop.cropBottom;
+}
+
+// Returns nothing when the picture can be packed without a loss.
+static Bytes makeTransparentFile(const plat::Picture& picture, const KTPictureFormat& crop)
+{
+    if (const plat::Bitmap* bitmap = picture.getBitmap(); !bitmap || !bitmap->hasOpacity)
+        return {};
+    const std::optional<plat::Bitmap> pixels = cropPixels(picture, crop);
+    return pixels ? plat::encodePng(*pixels) : Bytes();
 }
 
 // Returns nothing when the object must be drawn.
 static std::optional<plat::PackedBitmap> packOwnPixels(
     const plat::Picture& picture, const KTPictureFormat& crop, const RDReportDefinition& main)
 {
-    if (main.settings.keepImageColourDepth && !(crop.cropLeft || crop.cropTop || crop.cropRight || crop.cropBottom)) {
+    if (main.settings.keepImageColourDepth && !isCropped(crop) && picture.getBitmap()
+        && !picture.getBitmap()->hasOpacity) {
         if (std::optional own = plat::PackedBitmap::fromBytes(picture.toPackedBitmap()))
             return own;
     }
@@ -118,16 +150,21 @@ static Bytes finish(plat::PackedBitmap bitmap)
     return bitmap.toBytes();
 }
 
-static std::shared_ptr<const Bytes> makeBitmap(const PFFormattedGraphicObject& object, const RDReportDefinition& main)
+static std::shared_ptr<const Bytes> makeBitmap(
+    const PFFormattedGraphicObject& object, const RDReportDefinition& main, bool keepsPictureFiles)
 {
     static plat::ConvertedPictures recent;
     const plat::Picture& picture = *object.getPicture();
     if (!object.continuedFromPreviousPage && !object.continuesOnNextPage && !picture.getMetafile()) {
         const KTPictureFormat& crop = object.getPictureFormat();
-        const plat::ConvertedPictures::Options options {
-            crop.cropLeft, crop.cropTop, crop.cropRight, crop.cropBottom, main.settings.keepImageColourDepth};
+        const plat::ConvertedPictures::Options options {crop.cropLeft, crop.cropTop, crop.cropRight, crop.cropBottom,
+            main.settings.keepImageColourDepth + 2 * keepsPictureFiles};
+        if (keepsPictureFiles && !isCropped(crop) && picture.isPlainFile())
+            return std::make_shared<const Bytes>(picture.getBytes().begin(), picture.getBytes().end());
         if (std::shared_ptr<const Bytes> finished = recent.find(picture.getBytes(), options))
             return finished;
+        if (Bytes file = keepsPictureFiles ? makeTransparentFile(picture, crop) : Bytes(); !file.empty())
+            return recent.add(picture.getBytes(), options, std::move(file));
         if (std::optional own = packOwnPixels(picture, crop, main))
             return recent.add(picture.getBytes(), options, finish(std::move(*own)));
     }
@@ -162,7 +199,7 @@ KTCode PFEncapsulationArchive::writePictures(const Report& report, std::uint16_t
             continue;
         const RDReportDefinition& main = report.definition.getMainReportDefinition();
         const std::shared_ptr<const Bytes> bitmap = graphic
-            ? makeBitmap(*graphic, main)
+            ? makeBitmap(*graphic, main, properties.keepsPictureFiles)
             : std::make_shared<const Bytes>(finish(packPixels(drawIntoBitmap(object), main)));
         TRY(storePicture(*this, PageRecordType::bitmap, index, *bitmap));
     }

@@ -179,8 +179,17 @@ KTCode ObjectWriter::storeOtherField(const PFFormattedOtherFieldObject& field)
     describeFieldPart();
     PFValueParts parts = field.getParts();
     const bool isNumber = isNumericType(field.getInfo().valueType);
-    if (field.isVisible() && !isNumber && m_archive.properties.cutsClippedText && !m_look.format->textRotation)
-        parts.clipToWidth(*m_look.fontColour->font, field.width);
+    KTString filling;
+    if (field.isVisible() && m_archive.properties.cutsClippedText && !m_look.format->textRotation) {
+        if (!isNumber)
+            parts.clipToWidth(*m_look.fontColour->font, field.width);
+        else
+            filling = parts.makeFilling(*m_look.fontColour->font, field.width);
+    }
+    if (!filling.isEmpty()) {
+        parts.mainText = filling;
+        parts.floatingLeading = parts.floatingTrailing = {};
+    }
 
     m_record.lineCount = field.isVisible();
     m_record.valueFlags |= flagIf(parts.fixedLeadingIsInsideSign, Record::leadingIsInsideSign)
