@@ -149,7 +149,7 @@ void HtmlJob::addPage(const pages::Page& page)
         text = html::startDocument(m_title, html::writeStyleSheet(page) += navigatorOnTop);
     else if (m_pageCount == 1)
         text = html::startDocument(m_title, html::writeStyleSheet(page));
-    if (!m_options.separatesPages) {
+    if (!m_options.separatesPages && page.horizontalPage == 1) { // a page that is too wide for the paper comes in parts
         text += "<div id=\"page-" + std::to_string(page.number) + "\"></div>\n";
         text += page.isLastPage ? "<div id=\"last-page\"></div>\n" : "";
         text += m_options.hasPageNavigator ? writeNavigatorInOneFile(page) : "";
@@ -203,9 +203,10 @@ void HtmlJob::end()
 // Hosts choose among three dialects of early browsers. All of them get the HTML that browsers read today.
 const QPFFormatList& getFormats()
 {
+    using qpfPageOption::horizontalPages;
     static const FormatList list("HTML",
-        {makePageFormatEntry(u"HTML 4.0", 3), makePageFormatEntry(u"HTML 3.2", 2),
-            makePageFormatEntry(u"HTML 3.2 extended", 1)});
+        {makePageFormatEntry(u"HTML 4.0", 3, horizontalPages), makePageFormatEntry(u"HTML 3.2", 2, horizontalPages),
+            makePageFormatEntry(u"HTML 3.2 extended", 1, horizontalPages)});
     return list;
 }
 

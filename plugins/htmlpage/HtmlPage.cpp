@@ -258,7 +258,7 @@ private:
     {
         return addressOf ? addressOf(thing) : "";
     }
-    void addBox(const Box&, const TwipRect& parent, std::string_view className);
+    void addBox(const Box&, const TwipRect& parent, std::string_view className, const KTString& authorsClasses = {});
     void addObject(const Object&, const TwipRect& parent, std::string link);
     void addGrid(const Grid&, const TwipRect& parent, const std::string& link);
     std::string writePicture(const Object&) const;
@@ -282,14 +282,15 @@ void PageWriter::addContent(const Content& content, const TwipRect& parent, cons
         result += "</div>\n";
     }
     for (const Drawing& drawing : content.drawings)
-        addBox(getBox(drawing), parent, "report-drawing");
+        addBox(getBox(drawing), parent, "report-drawing", drawing.cssClass);
 }
 
-void PageWriter::addBox(const Box& box, const TwipRect& parent, std::string_view className)
+void PageWriter::addBox(
+    const Box& box, const TwipRect& parent, std::string_view className, const KTString& authorsClasses)
 {
     if (box.isVisible())
-        result += "<div" + attribute("class", className) + attribute("style", place(box.rect, parent) + boxStyle(box))
-            + "></div>\n";
+        result += "<div" + classes(std::string(className), authorsClasses)
+            + attribute("style", place(box.rect, parent) + boxStyle(box)) + "></div>\n";
 }
 
 void PageWriter::addGrid(const Grid& grid, const TwipRect& parent, const std::string& link)
@@ -310,7 +311,8 @@ std::string PageWriter::writePicture(const Object& object) const
     PictureFile file = m_addresses.ofPicture ? makePictureFile(*object.picture) : PictureFile();
     if (file.bytes.empty())
         return {};
-    return "<img" + attribute("src", m_addresses.ofPicture(file)) + attribute("alt", object.toolTip.toUtf8())
+    const KTString& description = object.toolTip.isEmpty() && object.showsGroups ? object.name : object.toolTip;
+    return "<img" + attribute("src", m_addresses.ofPicture(file)) + attribute("alt", description.toUtf8())
         + " style=\"width:100%;height:100%\">";
 }
 
@@ -331,8 +333,13 @@ void PageWriter::addObject(const Object& object, const TwipRect& parent, std::st
     bool isSubreport = object.kind == Object::Kind::subreport || object.kind == Object::Kind::subreportCaption;
     if (std::string own = ask(isSubreport ? m_addresses.ofSubreport : m_addresses.ofHyperlink, object); !own.empty())
         link = std::move(own);
-    if (object.grid)
-        return addGrid(*object.grid, parent, link);
+    if (object.grid) {
+        result += "<div" + classes("", object.cssClass) + attribute("style", place(object.rect, parent))
+            + (object.toolTip.isEmpty() ? "" : attribute("title", object.toolTip.toUtf8())) + ">\n";
+        addGrid(*object.grid, object.rect, link);
+        result += "</div>\n";
+        return;
+    }
     std::string attributes =
         classes("report-object", object.cssClass) + attribute("style", place(object.contentRect, parent));
     if (!object.toolTip.isEmpty())

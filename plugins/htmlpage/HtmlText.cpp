@@ -1,6 +1,7 @@
 #include "plugins/htmlpage/HtmlText.h"
 
 #include "platform/files/Text.h"
+#include "platform/locale/Locale.h"
 #include "plugins/common/Base64.h"
 
 namespace html {
@@ -74,7 +75,8 @@ std::string makeDataUrl(std::string_view mediaType, std::span<const std::byte> b
 
 std::string startDocument(std::u16string_view title, std::string_view styleSheet)
 {
-    return "<!DOCTYPE html>\n<html>\n<head>\n<meta charset=\"utf-8\">\n<title>"
+    const std::string language = plat::toUtf8(plat::localeName(plat::getUserLocale()));
+    return "<!DOCTYPE html>\n<html" + attribute("lang", language) + ">\n<head>\n<meta charset=\"utf-8\">\n<title>"
         + escape(title.empty() ? u"Report" : title) + "</title>\n<style>\n" + std::string(styleSheet)
         + "</style>\n</head>\n<body>\n";
 }

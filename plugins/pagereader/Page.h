@@ -283,6 +283,7 @@ struct Drawing {
 
     Kind kind = Kind::line;
     KTString name;
+    KTString cssClass;
     TwipRect rect; // a line goes from the top left to the bottom right corner
     Border border; // a horizontal line has its style in `top`, a vertical one in `left`
 };

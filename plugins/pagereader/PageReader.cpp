@@ -165,6 +165,7 @@ KTResult<Drawing> PageReader::readDrawing(PageRecordType type, TwipPoint origin)
     const TwipSize size {limit(record.end.x) - limit(record.start.x), limit(record.end.y) - limit(record.start.y)};
     Drawing drawing {.kind = isBox ? Drawing::Kind::box : Drawing::Kind::line,
         .name = TRY(getEntry(m_designedObjects, record.objectIndex))->name,
+        .cssClass = TRY(getEntry(m_tables.objectFormats, record.formatIndex))->cssClass,
         .rect = makeRect(origin, record.start, size),
         .border = *TRY(getEntry(m_tables.borders, record.borderIndex))};
     if (!(record.flags & Record::hasTop))

@@ -144,8 +144,10 @@ std::size_t PageCells::collectGrid(const Object& object, std::size_t firstColumn
     };
     auto moveX = [&](Twips x) { return edges[findNearest(table.columnEdges, x)]; };
     auto moveY = [&](Twips y) { return table.rowEdges[findNearest(table.rowEdges, y)]; };
-    for (const auto& [kind, name, rect, border] : object.grid->lines)
-        m_lines.push_back({{moveX(rect.left), moveY(rect.top), moveX(rect.right), moveY(rect.bottom)}, border});
+    for (const Drawing& line : object.grid->lines) {
+        const TwipRect& rect = line.rect;
+        m_lines.push_back({{moveX(rect.left), moveY(rect.top), moveX(rect.right), moveY(rect.bottom)}, line.border});
+    }
     return column;
 }
 

@@ -54,6 +54,23 @@ TEST_F(Html, picturesKeepTheirTransparency)
     EXPECT_EQ(plat::Picture::load(std::as_bytes(std::span(cropped)))->getBitmap()->pixels.back() >> 24, 0U);
 }
 
+TEST_F(Html, aWideCrossTabComesInPartsThatFitThePaper)
+{
+    report.put(u"RecordSelectionFormula", u"{sales.customer} = 'Cruz'");
+    report.put(u"LeftMargin", 8000);
+    const Late crossTab = section(u"RH")(u"AddCrossTabObject", 0, 1900);
+    crossTab(u"RowGroups")(u"Add", u"{sales.town}");
+    crossTab(u"ColumnGroups")(u"Add", u"{sales.product}");
+    crossTab(u"SummaryFields")(u"Add", u"{sales.amount}");
+    crossTab.put(u"CssClass", u"towns");
+    section(u"RH")(u"AddLineObject", 0, 10, 900, 10).put(u"CssClass", u"rule");
+    const std::string html = exportAs(vxEFTHTML40, "out.html");
+    expectTidy(html);
+    EXPECT_GT(countOf(html, "class=\"report-page\""), 1U);
+    EXPECT_EQ(countOf(html, "id=\"page-1\""), 1U);
+    EXPECT_THAT(html, AllOf(HasSubstr("class=\"towns\""), HasSubstr("class=\"report-drawing rule\"")));
+}
+
 TEST_F(Html, withoutAFileNameTheDestinationGetsOneWholeDocument)
 {
     for (VXExportFormatType type : {vxEFTHTML32Standard, vxEFTExplorer32Extend, vxEFTNetScape20, vxEFTHTML40}) {
