@@ -3,17 +3,23 @@
 // Serves a report to browsers on this machine. docs/viewer.md describes the queries that it answers.
 
 #include "Engine.h"
-#include "WebServer.h"
 
 #include <charconv>
+#include <condition_variable>
 #include <cstdio>
+#include <deque>
+#include <future>
+#include <httplib.h>
+#include <map>
 #include <sstream>
 #include <vector>
 
 namespace {
 
 using Numbers = std::vector<std::int32_t>;
+using Query = std::map<std::string, std::string>;
 
+constexpr auto textNotFound = static_cast<plat::HResult>(0x80047CB1);
 constexpr auto nothingToDrillOn = static_cast<plat::HResult>(0x80047CB7);
 
 template <typename Number>
@@ -44,10 +50,41 @@ std::string toText(const plat::Variant& bytes)
     return {elements.begin(), elements.end()};
 }
 
+std::string escape(const std::string& text)
+{
+    static const std::map<char, std::string> entities {{'&', "&amp;"}, {'<', "&lt;"}, {'>', "&gt;"}, {'"', "&quot;"}};
+    std::string result;
+    for (char c : text)
+        result += entities.contains(c) ? entities.at(c) : std::string(1, c);
+    return result;
+}
+
+// Marks a text wherever the page shows it in one piece, whatever the case of its letters.
+std::string mark(const std::string& html, const std::string& text)
+{
+    const std::string wanted = escape(text);
+    auto isSame = [](unsigned char a, unsigned char b) { return std::tolower(a) == std::tolower(b); };
+    std::string result;
+    for (auto at = html.begin() + static_cast<std::ptrdiff_t>(html.find("<body")); at != html.end();) {
+        const auto tag = std::find(at, html.end(), '<');
+        const auto found = wanted.empty() ? tag : std::search(at, tag, wanted.begin(), wanted.end(), isSame);
+        result.append(at, found);
+        at = found;
+        if (found != tag) {
+            at += std::ssize(wanted);
+            result += "<mark>" + std::string(found, at) + "</mark>";
+        } else if (tag != html.end()) {
+            at = std::find(tag, html.end(), '>');
+            result.append(tag, at);
+        }
+    }
+    return html.substr(0, html.find("<body")) + result;
+}
+
 // Handles one request. All state is in the query, so any number of browsers can look at the report.
 class Answer {
 public:
-    Answer(const Engine& engine, IReport& report, WebServer::Query query)
+    Answer(const Engine& engine, IReport& report, Query query)
         : m_engine(engine)
         , m_report(report)
         , m_query(std::move(query))
@@ -65,12 +102,14 @@ private:
     std::string writeTree();
     std::string writePage(VXHTMLPageStyle);
     std::u16string getBaseUrl();
+    std::string addNotes(const std::string& page);
 
     const Engine& m_engine;
     IReport& m_report;
-    WebServer::Query m_query;
+    Query m_query;
     Ref<IPageGenerator> m_view;
     std::int32_t m_page = 1;
+    bool m_isMissing = false; // what was searched for
 };
 
 // The translator's links name a group, but not the subreport that it is in. This host puts that into its base URL, as
@@ -131,10 +170,40 @@ void Answer::search()
 {
     std::u16string text = plat::fromUtf8(m_query["search"]);
     std::int32_t count = m_engine.get(*m_engine.get(*m_view, &IPageGenerator::get_Pages), &IPages::get_Count);
-    if (m_page < count && !failed(m_view->SearchForText(text, vxForward, ++m_page)))
-        return;
-    m_page = 1;
-    m_engine.check(m_view->SearchForText(text, vxForward, m_page));
+    for (std::int32_t start : {m_page + 1, 1}) {
+        std::int32_t found = start;
+        const plat::HResult result = start > count ? textNotFound : m_view->SearchForText(text, vxForward, found);
+        if (!failed(result)) {
+            m_page = found;
+            return;
+        }
+        if (result != textNotFound)
+            m_engine.check(result, "search");
+    }
+    m_isMissing = true;
+}
+
+// A page says when the text wasn't found, and a subreport has a way back to the page that it was opened from.
+std::string Answer::addNotes(const std::string& page)
+{
+    std::string notes;
+    if (m_isMissing)
+        notes += "The report does not contain \"" + escape(m_query["search"]) + "\". ";
+    if (Numbers place = toNumbers(m_query["subreport"], '_'); !place.empty()) {
+        std::string group;
+        for (std::size_t i = 3; i < place.size(); ++i)
+            group += (group.empty() ? "" : "-") + std::to_string(place[i]);
+        notes += "<a target=\"_top\" href=\"/?part=frames&amp;group=" + group + "&amp;page=" + std::to_string(place[0])
+            + "\">Back to the main report</a>";
+    }
+    if (notes.empty())
+        return page;
+    constexpr std::string_view toolbarEnd = "</nav>";
+    const std::size_t end = page.find(toolbarEnd);
+    return end == page.npos ? page
+                            : page.substr(0, end + toolbarEnd.size())
+            + "\n<p role=\"status\" style=\"margin:0;padding:8px;text-align:center;font:14px sans-serif\">" + notes
+            + "</p>" + page.substr(end + toolbarEnd.size());
 }
 
 std::string Answer::writeTree()
@@ -180,7 +249,67 @@ std::string Answer::write()
         showGroup();
     else if (has("search"))
         search();
-    return writePage(m_query["part"] == "page" ? vxToolbarAtTopPageStyle : vxFramePageStyle);
+    if (m_query["part"] != "page")
+        return writePage(vxFramePageStyle);
+    const std::string page = writePage(vxToolbarAtTopPageStyle);
+    return addNotes(has("search") && !m_isMissing ? mark(page, m_query["search"]) : page);
+}
+
+// The engine's objects belong to the thread that created them, but a web server has several. They leave their requests
+// here and wait until that thread has answered.
+class Desk {
+public:
+    std::string ask(std::function<std::string()> request)
+    {
+        std::packaged_task<std::string()> task(std::move(request));
+        std::future<std::string> answer = task.get_future();
+        {
+            std::scoped_lock lock(m_lock);
+            m_tasks.push_back(std::move(task));
+        }
+        m_hasArrived.notify_one();
+        return answer.get(); // or throws what the request threw
+    }
+
+    [[noreturn]] void serve()
+    {
+        for (;;) {
+            std::unique_lock lock(m_lock);
+            m_hasArrived.wait(lock, [this] { return !m_tasks.empty(); });
+            std::packaged_task<std::string()> task = std::move(m_tasks.front());
+            m_tasks.pop_front();
+            lock.unlock();
+            task();
+        }
+    }
+
+private:
+    std::mutex m_lock;
+    std::condition_variable m_hasArrived;
+    std::deque<std::packaged_task<std::string()>> m_tasks;
+};
+
+// Returns the address at which the server listens, on this machine only.
+std::string start(httplib::Server& server, int port)
+{
+    const std::string host = "127.0.0.1";
+    if (port == 0)
+        port = server.bind_to_any_port(host);
+    else if (!server.bind_to_port(host, port))
+        throw std::runtime_error("cannot listen on port " + std::to_string(port));
+    const std::string address = host + ":" + std::to_string(port);
+
+    // A foreign site could have its own name resolved to this machine, and then read the report through the browser.
+    server.set_pre_routing_handler([=](const httplib::Request& request, httplib::Response& response) {
+        const std::string named = request.get_header_value("Host");
+        if (named == address || named == "localhost:" + std::to_string(port))
+            return httplib::Server::HandlerResponse::Unhandled;
+        response.status = 403;
+        response.set_content("Use http://" + address + "/\n", "text/plain");
+        return httplib::Server::HandlerResponse::Handled;
+    });
+    server.set_default_headers({{"X-Content-Type-Options", "nosniff"}, {"Cache-Control", "no-store"}});
+    return address;
 }
 
 } // namespace
@@ -192,9 +321,22 @@ int main(int argumentCount, char** arguments)
             throw std::runtime_error("usage: viewer REPORT [PORT]");
         Engine engine;
         Ref<IReport> report = engine.openReport(arguments[1]);
-        WebServer server(argumentCount == 3 ? toNumber<std::uint16_t>(arguments[2]) : 0);
-        std::printf("http://%s/\n", server.getAddress().c_str());
+        Desk desk;
+        httplib::Server server;
+        const std::string address = start(server, argumentCount == 3 ? toNumber<std::uint16_t>(arguments[2]) : 0);
+        server.Get("/", [&](const httplib::Request& request, httplib::Response& response) {
+            const Query query(request.params.begin(), request.params.end());
+            try {
+                response.set_content(
+                    desk.ask([&] { return Answer(engine, *report, query).write(); }), "text/html; charset=utf-8");
+            } catch (const std::exception& error) {
+                response.status = 400;
+                response.set_content(error.what(), "text/plain; charset=utf-8");
+            }
+        });
+        std::jthread listener([&] { server.listen_after_bind(); });
+        std::printf("http://%s/\n", address.c_str());
         std::fflush(stdout);
-        server.serve([&](const WebServer::Query& query) { return Answer(engine, *report, query).write(); });
+        desk.serve();
     });
 }

@@ -17,9 +17,10 @@ print-color-adjust:exact;-webkit-print-color-adjust:exact}
 .report-drawing{z-index:1}
 .report-border{z-index:2}
 .report-object{z-index:2;overflow:hidden;text-decoration:none}
-a.report-object:hover{background:#8883}
+.report-group{inset:0;color:inherit;text-decoration:none}
+:is(a.report-object,.report-group):hover{background:#8883}
 .report-navigator{display:flex;flex-wrap:wrap;gap:4px 16px;align-items:center;justify-content:center;padding:8px;
-background:#f6f7f8;font:14px sans-serif}
+background:#f6f7f8;font:14px sans-serif;position:sticky;left:0;max-width:100vw;box-sizing:border-box}
 .report-navigator span{color:#888}
 @media print{body{background:none}.report-navigator{display:none}
 .report-page{margin:0;box-shadow:none;break-inside:avoid}.report-page~.report-page{break-before:page}}
@@ -259,6 +260,10 @@ private:
         return addressOf ? addressOf(thing) : "";
     }
     void addBox(const Box&, const TwipRect& parent, std::string_view className, const KTString& authorsClasses = {});
+    void addObjects(const Section&, const std::string& link);
+    std::string findOwnLink(const Object&) const;
+    bool isLinkOfPoints(const Object&) const;
+    bool hasOwnLink(const Object& object) const { return isLinkOfPoints(object) || !findOwnLink(object).empty(); }
     void addObject(const Object&, const TwipRect& parent, std::string link);
     void addGrid(const Grid&, const TwipRect& parent, const std::string& link);
     std::string writePicture(const Object&) const;
@@ -274,15 +279,43 @@ void PageWriter::addContent(const Content& content, const TwipRect& parent, cons
         if (section.background != noColour)
             style += ";background:" + colour(section.background);
         result += "<div" + classes("", section.cssClass) + attribute("style", style) + ">\n";
-        bool isOfGroup = section.kind == Section::Kind::groupHeader || section.kind == Section::Kind::groupFooter;
-        for (const Object& object : section.objects) {
-            if (object.isVisible)
-                addObject(object, section.rect, isOfGroup ? ask(m_addresses.ofGroup, section) : link);
-        }
+        addObjects(section, link);
         result += "</div>\n";
     }
     for (const Drawing& drawing : content.drawings)
         addBox(getBox(drawing), parent, "report-drawing", drawing.cssClass);
+}
+
+// A section of a group is one link. Links can't be nested, so objects with their own follow it.
+void PageWriter::addObjects(const Section& section, const std::string& link)
+{
+    const bool isOfGroup = section.kind == Section::Kind::groupHeader || section.kind == Section::Kind::groupFooter;
+    const std::string toGroup = isOfGroup ? ask(m_addresses.ofGroup, section) : "";
+    if (!toGroup.empty())
+        result += "<a class=\"report-group\"" + attribute("href", toGroup) + ">\n";
+    std::vector<const Object*> linked;
+    for (const Object& object : section.objects) {
+        if (object.isVisible && !toGroup.empty() && hasOwnLink(object))
+            linked.push_back(&object);
+        else if (object.isVisible)
+            addObject(object, section.rect, toGroup.empty() ? link : "");
+    }
+    if (!toGroup.empty())
+        result += "</a>\n";
+    for (const Object* object : linked)
+        addObject(*object, section.rect, {});
+}
+
+std::string PageWriter::findOwnLink(const Object& object) const
+{
+    const bool isSubreport = object.kind == Object::Kind::subreport || object.kind == Object::Kind::subreportCaption;
+    return ask(isSubreport ? m_addresses.ofSubreport : m_addresses.ofHyperlink, object);
+}
+
+// A chart of groups opens the group that is clicked on.
+bool PageWriter::isLinkOfPoints(const Object& object) const
+{
+    return object.showsGroups && object.hyperlink.isEmpty() && !m_addresses.ofPoints.empty() && !m_isInSubreport;
 }
 
 void PageWriter::addBox(
@@ -330,8 +363,7 @@ void PageWriter::addObject(const Object& object, const TwipRect& parent, std::st
 {
     addBox(getBox(object), parent, "report-border");
 
-    bool isSubreport = object.kind == Object::Kind::subreport || object.kind == Object::Kind::subreportCaption;
-    if (std::string own = ask(isSubreport ? m_addresses.ofSubreport : m_addresses.ofHyperlink, object); !own.empty())
+    if (std::string own = findOwnLink(object); !own.empty())
         link = std::move(own);
     if (object.grid) {
         result += "<div" + classes("", object.cssClass) + attribute("style", place(object.rect, parent))
@@ -345,7 +377,7 @@ void PageWriter::addObject(const Object& object, const TwipRect& parent, std::st
     if (!object.toolTip.isEmpty())
         attributes += attribute("title", object.toolTip.toUtf8());
 
-    if (object.showsGroups && object.hyperlink.isEmpty() && !m_addresses.ofPoints.empty() && !m_isInSubreport) {
+    if (isLinkOfPoints(object)) {
         link = m_addresses.ofPoints;
         attributes +=
             attribute("onclick", writePointScript(object.contentRect.offsetBy(m_addresses.offsetOfPoints, 0)));

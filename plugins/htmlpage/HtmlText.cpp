@@ -76,7 +76,9 @@ std::string makeDataUrl(std::string_view mediaType, std::span<const std::byte> b
 std::string startDocument(std::u16string_view title, std::string_view styleSheet)
 {
     const std::string language = plat::toUtf8(plat::localeName(plat::getUserLocale()));
-    return "<!DOCTYPE html>\n<html" + attribute("lang", language) + ">\n<head>\n<meta charset=\"utf-8\">\n<title>"
+    return "<!DOCTYPE html>\n<html" + attribute("lang", language)
+        + ">\n<head>\n<meta charset=\"utf-8\">\n"
+          "<meta name=\"viewport\" content=\"width=device-width\">\n<title>"
         + escape(title.empty() ? u"Report" : title) + "</title>\n<style>\n" + std::string(styleSheet)
         + "</style>\n</head>\n<body>\n";
 }

@@ -89,7 +89,9 @@ html::PageAddresses getAddresses(const Page& page, const Viewer& viewer)
 std::string writeFrames(const Page& page, const Viewer& viewer)
 {
     constexpr std::string_view styleSheet = "body{display:flex;height:100vh;margin:0}iframe{flex:1;border:0}\n"
-                                            "iframe:first-child{flex:0 0 240px;border-right:1px solid #bbb}\n";
+                                            "iframe:first-child{flex:0 0 240px;border-right:1px solid #bbb}\n"
+                                            "@media(max-width:700px){body{flex-direction:column}\n"
+                                            "iframe:first-child{flex-basis:25vh;border-bottom:1px solid #bbb}}\n";
     return html::startDocument(getTitle(page), styleSheet) + "<iframe title=\"Groups\""
         + html::attribute("src", viewer.urlOf({.part = ViewerQuery::Part::tree, .open = viewer.group}))
         + "></iframe>\n<iframe title=\"Page\"" + html::attribute("name", pageFrameName)

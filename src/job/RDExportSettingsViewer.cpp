@@ -94,10 +94,11 @@ KTResult<Bytes> RDExportSettings::renderPage(const PFViewRequest& request, std::
     properties.cutsClippedText = properties.keepsPictureFiles = reader == PageReader::translator;
     Bytes bytes = TRY(runRequest<Bytes>(
         request, [&](PFViewerRoute& route) { return route.renderPage(pageNumber, 1, properties, &request.view); }));
-    if (m_state != vxPrintingCancelled)
-        return bytes;
-    setState(vxPrintingFailed);
-    return KTRStoreError(codes::userCancelled);
+    if (m_isCancelled)
+        setState(vxPrintingFailed);
+    if (bytes.empty())
+        return KTRStoreError(codes::userCancelled);
+    return bytes;
 }
 
 KTResult<Bytes> RDExportSettings::renderTotaller(const PFViewRequest& request, const DSGroupPath& root,

@@ -31,6 +31,17 @@ KTResult<PFPagePtr> PFFormattingRoute::getPage(std::uint32_t& pageNumber)
     return formatter.getPage(pageNumber);
 }
 
+// The page that was being made when the run was cancelled may be incomplete.
+KTResult<PFPagePtr> PFFormattingRoute::getPageBeforeCancel(std::uint32_t& pageNumber)
+{
+    if (!m_source || !m_source->isDataValid())
+        return PFPagePtr();
+    m_source->setCancelled(false, DSDataSourceBase::Subreports::included);
+    getDocument().getMainReport().isJobCancelled = false;
+    pageNumber = std::max(TRY(obtainInfo())->getLastPageNumber(), 2u) - 1;
+    return getPage(pageNumber);
+}
+
 KTCode PFFormattingRoute::countPagesIfNeeded()
 {
     PFInfo& info = *TRY(obtainInfo());
@@ -49,9 +60,12 @@ KTResult<std::vector<std::byte>> PFFormattingRoute::renderPage(std::uint32_t pag
     pageOptions = toPageOptions(properties);
     std::uint32_t reached = pageNumber;
     PFPagePtr page = TRY_AS(codes::pageNotAvailable, getPage(reached));
-    if (!page && isCancelled())
+    const bool wasCancelled = !page && isCancelled();
+    if (wasCancelled && view)
+        page = TRY_AS(codes::pageNotAvailable, getPageBeforeCancel(reached));
+    if (!page && wasCancelled)
         return codes::userCancelled;
-    if (!page || reached < pageNumber) {
+    if (!page || (reached < pageNumber && !wasCancelled)) {
         const RDReportDefinition& definition = getDocument().getDefinition();
         const PageMargins margins = definition.getPageMargins();
         page = std::make_shared<PFFormattedPage>(

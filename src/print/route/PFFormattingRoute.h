@@ -23,7 +23,7 @@ public:
     KTCode countPagesIfNeeded();
 
     // Returns a horizontal page, counted from 1, in the page format. Beyond the end, and when the host stopped a report
-    // without records, that is an empty last page.
+    // without records, that is an empty last page. A view whose user gave up waiting gets the page that was reached.
     KTResult<std::vector<std::byte>> renderPage(std::uint32_t pageNumber, std::uint32_t horizontalPage,
         const PFEncapsulationProperties&, const PFPageViewContext* = nullptr);
 
@@ -34,4 +34,7 @@ public:
 protected:
     std::uint32_t getRecordsPrinted() const override;
     KTResult<PFInfo*> obtainInfo();
+
+private:
+    KTResult<PFPagePtr> getPageBeforeCancel(std::uint32_t& pageNumber);
 };

@@ -79,6 +79,19 @@ TEST_F(ReportSource, answersThroughTheSinkOfTheCookie)
     EXPECT_EQ(sink->calls, "");
 }
 
+TEST_F(ReportSource, aCancelledWayToALaterPageEndsAtThePageThatWasReached)
+{
+    ReportEvent cancel(report, IReportEvent::AfterFormatPage, [&](std::vector<Variant>& arguments) {
+        if (Late(arguments[0]).number() == 2)
+            report(u"CancelPrinting");
+    });
+    const pages::Page reached = getPage(3);
+    EXPECT_EQ(reached.number, 2U);
+    EXPECT_THAT(listTexts(reached), testing::HasSubstr("West"));
+    EXPECT_EQ(report(u"PrintingStatus")(u"Progress").number(), vxPrintingFailed);
+    EXPECT_EQ(getPage(3).number, 3U);
+}
+
 TEST_F(ReportSource, searchesForTextsAndFormulas)
 {
     EXPECT_EQ(

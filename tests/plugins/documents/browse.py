@@ -92,7 +92,11 @@ def browse(browser, address):
 
     browser.search("Kettle")  # it is on the first and the last page
     browser.expect("Cruz", "Ames")
-    browser.search("Kettle")
+    browser.search("kettle")
+    browser.expect("Ames", "Cruz")
+    browser.wait_for("[...page.querySelectorAll('mark')].some(mark => mark.innerText == 'Kettle')")
+    browser.search("no <b>such</b> text")
+    browser.expect('does not contain "no <b>such</b> text"', "Cruz")
     browser.expect("Ames", "Cruz")
 
     browser.click("page", "York")
@@ -104,6 +108,8 @@ def browse(browser, address):
     browser.click("page", "Refresh")
     browser.wait_for("page.location.search.includes('refresh')")
     browser.expect("Inner note", "Ames")
+    browser.click("page", "Back to the main report")
+    browser.expect("Ames", "Bode")
 
     browser.click("tree", "Cruz", ".previousElementSibling")
     browser.click("tree", "Quito")
@@ -124,7 +130,7 @@ def main(viewer, report, profile):
     try:
         address = host.stdout.readline().strip()
         assert status_of(urllib.request.Request(address, headers={"Host": "example.org"})) == 403
-        for query in ["page=99", "page=x", "group=7-7", "subreport=1", "x=a&y=1", "search=absent"]:
+        for query in ["page=99", "page=x", "group=7-7", "subreport=1", "x=a&y=1"]:
             assert status_of(address + "?" + query) == 400, query
         browser = Browser(profile)
         try:
