@@ -9,6 +9,6 @@ const QPOptionForm* QPGetOptionForm(std::uint32_t)
         {flag, u"&Separate file for each page", &Options::separatesPages},
         {flag, u"Links to &navigate between the pages", &Options::hasPageNavigator},
     };
-    static const QPOptionForm form(u"The pages as documents for web browsers.", fields);
+    static const QPOptionForm form(u"The pages as documents for web browsers.", fields, u"html");
     return &form;
 }

@@ -3,6 +3,6 @@
 const QPOptionForm* QPGetOptionForm(std::uint32_t)
 {
     static const QPOptionForm form(
-        u"The pages as they are printed, with searchable text.", qpPageRangeFields<QPFPageRangeOptions>);
+        u"The pages as they are printed, with searchable text.", qpPageRangeFields<QPFPageRangeOptions>, u"pdf");
     return &form;
 }

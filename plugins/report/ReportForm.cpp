@@ -2,6 +2,6 @@
 
 const QPOptionForm* QPGetOptionForm(std::uint32_t)
 {
-    static const QPOptionForm form(u"A copy of the report that holds the records that were read.");
+    static const QPOptionForm form(u"A copy of the report that holds the records that were read.", {}, u"rpt");
     return &form;
 }

@@ -11,8 +11,8 @@ const QPOptionForm* QPGetOptionForm(std::uint32_t index)
         formats[1],
     };
     static const QPOptionForm forms[] = {
-        QPOptionForm(u"A line for each record, with commas between the values.", formats),
-        QPOptionForm(u"A line for each record, with tabs between the values.", formats),
+        QPOptionForm(u"A line for each record, with commas between the values.", formats, u"csv"),
+        QPOptionForm(u"A line for each record, with tabs between the values.", formats, u"tsv"),
         QPOptionForm(u"A line for each record, with characters of your choice between the values.", delimited),
         QPOptionForm(u"A line for each record, with characters of your choice between the values.", delimited),
     };

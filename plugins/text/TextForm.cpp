@@ -10,9 +10,9 @@ const QPOptionForm* QPGetOptionForm(std::uint32_t index)
         {number, u"&Characters in an inch", &Options::charactersPerInch},
     };
     static const QPOptionForm forms[] = {
-        QPOptionForm(u"Plain text that is laid out like the report."),
-        QPOptionForm(u"Plain text with tabs between the objects of a line."),
-        QPOptionForm(u"Plain text that is divided into pages.", pagination),
+        QPOptionForm(u"Plain text that is laid out like the report.", {}, u"txt"),
+        QPOptionForm(u"Plain text with tabs between the objects of a line.", {}, u"txt"),
+        QPOptionForm(u"Plain text that is divided into pages.", pagination, u"txt"),
     };
     return index < std::size(forms) ? &forms[index] : nullptr;
 }

@@ -6,12 +6,13 @@ const QPOptionForm* QPGetOptionForm(std::uint32_t index)
     using Options = QPFWorksheetOptions;
     static const QPFormField fields[] = {
         {flag, u"&All pages", &Options::allPages},
-        {number, u"&First page", &Options::firstPage},
-        {number, u"&Last page", &Options::lastPage},
+        QPFormField(number, u"&First page", &Options::firstPage).when(QPFormField::Counts::whileFlagIsClear),
+        QPFormField(number, u"&Last page", &Options::lastPage).when(QPFormField::Counts::whileFlagIsClear),
         {choice, u"Page &headers and footers", &Options::pageAreaPair, u"None;Once;On each page"},
         {flag, u"Column h&eadings", &Options::hasColumnHeadings},
         {flag, u"&Constant column width", &Options::useConstantColumnWidth},
-        {number, u"Column &width in twips", &Options::constantColumnWidth},
+        QPFormField(number, u"Column &width in twips", &Options::constantColumnWidth)
+            .when(QPFormField::Counts::whileFlagIsSet),
         {flag, u"Keep the page &breaks", &Options::pageBreaks},
         {flag, u"&Dates as texts", &Options::convertDateToString},
         {flag, u"Worksheet f&unctions for totals", &Options::useWorksheetFunctions},
@@ -27,8 +28,9 @@ const QPOptionForm* QPGetOptionForm(std::uint32_t index)
     constexpr std::uint32_t firstWithOptions = 3;
     constexpr std::uint32_t dataOnly = 10;
     constexpr const char16_t* description = u"A worksheet that looks like the report.";
-    static const QPOptionForm plain(description);
-    static const QPOptionForm laidOut(description, std::span(fields).first(commonFields));
-    static const QPOptionForm data(u"A worksheet with the values of the report, for further calculation.", fields);
+    static const QPOptionForm plain(description, {}, u"xls");
+    static const QPOptionForm laidOut(description, std::span(fields).first(commonFields), u"xls");
+    static const QPOptionForm data(
+        u"A worksheet with the values of the report, for further calculation.", fields, u"xls");
     return index < firstWithOptions ? &plain : index < dataOnly ? &laidOut : index == dataOnly ? &data : nullptr;
 }

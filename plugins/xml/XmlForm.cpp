@@ -8,6 +8,7 @@ const QPOptionForm* QPGetOptionForm(std::uint32_t)
         {fileToSave, u"&File name", &Options::fileName},
         {flag, u"Allow &multiple files", &Options::allowsMultipleFiles},
     };
-    static const QPOptionForm form(u"The areas, sections and values of the report, for other programs.", fields);
+    static const QPOptionForm form(
+        u"The areas, sections and values of the report, for other programs.", fields, u"xml");
     return &form;
 }

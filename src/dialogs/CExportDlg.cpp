@@ -1,5 +1,8 @@
 #include "dialogs/CExportDlg.h"
 
+#include "ktlib/files/KTFile.h"
+#include "platform/files/Path.h"
+
 CExportDlg::CExportDlg(KTScreen& screen, plat::ExportChoice& choice)
     : ModalDialog(screen, dialogText(codes::dialogExport))
     , m_choice(choice)
@@ -91,6 +94,8 @@ std::optional<std::vector<OptionFormDialog::Field>> OptionFormDialog::readFields
     std::vector<Field> fields = m_form.fields;
     for (std::size_t index = 0; Field & field : fields) {
         const KTControl& control = *m_controls[index++];
+        if (!control.isEnabled)
+            continue;
         if (field.kind == Field::Kind::flag) {
             field.number = control.isChecked;
         } else if (field.kind == Field::Kind::choice) {
@@ -110,10 +115,44 @@ std::optional<std::vector<OptionFormDialog::Field>> OptionFormDialog::readFields
     return fields;
 }
 
+void OptionFormDialog::update()
+{
+    const KTControl* flag = nullptr;
+    for (std::size_t index = 0; const Field& field : m_form.fields) {
+        KTControl* control = m_controls[index++];
+        if (field.kind == Field::Kind::flag)
+            flag = control;
+        else if (flag && field.neededFlag)
+            control->isEnabled = flag->isChecked == *field.neededFlag;
+    }
+    m_ok->isEnabled = readFields().has_value();
+}
+
+// Asks about a name that the user has typed.
+bool OptionFormDialog::mayReplace(const Field& file, const std::u16string& before)
+{
+    if (file.text == before || file.text == m_chosenPath || !KTFile::Exists(file.text))
+        return true;
+    return showMessageBox(m_screen, 0,
+               {title, KTString::fromMessage(codes::dialogReplaceFile, {file.text}).string(), plat::Buttons::yesNo,
+                   plat::Icon::warning, plat::Answer::no})
+        == plat::Answer::yes;
+}
+
 void OptionFormDialog::onOk()
 {
-    if (auto fields = readFields()) {
-        m_form.fields = std::move(*fields);
-        ModalDialog::onOk();
+    std::optional<std::vector<Field>> fields = readFields();
+    if (!fields)
+        return;
+    for (std::size_t index = 0; Field & field : *fields) {
+        const std::u16string& before = m_form.fields[index++].text;
+        if (field.kind != Field::Kind::fileToSave || field.text.empty())
+            continue;
+        if (!field.extension.empty() && plat::splitPath(field.text).extension.empty())
+            field.text += u"." + field.extension;
+        if (!mayReplace(field, before))
+            return;
     }
+    m_form.fields = std::move(*fields);
+    ModalDialog::onOk();
 }

@@ -31,7 +31,8 @@ private:
 
     KTControl& addField(KTControl& form, const Field&);
     std::optional<std::vector<Field>> readFields() const;
-    void update() override { m_ok->isEnabled = readFields().has_value(); }
+    bool mayReplace(const Field&, const std::u16string& before);
+    void update() override;
     void onOk() override;
 
     plat::OptionForm& m_form;

@@ -36,7 +36,7 @@ KTControl& ModalDialog::addPath(KTControl& form, std::u16string label, std::u16s
     KTControl& box = row.add(Kind::edit, std::move(path));
     row.addButton(dialogText(codes::dialogBrowse), [this, &box, use] {
         if (plat::FileChoice file {.title = title, .path = box.text}; m_screen.chooseFile(0, use, file))
-            box.text = file.path;
+            box.text = m_chosenPath = file.path;
     });
     return box;
 }

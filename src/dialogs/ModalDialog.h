@@ -23,6 +23,7 @@ protected:
 
     KTScreen& m_screen;
     KTControl* m_ok = nullptr;
+    std::u16string m_chosenPath; // from the window behind that button, which asks before a file is replaced
 };
 
 plat::Answer showMessageBox(KTScreen&, plat::WindowNumber parent, const plat::MessageBox&);

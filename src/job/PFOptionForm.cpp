@@ -15,7 +15,8 @@ static bool isUsable(const QPFormField& field, std::size_t recordSize)
         && field.offset % size == 0 && field.offset + size <= recordSize;
 }
 
-PFOptionForm::PFOptionForm(std::u16string title, const QPOptionForm* form, const QPOptions* options)
+PFOptionForm::PFOptionForm(
+    std::u16string title, const QPOptionForm* form, const QPOptions* options, std::u16string extension)
     : m_form {.title = std::move(title)}
 {
     if (!form || !options)
@@ -26,6 +27,7 @@ PFOptionForm::PFOptionForm(std::u16string title, const QPOptionForm* form, const
         if (isUsable(field, m_record.size())) {
             m_fields.push_back(&field);
             m_form.fields.push_back(read(field));
+            m_form.fields.back().extension = extension;
         }
     }
 }
@@ -43,6 +45,8 @@ FormField PFOptionForm::read(const QPFormField& field)
         .label = field.label,
         .most = field.storage == Storage::uint16 ? std::uint32_t {UINT16_MAX} : INT32_MAX,
         .isRequired = field.isRequired != 0};
+    if (field.counts != QPFormField::Counts::always)
+        shown.neededFlag = field.counts == QPFormField::Counts::whileFlagIsSet;
     if (field.storage == Storage::text)
         shown.text = at<const char16_t*>(field) ? at<const char16_t*>(field) : u"";
     else if (field.storage == Storage::float64)

@@ -7,7 +7,8 @@
 class PFOptionForm {
 public:
     // Either pointer may be null. Fields that don't lie within the record are left out.
-    PFOptionForm(std::u16string title, const QPOptionForm*, const QPOptions*);
+    // The extension is that of the files of the chosen format.
+    PFOptionForm(std::u16string title, const QPOptionForm*, const QPOptions*, std::u16string extension);
 
     bool namesFile() const; // whether one of its file names is filled in
     bool edit(plat::WindowNumber parent); // returns false if the user cancelled

@@ -75,7 +75,9 @@ KTCode askForOptions(plat::WindowNumber parent, RDExportOptionsRecord& options)
 {
     ExportArena arena;
     const ExportSelection chosen = TRY(buildExportChoice(options, arena));
-    PFOptionForm format(chosen.format.entry->name, getForm(chosen.format), chosen.formatOptions);
+    const QPOptionForm* formatForm = getForm(chosen.format);
+    const std::u16string extension = formatForm && formatForm->extension ? formatForm->extension : u"";
+    PFOptionForm format(chosen.format.entry->name, formatForm, chosen.formatOptions, extension);
     if (!format.edit(parent))
         return codes::userCancelled;
     takeFormatOptions(options, format.getOptions());
@@ -83,7 +85,8 @@ KTCode askForOptions(plat::WindowNumber parent, RDExportOptionsRecord& options)
     // A format that writes to a place of its own needs no file name from the destination.
     if (options.destinationType == vxEDTDiskFile && (options.formatType == vxEFTODBC || format.namesFile()))
         return success;
-    PFOptionForm destination(chosen.destination.entry->name, getForm(chosen.destination), chosen.destinationOptions);
+    PFOptionForm destination(
+        chosen.destination.entry->name, getForm(chosen.destination), chosen.destinationOptions, extension);
     if (!destination.edit(parent))
         return codes::userCancelled;
     takeDestinationOptions(options, destination.getOptions());

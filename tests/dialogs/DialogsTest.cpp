@@ -32,7 +32,7 @@ protected:
     }
     std::int32_t progress() const { return report(u"PrintingStatus")(u"Progress").number(); }
 
-    const std::string output = folder / "out";
+    const std::string output = folder / "out.pdf";
     const std::u16string outputPath = KTString::fromUtf8(output).string();
     TestScreen screen;
 };
@@ -53,6 +53,7 @@ TEST_F(Dialogs, exportAsksForFormatDestinationAndOptions)
             user.click(u"OK");
         },
         [](const User& user) {
+            EXPECT_FALSE(user[u"First page:"].isEnabled);
             user.click(u"Only a range of pages");
             user.type(u"First page:", u"two");
             EXPECT_FALSE(user[u"OK"].isEnabled);
@@ -128,6 +129,31 @@ TEST_F(Dialogs, promptedOptionsReachTheHostUnlessTheUserCancels)
     EXPECT_EQ(options(u"DiskFileName").string(), output);
 }
 
+TEST_F(Dialogs, aTypedFileNameGetsItsExtensionAndReplacesNothingUnasked)
+{
+    std::ofstream(output) << "older";
+    for (const std::u16string_view answer : {u"No", u"Yes"}) {
+        auto pressOk = [](const User& user) { user.click(u"OK"); };
+        screen.scripts = {
+            [&](const User& user) {
+                user.pick(u"Format:", u"Portable Document Format (PDF)");
+                user.pick(u"Destination:", u"Disk file");
+                pressOk(user);
+            },
+            pressOk,
+            [&](const User& user) {
+                user.type(u"File name:", outputPath.substr(0, outputPath.rfind(u'.')));
+                pressOk(user);
+                if (!user.dialog.result)
+                    user.click(u"Cancel");
+            },
+            [&](const User& user) { user.click(answer); },
+        };
+        report(u"Export");
+        EXPECT_EQ(contentOf(output) == "older", answer == u"No");
+    }
+}
+
 TEST_F(Dialogs, everyFormatIsDescribedAndWorksheetsHaveOptions)
 {
     const Late options = report(u"ExportOptions");
@@ -142,6 +168,7 @@ TEST_F(Dialogs, everyFormatIsDescribedAndWorksheetsHaveOptions)
             user.click(u"OK");
         },
         [](const User& user) {
+            EXPECT_FALSE(user[u"Last page:"].isEnabled);
             user.type(u"Column width in twips:", u"900");
             user.pick(u"Page headers and footers:", u"On each page");
             user.click(u"OK");

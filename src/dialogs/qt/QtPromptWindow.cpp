@@ -3,6 +3,7 @@
 #include <QBoxLayout>
 #include <QBuffer>
 #include <QKeyEvent>
+#include <QShortcut>
 #include <QWebEnginePage>
 #include <QWebEngineProfile>
 #include <QWebEngineScript>
@@ -75,6 +76,7 @@ public:
         m_view.setContextMenuPolicy(Qt::NoContextMenu);
         (new QVBoxLayout(this))->addWidget(&m_view);
         layout()->setContentsMargins({});
+        new QShortcut(Qt::Key_Escape, this, [this] { reject(); }); // the page has the focus, and would keep the key
         setWindowTitle(toQt(prompt.title));
         resize(fontMetrics().averageCharWidth() * 110, fontMetrics().height() * 36);
         showPage(prompt.firstPage);

@@ -120,6 +120,8 @@ struct OptionForm {
         std::uint32_t most = 0; // the limit of a number
         std::vector<std::u16string> choices;
         bool isRequired = false; // the text must not be empty
+        std::optional<bool> neededFlag; // the field counts only while the nearest flag before it has this value
+        std::u16string extension; // which a file gets whose name has none, without a point
     };
     std::u16string title; // the name of the format or destination
     std::vector<Field> fields;
