@@ -261,4 +261,10 @@ TEST_F(ExampleReports, theProgramOfTheGuideRuns)
     EXPECT_EQ(run("cd sqlite && ls invoice-*"), "invoice-1001.pdf\ninvoice-1002.pdf\n");
 }
 
+TEST_F(ExampleReports, everyFormatHasTheValuesThatThePagesShow)
+{
+    EXPECT_EQ(
+        run("/usr/bin/python3 " SOURCE_FOLDER "/tests/examples/compare.py " BUILD_FOLDER "/bin/render sqlite"), "");
+}
+
 } // namespace

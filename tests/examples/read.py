@@ -1,5 +1,6 @@
 """read.py FILE...: prints a line with the name and the text of each exported document. Fails if one is malformed."""
 import csv
+import datetime
 import html
 import re
 import subprocess
@@ -16,6 +17,10 @@ def run(*command):
 def read_text(path):
     with open(path, encoding="utf-8-sig", newline="") as file:
         return file.read()
+
+
+def show_date(day):
+    return f"{day:%d %b %Y}"
 
 
 def read_pdf(path):
@@ -37,19 +42,31 @@ def read_rtf(path):
 
 
 def read_workbook(path):
-    sheets = xlrd.open_workbook(path, formatting_info=True).sheets()
-    return " ".join(str(cell.value) for sheet in sheets for row in sheet.get_rows() for cell in row)
+    book = xlrd.open_workbook(path, formatting_info=True)
+
+    def show(cell):
+        if cell.ctype == xlrd.XL_CELL_DATE:
+            return show_date(xlrd.xldate_as_datetime(cell.value, book.datemode))
+        if cell.ctype == xlrd.XL_CELL_NUMBER:
+            return f"{cell.value} {100 * cell.value:.1f}"  # it may be shown as a percentage
+        return str(cell.value)
+    return " ".join(show(cell) for sheet in book.sheets() for row in sheet.get_rows() for cell in row)
 
 
 def read_separated(path, delimiter):
     with open(path, encoding="utf-8-sig", newline="") as file:
         rows = list(csv.reader(file, delimiter=delimiter, strict=True))
-    return " ".join(cell for row in rows for cell in row)
+    text = " ".join(cell for row in rows for cell in row)
+    return re.sub(r"\d{4}-\d\d-\d\d", lambda day: show_date(datetime.date.fromisoformat(day[0])), text)
+
+
+def read_plain_xml(path):
+    return " ".join(xml.etree.ElementTree.parse(path).getroot().itertext())
 
 
 def read_xml(path):
     run("xmllint", "--quiet", "--noout", "--schema", path.removesuffix(".xml") + ".xsd", path)
-    return " ".join(xml.etree.ElementTree.parse(path).getroot().itertext())
+    return read_plain_xml(path)
 
 
 READERS = {
@@ -64,5 +81,6 @@ READERS = {
     "txt": read_text,
 }
 
-for name in sys.argv[1:]:
-    print(name, *READERS[name.rpartition(".")[2]](name).split())
+if __name__ == "__main__":
+    for name in sys.argv[1:]:
+        print(name, *READERS[name.rpartition(".")[2]](name).split())

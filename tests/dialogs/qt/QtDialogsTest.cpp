@@ -228,7 +228,9 @@ TEST_F(QtDialogs, promptPagesSubmitUntilTheEngineIsContent)
             return plat::PromptPage {
                 functions + u"<body onload=\"send('shown')\"><h1>Region</h1><input>", u"", u"leave"};
         if (values.size() == 2) {
-            QTimer::singleShot(1000, [] { drive("prompt", [](QWidget& window) { window.close(); }); });
+            QTimer::singleShot(1000, [] {
+                drive("prompt", [](QWidget& window) { QTest::keyClick(window.focusWidget(), Qt::Key_Escape); });
+            });
             return plat::PromptPage {functions + u"<h1>Region</h1><input value=Süd>", u"", u"leave"};
         }
         return std::nullopt;

@@ -1,0 +1,42 @@
+"""compare.py RENDER FOLDER: exports the reports of the folder to every format, and reads the documents back.
+
+Prints the words and numbers that the pages and the XML show but another format lacks."""
+import glob
+import os
+import re
+import subprocess
+import sys
+
+from read import READERS, read_plain_xml
+
+
+def find_words(text):
+    """Numbers become equal whatever their format. Words of other scripts, which have marks of direction, are left out."""
+    words = set()
+    for word in re.split(r"[\s\u00a0|·]+", text):
+        word = word.strip("\"'(),;:")
+        if number := re.fullmatch(r"[£$€]?(-?[\d,]*\.?\d+)%?", word):
+            words.add(str(round(float(number[1].replace(",", "")), 2)))
+        elif re.fullmatch(r"[A-Za-z].*[a-z]", word):
+            words.add(word)
+    return words
+
+
+def main(render, folder):
+    readers = {kind: READERS[kind] for kind in ("pdf", "html", "rtf", "xls", "csv", "tsv", "txt")}
+    readers |= {"xml": read_plain_xml, "doc": READERS["rtf"]}
+    for report in sorted(glob.glob(folder + "/*.rpt")):
+        words = {}
+        for kind, read in readers.items():
+            path = f"{report}.{kind}"
+            subprocess.run([render, report, path], check=True)
+            words[kind] = find_words(read(path))
+            os.remove(path)
+        expected = words["pdf"] & words["xml"]  # charts and page footers are in the pages only
+        assert len(expected) > 50, report
+        for kind in readers:
+            if missing := expected - words[kind]:
+                print(os.path.basename(report), kind, sorted(missing))
+
+
+main(*sys.argv[1:])
