@@ -314,25 +314,34 @@ void ChartCanvas::placeDataLabel(const DataLabel& label)
     if (!label.inside) {
         const ChartPoint anchor = label.anchor + (chartAlign::centre - label.align) * textGap;
         const bool isTurned = type.family == ChartFamily::bar && style.widthOf(words) > label.width;
+        constexpr double smallest = 0.6;
+        if (const double room = isTurned ? label.width : label.height; room < style.height())
+            style = resized(style, std::max(room / style.height(), smallest));
         bool isPlaced = isTurned ? addText(element, style, words, anchor, {1 - label.align.y, 0.5}, 90)
                                  : addText(element, style, words, anchor, label.align);
-        // Where the label of a line doesn't fit, it may below its point.
-        if (!isPlaced && type.family == ChartFamily::line)
-            isPlaced = addText(
-                element, style, words, label.anchor + ChartPoint {0, getMarkerSize() + textGap / 2}, chartAlign::top);
+        // Where the label of a point doesn't fit, it may on another side of it.
+        const bool mayMove = type.family == ChartFamily::line || type.family == ChartFamily::special;
+        for (const ChartPoint side : {chartAlign::top, chartAlign::left, chartAlign::right, chartAlign::bottom}) {
+            const ChartPoint offset = (chartAlign::centre - side) * (2 * getMarkerSize() + textGap);
+            isPlaced = isPlaced || (mayMove && addText(element, style, words, label.anchor + offset, side));
+        }
         if (isPlaced
             && (type.family != ChartFamily::bar || graph.isOn(depthEffect) || label.width < style.height() * 0.7))
             addBacking();
         return;
     }
-    if (style.widthOf(words) > label.inside->width() || style.height() > label.inside->height())
+    auto fits = [&](double width, double height) {
+        return width <= label.inside->width() && height <= label.inside->height();
+    };
+    const bool isUpright = !fits(style.widthOf(words), style.height()) && fits(style.height(), style.widthOf(words));
+    if (!isUpright && !fits(style.widthOf(words), style.height()))
         return;
     const ChartFill fill = getFill(label.series, label.group);
     const double brightness =
         0.3 * (fill.colour & 0xFF) + 0.59 * (fill.colour >> 8 & 0xFF) + 0.11 * (fill.colour >> 16);
     const bool isHatched = fill.hatch != ChartHatch::none;
     style.colour = brightness < 140 && !isHatched ? white : 0;
-    if (addText(element, style, words, label.anchor, label.align) && isHatched)
+    if (addText(element, style, words, label.anchor, label.align, isUpright ? 90 : 0) && isHatched)
         addBacking();
 }
 

@@ -98,6 +98,7 @@ public:
         ChartPoint align;
         std::optional<ChartBox> inside {}; // the bar that it must fit into
         double width = INFINITY; // that it has for itself; a wider name is cut, and a wider number turned upright
+        double height = INFINITY; // the same; a higher text is set smaller
     };
     void addDataLabel(const DataLabel&);
     void finish(); // also moves and removes the elements that were edited

@@ -46,6 +46,7 @@ public:
         , m_isPercent(canvas.type.minor == ChartType::percent)
         , m_isStacked(m_isPercent || (canvas.type.minor & ChartType::stacked))
         , m_firstOnSecondAxis(canvas.type.hasSecondAxis() ? (m_data.seriesCount + 1) / 2 : m_data.seriesCount)
+        , m_freeShare(computeFreeShare(room))
     {
         orderGroups();
         stack(0, m_firstOnSecondAxis);
@@ -76,6 +77,26 @@ private:
     ChartPoint at(int series, double x, double y) const
     {
         return m_axes->at(x, getScale(series).limit(y), getScale(series));
+    }
+
+    // Returns how much longer than the values their axis must be, so that the longest label fits behind its value.
+    double computeFreeShare(const ChartBox& room) const
+    {
+        if (!m_canvas.showsDataLabels() || (m_isStacked && m_hasBars))
+            return 0.02;
+        const ChartTextStyle style = m_canvas.getTextStyle(ChartObject::dataLabel);
+        const ChartNumberFormat format = m_canvas.getFormat(dataLabelFormat);
+        double longest = 0;
+        for (int series = 0; series < m_data.seriesCount; ++series) {
+            for (int group = 0; group < m_data.groupCount; ++group)
+                longest = std::max(longest, style.widthOf(format.format(m_data.getValue(series, group).value_or(0))));
+        }
+        constexpr double shareOfAxis = 0.75; // the rest of the room goes to its title and to the names of the groups
+        const double slot = room.width() * shareOfAxis / std::max(m_data.seriesCount * m_data.groupCount, 1);
+        const bool isAlong = !m_canvas.isVertical || (m_hasBars && longest > slot);
+        const double length = (isAlong ? longest : style.height()) + 2 * textGap;
+        const double axis = (m_canvas.isVertical ? room.height() : room.width()) * shareOfAxis;
+        return std::clamp(length / std::max(axis - length, 1.0), 0.1, 1.0);
     }
 
     void orderGroups()
@@ -140,9 +161,7 @@ private:
             }
         }
         if (!m_isPercent) {
-            const bool hasLabelsBeyond = m_canvas.showsDataLabels() && !(m_isStacked && m_hasBars);
-            const bool areCrowded = m_hasBars && m_data.seriesCount * m_data.groupCount > 8; // they may stand upright
-            axis.leaveMargin(!hasLabelsBeyond ? 0.02 : areCrowded ? 0.25 : 0.1);
+            axis.leaveMargin(m_freeShare);
         } else if (axis.format.kind == ChartNumberFormat::Kind::percent) {
             axis.format.scale = 100;
         } else if (axis.format.kind != ChartNumberFormat::Kind::currency && axis.format.text.isEmpty()) {
@@ -210,7 +229,8 @@ private:
         } else {
             const ChartPoint anchor =
                 ChartPoint {end.x, middle.y} + (riser.value < 0 ? ChartPoint() : ChartPoint {depth.x, depth.y / 2});
-            m_canvas.addDataLabel({series, riser.group, riser.value, anchor, m_axes->alignBeyond(riser.value)});
+            m_canvas.addDataLabel(
+                {series, riser.group, riser.value, anchor, m_axes->alignBeyond(riser.value), {}, INFINITY, thickness});
         }
     }
 
@@ -339,6 +359,7 @@ private:
     const bool m_isPercent;
     const bool m_isStacked;
     const int m_firstOnSecondAxis;
+    const double m_freeShare;
     std::vector<int> m_groups; // along the axis
     double m_slot = 1; // the width that a group may take, in the units of its axis
     std::vector<Risers> m_risers; // by series
