@@ -21,6 +21,26 @@ TEST_F(ChartTest, showsTheTotalsOfItsPlace)
     EXPECT_EQ(dumpCharts(), "empty | empty | empty");
 }
 
+TEST_F(ChartTest, leavesNoValueOutThatItCanPlace)
+{
+    sales.run("update sales set amount = amount + 1234000");
+    details().put(u"Suppress", true);
+    const Late chart = addChart(u"RH", vxDetailGraph, {u"{sales.region}", u"{sales.town}"}, {u"{sales.amount}"});
+    chart.put(u"Width", 3200);
+    chart.put(u"EnableShowLegend", false);
+    chart.put(u"Height", 3600);
+    chart.put(u"DataPoint", +vxShowValue);
+    for (const std::int32_t type : {vxSideBySideBarGraph, vxStackedBarGraph, vxPercentBarGraph, vxRegularLineGraph}) {
+        chart.put(u"GraphType", type);
+        for (const std::int32_t direction : {vxVerticalGraph, vxHorizontalGraph}) {
+            chart.put(u"GraphDirection", direction);
+            const std::string shown = print();
+            for (const char* value : {"2,468,010", "1,234,020", "1,234,060", "1,234,040", "1,234,050"})
+                EXPECT_THAT(shown, testing::HasSubstr(value)) << type << " " << direction;
+        }
+    }
+}
+
 TEST_F(ChartTest, followsChangesOfTheReport)
 {
     const Late formula = report(u"FormulaFields")(u"Add", u"value", u"{sales.amount}");
