@@ -67,6 +67,7 @@ public:
     virtual FLField* getFormattedField() const { return nullptr; } // formulas that format a field
     virtual KTObject* getOwnerObject() const { return nullptr; } // handed back to the interface
     virtual bool convertsNulls() const { return false; } // null field values read as the default of their type
+    virtual bool isHighlighting() const { return false; } // a chain of conditions, each of which may lack its value
     virtual bool keepsParametersOpen() const { return false; } // values of parameters are not folded in
     // If true, values that are known before records are read may be folded into the code.
     virtual bool isCompiledForEachRun() const { return false; }

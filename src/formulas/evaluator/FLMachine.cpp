@@ -189,6 +189,20 @@ bool FLMachine::mayLoopOn()
     return true;
 }
 
+// A cell without the row or column that a highlighting condition tests doesn't fulfil that condition. Returns where the
+// next one begins, or null if the value belongs to no condition.
+static const FLProgram::Instruction* findNextCondition(const FLProgram& program, const FLProgram::Instruction& call)
+{
+    const auto function = static_cast<FLFunctionId>(call.index);
+    if (call.operation != FLOperation::callFunction
+        || (function != FLFunctionId::GridRowColumnValue && function != FLFunctionId::CurrentFieldValue))
+        return nullptr;
+    const FLProgram::Instruction* test = &call;
+    while (test->operation != FLOperation::jumpIfFalse)
+        ++test;
+    return program.instructions.data() + test->index;
+}
+
 FLMachine::Outcome FLMachine::execute(FLProgram& program, int expectedResults)
 {
     const Instruction* const instructions = program.instructions.data();
@@ -480,8 +494,13 @@ FLMachine::Outcome FLMachine::execute(FLProgram& program, int expectedResults)
         }
         if (!isDone || m_run.error.failed())
             return Outcome::failed;
-        if (m_hasNoValue)
-            return Outcome::noValue;
+        if (m_hasNoValue) {
+            next = m_run.formula->isHighlighting() ? findNextCondition(program, instruction) : nullptr;
+            if (!next)
+                return Outcome::noValue;
+            m_hasNoValue = false;
+            m_evaluator.m_top = m_run.frame - 1;
+        }
         top = m_evaluator.m_top;
         if (program.hasSharedVariables)
             findSharedVariables(program);

@@ -22,6 +22,7 @@ KTCode RDHighlightingFormulas::add(RDConditionFormulas& formulas, const RDHighli
         .formattingKind = part.formattingKind,
         .formattedField = shownField,
         .owner = owner,
+        .isHighlighting = true,
         .isSaved = false};
     RDFormulaFieldDefinition& formula = manager.createFormattingFormula(chain + u"DefaultAttribute;", purpose);
     formulas.set(part.formattingKind, &formula);

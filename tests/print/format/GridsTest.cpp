@@ -158,6 +158,36 @@ TEST_F(GridPages, formulasSeeTheGroupsOfTheirCellOrHeading)
     EXPECT_THAT(run.texts(), testing::MatchesRegex(R"(x y z DE Bonn 1\S* *Kiel 4\S* *FR 8\S* *Nice)"));
 }
 
+TEST_F(GridPages, aHighlightingRuleThatNamesAMissingGroupLeavesTheNextOnesInForce)
+{
+    constexpr std::uint32_t red = 0x0000FF, green = 0x00FF00;
+    using enum HighlightingItem::Tested;
+    auto makeItem = [](HighlightingItem::Tested tested, HighlightingOperator comparison, const HighlightingValue& value,
+                        std::uint32_t colour) {
+        auto item = std::make_unique<HighlightingItem>(tested, comparison, value, value);
+        item->fontColour = colour;
+        return item;
+    };
+    const double five = 500;
+    std::unique_ptr<HighlightingItem> items[] = {
+        makeItem(gridValue, HighlightingOperator::equal, *HighlightingValue::create(RDValueType::string, u"x"), red),
+        makeItem(
+            ownField, HighlightingOperator::greater, *HighlightingValue::create(RDValueType::number, &five), green)};
+    items[0]->gridValueName = u"t.kind";
+    for (const auto& cell : crossTab.getDefinition().getCells())
+        static_cast<RDFieldObject&>(cell->content[0]).setHighlightingItems(items);
+
+    std::map<std::uint32_t, std::string> texts;
+    for (const PFFormattedReportObject* object : findGrids(*run.pages().at(0)).at(0)->collectObjects()) {
+        KTString shown = object->getDisplayText();
+        shown.trim();
+        if (const auto& font = object->getLook().fontColour)
+            texts[font->colour] += shown.toUtf8() + " ";
+    }
+    EXPECT_EQ(texts[red], "1.00 4.00 5.00 0.00 0.00 0.00 5.00 ");
+    EXPECT_EQ(texts[green], "6.00 7.00 8.00 8.00 8.00 8.00 10.00 15.00 "); // the totals of a land have no kind
+}
+
 TEST_F(GridPages, backgroundsAndLinesAreDrawn)
 {
     RDCrossTabDefinition& definition = crossTab.getDefinition();

@@ -108,6 +108,7 @@ public:
     KTString getName() const override { return RDFieldDefinition::getName(); }
     FLField* getFormattedField() const override { return m_purpose.formattedField; }
     KTObject* getOwnerObject() const override { return m_purpose.owner; }
+    bool isHighlighting() const override { return m_purpose.isHighlighting; }
     bool convertsNulls() const override { return m_option == nullsAsDefaults; }
     bool keepsParametersOpen() const override { return m_hasNewParameters; }
     const FLCompiledFormula* getCompiled() const override { return m_hasFound ? &m_found : nullptr; }

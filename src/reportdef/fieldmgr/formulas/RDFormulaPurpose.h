@@ -13,6 +13,7 @@ struct RDFormulaPurpose {
     RDFormattingKind formattingKind = RDFormattingKind::none; // gives it its name; see getFormattingFormulaName
     RDFieldDefinition* formattedField = nullptr;
     KTObject* owner = nullptr; // the object that is formatted; handed to the formula interface
+    bool isHighlighting = false;
     bool isSaved = true; // false: its owner makes it anew from what it saves itself
 };
 
