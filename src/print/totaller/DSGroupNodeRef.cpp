@@ -248,8 +248,12 @@ std::uint32_t DSGroupNodeRef::getRecordCountWithDescendants() const
 
 DSGroupNodeRef DSGroupNodeRef::getHierarchyAncestor(std::uint32_t hierarchyLevel) const
 {
+    const DSSpillLevel& level = getSpillLevel();
     DSGroupNodeRef ancestor = *this;
-    while (ancestor.getHierarchyLevel() > hierarchyLevel)
-        ancestor.m_index = getSpillLevel().getHierarchyNode(ancestor.m_index)->parent;
+    while (ancestor.getHierarchyLevel() > hierarchyLevel) {
+        const DSSpillLevel::HierarchyNode& node = *level.getHierarchyNode(ancestor.m_index);
+        ancestor.m_index =
+            level.getHierarchyNode(node.shortcut)->level >= hierarchyLevel ? node.shortcut : node.parent;
+    }
     return ancestor;
 }

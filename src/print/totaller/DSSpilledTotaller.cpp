@@ -42,8 +42,22 @@ void DSSpillLevel::linkHierarchy()
         if (isEnd)
             break;
         m_hierarchy[index].parent = ancestors.empty() ? HierarchyNode::none : ancestors.back();
+        m_hierarchy[index].shortcut = findShortcut(index);
         ancestors.push_back(index);
     }
+}
+
+// Two shortcuts of the same length are joined to one that is twice as long.
+std::uint32_t DSSpillLevel::findShortcut(std::uint32_t index) const
+{
+    const std::uint32_t parent = m_hierarchy[index].parent;
+    if (parent == HierarchyNode::none)
+        return index;
+    const std::uint32_t first = m_hierarchy[parent].shortcut;
+    const std::uint32_t second = m_hierarchy[first].shortcut;
+    const bool haveSameLength = m_hierarchy[parent].level - m_hierarchy[first].level
+        == m_hierarchy[first].level - m_hierarchy[second].level;
+    return haveSameLength ? second : parent;
 }
 
 KTCode DSSpillLevel::writeValues(std::span<const DSSummaryValue> values)

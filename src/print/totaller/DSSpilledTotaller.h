@@ -21,7 +21,8 @@ public:
 
         std::uint32_t level;
         std::uint32_t childCount;
-        std::uint32_t parent = none; // these two follow from the levels
+        std::uint32_t parent = none; // these three follow from the levels
+        std::uint32_t shortcut = none; // leads to a more distant ancestor, so that any of them is a few steps away
         std::uint32_t descendantCount = 0;
     };
 
@@ -49,6 +50,7 @@ private:
 
     KTCode writeValues(std::span<const DSSummaryValue>);
     void linkHierarchy();
+    std::uint32_t findShortcut(std::uint32_t index) const; // once the parent is known
 
     const DSSubtotalInfo& m_info;
     std::vector<Node> m_nodes;
