@@ -287,7 +287,7 @@ static KTCode readQueryFile(const DBConnectionInfo& connection)
     if (path.isEmpty())
         return success;
     if (!KTFile::Exists(path))
-        return KTRStoreError(codes::fileNotFound);
+        return KTRStoreErrorAt(path, codes::fileNotFound);
     const QEQueryDefinition query = TRY(makeQueryDefinitionFromFile(path, connection.getConnection().getRoot()));
     TRY(connection.setUpQueryConnection(query, path));
     connection.setAttributeValue(db::useSavedProperties, false);

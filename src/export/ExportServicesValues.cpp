@@ -173,7 +173,7 @@ static KTResult<std::unique_ptr<RDTextContent>> buildShownText(const RDTextObjec
 {
     const RDSection* section = text.getSection();
     const bool showsAll = !section || showsDuplicates(*section, context);
-    return buildTextContent(text, context, showsAll ? PFDuplicates::shown : PFDuplicates::suppressed);
+    return buildTextContent(text, context, {.showsDuplicates = showsAll});
 }
 
 KTResult<const void*> ExportServices::readValue(const ExportSource& source)

@@ -95,6 +95,10 @@ TEST_F(Layout, aHeldFontChangesItsObjectAndMayOutliveIt)
     reopen();
     font.put(u"Bold", false);
     EXPECT_TRUE(details()(u"ReportObjects")[1](u"Font")(u"Bold").isTrue());
+
+    const Late alone = details()(u"ReportObjects")[1](u"Font"); // a host needn't hold the text for it
+    alone.put(u"Italic", true);
+    EXPECT_TRUE(details()(u"ReportObjects")[1](u"Font")(u"Italic").isTrue());
 }
 
 TEST_F(Layout, fieldsInATextDieWhenTheyAreRemoved)

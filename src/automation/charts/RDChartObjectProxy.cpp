@@ -177,7 +177,7 @@ RDChartObjectProxy::FontSlot& RDChartObjectProxy::getFontSlot(RDChartFont which)
 {
     FontSlot& slot = m_fonts[static_cast<std::size_t>(which)];
     if (!slot.held) {
-        slot.held.emplace(IGraphObject::iid, [this, which, &slot]() -> KTCode {
+        slot.held.emplace(*this, IGraphObject::iid, [this, which, &slot]() -> KTCode {
             const VCOMCallHold hold(*this);
             TRY(check(VCOMGuard::alive));
             return takeFont(which, *TRY(slot.held->find(getDefinition().getFontManager())));

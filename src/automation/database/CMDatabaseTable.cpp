@@ -176,5 +176,5 @@ KTResult<RDDatabaseFieldDefinition*> CMDatabaseFieldDefinitions::getItemByName(s
     const bool isListed = column && (!m_columns || std::ranges::count(*m_columns, getTable().getFieldIndex(*column)));
     if (isListed && column->getName().view() == name)
         return getField(*column);
-    return KTRStoreError(codes::invalidName);
+    return KTRStoreErrorAt(name, codes::invalidName);
 }

@@ -104,7 +104,7 @@ public:
         if (name.empty() || text.empty())
             return refusals::invalidArgument;
         if (getManager().findFormulaFieldByName(name))
-            return KTRStoreError(codes::invalidName);
+            return KTRStoreErrorAt(name, codes::invalidName);
         RDFormulaFieldDefinition& formula = getManager().createFormulaField(name, {});
         formula.setFormulaText(text, getReportDocument().formulaSyntax);
         (void)formula.check(); // for its type; a fault shows in Check and when the report runs
@@ -126,7 +126,7 @@ public:
         if (name.empty() || text.empty())
             return refusals::invalidArgument;
         if (getManager().findSQLExpressionFieldByName(name))
-            return KTRStoreError(codes::invalidName);
+            return KTRStoreErrorAt(name, codes::invalidName);
         RDSQLExpressionFieldDefinition& expression = getManager().getOrCreateSQLExpressionField(name);
         expression.setText(text);
         announceChange(getReportDocument(), RDChange::sqlExpressionAdded);
@@ -150,7 +150,7 @@ public:
         if (name.empty() || getParameterValueSize(type) == 0)
             return refusals::invalidArgument;
         if (getManager().findPromptingVarFieldByName(name))
-            return KTRStoreError(codes::invalidName);
+            return KTRStoreErrorAt(name, codes::invalidName);
         RDFieldDefinition* parameter = TRY(getManager().addOrUpdatePromptingVarField(name, {.valueType = type}));
         announceChange(getReportDocument(), RDChange::parametersAdded);
         return parameter;
@@ -216,7 +216,7 @@ private:
         FieldList fields = getFields();
         KTResult<VCOMFieldArgument> found = fieldDefinitionFromVariant(getReportDocument(), name);
         if (found.failed() || std::ranges::find(fields, found->get()) == fields.end())
-            return KTRStoreError(codes::invalidName);
+            return KTRStoreErrorAt(name, codes::invalidName);
         return found->get();
     }
 };
@@ -230,7 +230,7 @@ public:
         if (name.empty())
             return refusals::invalidArgument;
         if (getManager().findRunningTotalFieldByName(name))
-            return KTRStoreError(codes::invalidName);
+            return KTRStoreErrorAt(name, codes::invalidName);
         RDFieldDefinition& total = getManager().getOrCreateRunningTotalField(name,
             {.evaluateCondition = std::make_shared<RDRunningTotalCondition>(),
                 .resetCondition = std::make_shared<RDRunningTotalCondition>()});
@@ -245,7 +245,7 @@ private:
     {
         if (RDFieldDefinition* total = getManager().findRunningTotalFieldByName(name))
             return total;
-        return KTRStoreError(codes::invalidName);
+        return KTRStoreErrorAt(name, codes::invalidName);
     }
 };
 

@@ -10,6 +10,7 @@
 #include "reportdef/containers/document/RDReportDocument.h"
 #include "reportdef/paragraphs/RDNewObjectFont.h"
 #include "reportdef/reportobj/RDTextObject.h"
+#include "values/RDDefaultFieldFormats.h"
 
 namespace {
 
@@ -69,7 +70,7 @@ private:
     }
 
     RDFieldElement* m_element; // null once it is destroyed
-    HeldFont m_font {IFieldElement::iid, [this] { return followFontObject(); }};
+    HeldFont m_font {*this, IFieldElement::iid, [this] { return followFontObject(); }};
 };
 
 KTCode CMFieldElement::check(VCOMGuard guard) const
@@ -92,9 +93,14 @@ KTCode CMFieldElement::setDateWindowsDefaultType(VXDateWindowsDefaultType type)
 {
     TRY(checkDateDefaultType(type));
     RDFieldFormat format = getFormat();
-    format.date.change().windowsDefaultType = type;
-    if (type == vxNotUsingWindowsDefaults)
+    const RDDefaultFieldFormats& defaults = RDDefaultFieldFormats::getInstance();
+    if (type == vxNotUsingWindowsDefaults) {
+        format.date.change().windowsDefaultType = type;
         format.markCustomised(getFormattedType());
+    } else {
+        format.date.change() =
+            (type == vxUseWindowsLongDate ? defaults.getLocaleLongDateFormats() : defaults.getLocaleFormats()).date;
+    }
     return installFormat(format);
 }
 

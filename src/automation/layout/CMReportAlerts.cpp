@@ -69,7 +69,7 @@ public:
     KTCode setName(std::u16string_view name)
     {
         if (getDefinition().findAlert(name))
-            return KTRStoreError(codes::invalidName);
+            return KTRStoreErrorAt(name, codes::invalidName);
         RDChange change {.alert = &getObject(), .oldText = getName()};
         getDefinition().getFieldManager().renameAlertInFormulas(name, getObject());
         getObject().setName(name);
@@ -124,7 +124,7 @@ public:
         std::u16string_view condition, std::u16string_view message)
     {
         if (getDefinition().findAlert(name))
-            return KTRStoreError(codes::invalidName);
+            return KTRStoreErrorAt(name, codes::invalidName);
         KTRef<RDReportAlert> alert = RDReportAlert::create(getDefinition());
         alert->setName(name);
         alert->setDefaultMessage(defaultMessage);

@@ -84,7 +84,7 @@ KTResult<const RDConditionFormulaRow*> conditionRowFromVariant(const Variant& ty
         return refusals::typeMismatch;
     if (std::optional<RDConditionFormulaType> named = conditionFormulaTypeFromPropertyName(variantToString(type)))
         return findConditionFormulaRow(*named);
-    return refusals::invalidArgument;
+    return refuse(refusals::invalidArgument, codes::noSuchCondition, variantToString(type));
 }
 
 KTString getFormulaText(const RDFormulaFieldDefinition* formula) { return formula ? formula->getText() : KTString(); }

@@ -6,57 +6,68 @@
 
 class HeldFont::Sink final : public plat::Implements<plat::Object, plat::IPropertyNotifySink> {
 public:
-    Sink(HeldFont& held, const plat::Guid& interfaceId, OnChange onChange)
-        : owner(&held)
-        , m_interfaceId(interfaceId)
-        , m_onChange(std::move(onChange))
+    explicit Sink(HeldFont& held)
+        : held(&held)
+        , m_owner(&held.m_owner)
     {
+    }
+    ~Sink() override
+    {
+        if (held) {
+            held->m_sink = nullptr;
+            held->m_object = nullptr;
+            held->m_shown = nullptr;
+        }
     }
 
     HResult onChanged(std::int32_t) override
     {
-        if (!owner)
+        if (!held)
             return E_POINTER;
-        owner->m_shown = nullptr;
+        held->m_shown = nullptr;
         try {
-            KTCode code = m_onChange();
-            return code.failed() ? toHostResult(m_interfaceId, code) : S_OK;
+            KTCode code = held->m_onChange();
+            return code.failed() ? toHostResult(held->m_interfaceId, code) : S_OK;
         } catch (...) {
-            return toHostResultOfException(m_interfaceId);
+            return toHostResultOfException(held->m_interfaceId);
         }
     }
 
-    HeldFont* owner; // the font object may keep the sink longer than its owner lives
+    HeldFont* held; // null when its owner shows another font object
 
 private:
-    plat::Guid m_interfaceId;
-    OnChange m_onChange;
+    Ref<KTDualObject> m_owner;
 };
 
-HeldFont::HeldFont(const plat::Guid& interfaceId, OnChange onChange)
-    : m_sink(plat::makeObject<Sink>(*this, interfaceId, std::move(onChange)))
+HeldFont::HeldFont(KTDualObject& owner, const plat::Guid& interfaceId, OnChange onChange)
+    : m_owner(owner)
+    , m_interfaceId(interfaceId)
+    , m_onChange(std::move(onChange))
 {
 }
 
-HeldFont::~HeldFont()
-{
-    m_sink->owner = nullptr;
-    release();
-}
+HeldFont::~HeldFont() { release(); }
 
 void HeldFont::release()
 {
-    if (Ref<IFontDisp> object = std::exchange(m_object, nullptr))
-        (void)unadviseConnectionSink(*object, m_cookie);
+    if (!m_sink)
+        return;
+    std::exchange(m_sink, nullptr)->held = nullptr;
+    (void)unadviseConnectionSink(*std::exchange(m_object, nullptr), m_cookie);
 }
 
 KTCode HeldFont::hold(IFontDisp& object)
 {
-    if (&object == m_object.get())
+    if (&object == m_object)
         return success;
+    const Ref<Sink> sink = plat::makeObject<Sink>(*this);
     std::uint32_t cookie = 0;
-    TRY(toCode(adviseConnectionSink(object, m_sink.get(), cookie)));
+    if (const HResult result = adviseConnectionSink(object, sink.get(), cookie); failed(result)) {
+        sink->held = nullptr;
+        return toCode(result);
+    }
     release();
+    m_sink = sink.get();
     m_object = &object;
     m_cookie = cookie;
     return success;
@@ -76,11 +87,12 @@ KTResult<Ref<IFontDisp>> HeldFont::get(LogicalFont* present)
 {
     if (!present)
         return toCode(E_FAIL);
-    if (present != m_shown) {
-        TRY(hold(*plat::query<IFontDisp>(present->getIFont().get())));
-        m_shown = present;
-    }
-    return m_object;
+    if (present == m_shown)
+        return Ref<IFontDisp>(m_object);
+    const Ref<IFontDisp> made = plat::query<IFontDisp>(present->getIFont().get());
+    TRY(hold(*made));
+    m_shown = present;
+    return made;
 }
 
 KTResult<LogicalFont*> HeldFont::set(IFontDisp* object, FontManager& fonts)

@@ -64,7 +64,7 @@ private:
     }
     KTCode installFormat(const RDFieldFormat&) override;
 
-    HeldFont m_font {IFieldObject::iid, [this] { return followFontObject(); }};
+    HeldFont m_font {*this, IFieldObject::iid, [this] { return followFontObject(); }};
 };
 
 KTCode RDFieldObjectProxy::installFormat(const RDFieldFormat& format)

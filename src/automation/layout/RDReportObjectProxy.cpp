@@ -47,7 +47,7 @@ KTCode renameElement(RDNamedObjectWithProxy& element, std::u16string_view name, 
 {
     KTString oldName = element.getName();
     if (name.empty() || !rename())
-        return KTRStoreError(codes::invalidName);
+        return KTRStoreErrorAt(name, codes::invalidName);
     announceChange(
         RDReportDocument::of(*element.getDocument()), RDChange::renamed, {.named = &element, .oldText = oldName});
     return success;

@@ -204,7 +204,8 @@ Added RDSectionProxy::addPictureObject(std::u16string_view path, Twips left, Twi
 {
     constexpr TwipSize withoutExtent {360, 360};
     auto item = std::make_unique<RDOleItem>(getReportDocument());
-    TRY(item->createFromImageFile(path));
+    if (const KTCode code = item->createFromImageFile(path); code.failed())
+        return KTRStoreErrorAt(path, code, code);
     TwipSize size = item->getNaturalSize().value_or(withoutExtent);
     return insertNewObject(std::make_unique<RDOleObject>(getObject(), std::move(item)), {left, top}, size);
 }

@@ -54,7 +54,7 @@ private:
     KTCode followFontObject();
     KTCode announceText() const; // unlike `announce`, also in a format event
 
-    HeldFont m_font {ITextObject::iid, [this] { return followFontObject(); }};
+    HeldFont m_font {*this, ITextObject::iid, [this] { return followFontObject(); }};
 };
 
 KTCode RDTextObjectProxy::announceText() const

@@ -141,7 +141,8 @@ KTCode DBConnectionInfo::logOn(const DBDatabaseDefinition* owner, DBLogOnOptions
         m_connection->setReportFolder(owner->getReportFolder());
     if (!options.keep)
         adoptHandleOfHost(*this);
-    TRY(mapped(m_connection->logOn(getMatchLogOnInfo())));
+    if (const KTCode code = mapped(m_connection->logOn(getMatchLogOnInfo())); code.failed())
+        return KTRStoreErrorAt(getServerAndDatabaseName().server, code, code);
     if (options.keep)
         DBThreadState::getCurrent().keep(*m_connection);
     return success;

@@ -95,7 +95,7 @@ KTCode ExportGridTable::completeOlapTable(QPFGridTableRecord& table, DSDataConte
         const RDSectHeadElement& element = *labels.getElements()[i];
         const KTString text = TRY(getOlapLabelText(element, grid, context));
         const RDTextContent& shown =
-            *m_labelTexts.emplace_back(TRY(buildTextContent(*element.label, context, PFDuplicates::shown, &text)));
+            *m_labelTexts.emplace_back(TRY(buildTextContent(*element.label, context, {}, &text)));
         auto& list = m_arena.make<QPFGridObjectListRecord>();
         list.objects = m_arena.makeList(std::array {m_records.makeLabelRecord(*element.label, shown)}, std::identity());
         elements.push_back(&list);

@@ -1,6 +1,7 @@
 #include "ktlib/base/KTError.h"
 
 #include "messages/database.h"
+#include "messages/definition.h"
 #include "messages/document.h"
 #include "messages/formulas.h"
 #include "messages/ktlib.h"
@@ -104,7 +105,7 @@ static bool leavesReasonOpen(KTCode code)
 static bool isCompletedByCause(KTCode code)
 {
     return code == codes::savedDataIncomplete || code == codes::retrieveDataFailed || code == codes::resultFieldsMissing
-        || code == codes::errorCallingCustomFunction;
+        || code == codes::errorCallingCustomFunction || code == codes::sqlExpressionInvalid;
 }
 
 void KTErrorChain::findErrorCode(KTCode& code, KTString& text) const
@@ -114,8 +115,11 @@ void KTErrorChain::findErrorCode(KTCode& code, KTString& text) const
     std::vector<KTString> places;
     bool needsCause = true;
     for (const KTErrorInfo* entry = m_newest.get(); entry && needsCause; entry = entry->getPrevious().get()) {
-        if (KTString place = entry->getPlace(); !place.isEmpty())
+        if (KTString place = entry->getPlace(); !place.isEmpty()) {
             places.push_back(std::move(place));
+            if (entry->getPrevious() && entry->getPrevious()->getCode() == entry->getCode())
+                continue; // it only adds the place
+        }
         KTString found = entry->getText();
         if (found.isEmpty() || text.view().find(found) != std::u16string_view::npos)
             continue;

@@ -1,11 +1,11 @@
 #include "print/datasource/manager/DataSourceManager.h"
-#include "print/olap/DSOlapGridManager.h"
 
 #include "ktlib/base/KTError.h"
 #include "ktlib/module/DiagnosticLogger.h"
 #include "main/OptionGroups.h"
 #include "messages/datasource.h"
 #include "messages/ktlib.h"
+#include "messages/pages.h"
 #include "print/datasource/manager/DSVerifyDatabase.h"
 #include "print/olap/DSOlapGridManager.h"
 #include "print/parameters/DSReportParameters.h"
@@ -14,6 +14,7 @@
 #include "reportdef/fieldmgr/RDFieldManager.h"
 #include "reportdef/fieldmgr/formulas/RDFormulaFieldDefinition.h"
 #include "reportdef/fieldmgr/formulas/RDSQLExpressionFieldDefinition.h"
+#include "reportdef/reportobj/RDReportObject.h"
 
 namespace {
 
@@ -66,6 +67,18 @@ KTCode unlessCancelled(KTCode code)
 
 // --- Preparing
 
+// Where a formula is used that a host can't find by its name.
+static KTString placeOf(const RDReportDefinition& report, const RDFormulaFieldDefinitionBase& formula)
+{
+    if (auto* object = dynamic_cast<RDReportObject*>(formula.getOwnerObject()))
+        return KTString::fromMessage(codes::objectPlace, {object->getName()});
+    for (const FLAlert* alert : report.getAlerts()) {
+        if (alert->getConditionFormula() == &formula || alert->getMessageFormula() == &formula)
+            return KTString::fromMessage(codes::alertPlace, {alert->getName()});
+    }
+    return {};
+}
+
 KTCode DataSourceManager::checkFormulas()
 {
     RDReportDefinition& report = m_document.getDefinition();
@@ -75,11 +88,14 @@ KTCode DataSourceManager::checkFormulas()
 
     // The current date, the levels of groups and comparisons of constant texts are folded into the code.
     KTCode code;
+    KTString place;
     auto check = [&](RDFieldDefinition& field) {
         auto& formula = static_cast<RDFormulaFieldDefinitionBase&>(field);
         if (!formula.isCompiled() || (isMomentChanged && formula.has(FLDependency::currentDate))
             || (isCaseChanged && formula.comparesStringValues()) || formula.has(FLDependency::groupLevels))
             code = formula.check();
+        if (code.failed())
+            place = placeOf(report, formula);
         return code.succeeded();
     };
     RDFieldManager& fields = report.getFieldManager();
@@ -88,7 +104,7 @@ KTCode DataSourceManager::checkFormulas()
         && check(report.getExtraSelectionFormula())
         && fields.forEachField(RDFieldKind::formula, RDFieldManager::Which::used, check);
     if (!isDone)
-        return KTRStoreError(codes::changeCheckFailed, code);
+        return KTRStoreErrorAt(place, codes::changeCheckFailed, code);
     m_compiledFor = present;
     return success;
 }

@@ -17,11 +17,11 @@ namespace {
 
 class TextBuilder {
 public:
-    TextBuilder(const RDTextObject& object, DSDataContext& context, PFDuplicates duplicates)
+    TextBuilder(const RDTextObject& object, DSDataContext& context, PFTextPlace place)
         : m_object(object)
         , m_overrides(object.getOverrides())
         , m_context(context)
-        , m_duplicates(duplicates)
+        , m_place(place)
     {
     }
 
@@ -88,6 +88,26 @@ private:
         return false;
     }
 
+    static KTString cutToLines(KTString text, std::uint16_t mostLines) // 0: all
+    {
+        std::size_t end = 0;
+        for (std::uint16_t line = 1; line <= mostLines && end != std::u16string_view::npos; ++line)
+            end = text.view().find(u'\n', line > 1 ? end + 1 : 0);
+        return mostLines == 0 ? text : KTString(text.view().substr(0, end));
+    }
+
+    // The paragraph takes the indents and the spacing that the field's format sets.
+    void takeLayout(const RDStringFieldFormatInstance& format) const
+    {
+        RDParagraphFormat& paragraph = getLastParagraph().format;
+        const RDIndents indents {format.leftIndent, format.rightIndent, format.firstLineIndent};
+        const RDLineSpacing spacing {format.lineSpacingType, format.lineSpacing};
+        if (indents != RDIndents())
+            paragraph.indents = indents;
+        if (spacing != RDLineSpacing())
+            paragraph.lineSpacing = spacing;
+    }
+
     // Returns whether the field has any text.
     KTResult<bool> addField(const RDFieldElement& designed)
     {
@@ -105,14 +125,16 @@ private:
         const RDFontColour look =
             withOverrides(*TRY(element.fontColour.evaluateConditionFormulas(evaluation, report.getFontManager())));
         const RDFieldFormat::Values format = TRY(element.fieldFormat.evaluateConditionFormulas(evaluation, type));
-        if (format->common.suppressIfDuplicated && m_duplicates == PFDuplicates::suppressed
+        if (format->common.suppressIfDuplicated && !m_place.showsDuplicates
             && TRY(m_context.isDuplicateOfPrevious(*field.get())))
             return addEmptyField(element);
         TRY(value->getValueBuffer(bytes));
-        PFFormattedValue formatted({.isPlainText = true});
+        PFFormattedValue formatted({.isPlainText = true, .showsCurrencySymbol = m_place.isFirstOnPage});
         if (!isTextType(type) && !isSuppressedZero(type, bytes, *format))
             TRY(formatted.format(type, bytes, *format));
-        const KTString text = isTextType(type) ? KTString(textOfValue(bytes)) : formatted.getText();
+        const KTString text = cutToLines(
+            isTextType(type) ? KTString(textOfValue(bytes)) : formatted.getText(), format->string.maxNumberOfLines);
+        takeLayout(format->string);
 
         const bool isTagged = rule == PFReportObjectInfo::ValueRule::horizontalPageNumber;
         if (isTagged)
@@ -121,7 +143,8 @@ private:
             interpretMarkup(markup, text, format->string.textInterpretation, report, look.getFont()))
             TRY(m_content->appendRange(markup, 0, INT32_MAX));
         else
-            TRY(m_content->appendText(text, look, element.characterSpacing));
+            TRY(m_content->appendText(text, look,
+                format->string.characterSpacing ? format->string.characterSpacing : element.characterSpacing));
         if (isTagged)
             getLastParagraph().appendElement(std::make_unique<RDTagElement>(RDTagElement::Kind::closes, designed));
         if (format->string.readingOrder != RDReadingOrder::leftToRight)
@@ -132,16 +155,16 @@ private:
     const RDTextObject& m_object;
     const RDTextObject::ForRun& m_overrides;
     DSDataContext& m_context;
-    const PFDuplicates m_duplicates;
+    const PFTextPlace m_place;
     std::unique_ptr<RDTextContent> m_content = std::make_unique<RDTextContent>();
 };
 
 } // namespace
 
 KTResult<std::unique_ptr<RDTextContent>> buildTextContent(
-    const RDTextObject& object, DSDataContext& context, PFDuplicates duplicates, const KTString* inPlaceOfOwn)
+    const RDTextObject& object, DSDataContext& context, PFTextPlace place, const KTString* inPlaceOfOwn)
 {
-    return TextBuilder(object, context, duplicates).build(inPlaceOfOwn);
+    return TextBuilder(object, context, place).build(inPlaceOfOwn);
 }
 
 // --- On the page
@@ -186,8 +209,8 @@ KTResult<std::shared_ptr<const RDScriptTextLayout>> PFFormattedTextObject::build
     if (m_info.isConstantText && !m_hasOverrides) {
         layout->format(text.getContent(), getLineWidth());
     } else {
-        const PFDuplicates duplicates = request.showsDuplicates ? PFDuplicates::shown : PFDuplicates::suppressed;
-        auto content = TRY(buildTextContent(text, request.context, duplicates, request.labelText));
+        auto content = TRY(buildTextContent(
+            text, request.context, {request.showsDuplicates, request.isFirstOnPage}, request.labelText));
         layout->format(*content, getLineWidth());
         if (m_info.showsHorizontalPageNumber)
             m_content = std::move(content);

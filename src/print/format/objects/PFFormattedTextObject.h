@@ -25,10 +25,13 @@ private:
     bool m_hasOverrides = false;
 };
 
-// What becomes of an embedded field that suppresses duplicates and has the value of the record before.
-enum class PFDuplicates { shown, suppressed };
+// What the embedded fields of a text depend on beside the record.
+struct PFTextPlace {
+    bool showsDuplicates = true; // a field that suppresses them is shown with the value of the record before, too
+    bool isFirstOnPage = true; // a field that shows its currency symbol once on a page does it here
+};
 
 // Returns the text that the object shows for the context's record: with the overrides of a format event, and with the
 // values of its fields in place of the fields. Horizontal page numbers are enclosed in tags.
 KTResult<std::unique_ptr<RDTextContent>> buildTextContent(
-    const RDTextObject&, DSDataContext&, PFDuplicates, const KTString* inPlaceOfOwn = nullptr);
+    const RDTextObject&, DSDataContext&, PFTextPlace, const KTString* inPlaceOfOwn = nullptr);

@@ -128,7 +128,7 @@ KTCode RDSQLExpressionFieldDefinition::check()
     m_isValidated = false;
     KTCode code = findFieldsAndType();
     if (code.failed())
-        return KTRStoreError(codes::sqlExpressionInvalid, code);
+        return KTRStoreError(codes::sqlExpressionInvalid, code, getName());
     m_isValidated = isUsed();
     return success;
 }
@@ -140,7 +140,7 @@ KTCode RDSQLExpressionFieldDefinition::findFieldsAndType()
         return KTRStoreError(codes::notSupported);
     auto columns = findColumns(m_text, TRY(source->getTables()));
     if (!columns)
-        return KTRStoreError(codes::sqlExpressionInvalid);
+        return KTRStoreError(codes::sqlExpressionInvalid, {}, m_text);
     std::vector<RDDatabaseFieldDefinition*> fields;
     for (const ColumnName& name : *columns) {
         auto* field = TRY(getFieldManager()->getOrCreateDatabaseField(name.table, name.column));

@@ -1,0 +1,247 @@
+// What a host is told after the faults that are made first: a wrong name, a missing file, a formula that has an error.
+#include "automation/Model.h"
+
+using namespace plat;
+
+namespace {
+
+struct Fault {
+    const char* what;
+    std::function<Late::Outcome()> make;
+    const char* named; // what the text must name
+};
+
+class BeginnersFaults : public ModelTest {
+protected:
+    static Late::Outcome call(const Late& object, std::u16string_view member, const std::vector<Variant>& arguments)
+    {
+        return object.invoke(member, CallKind::method, arguments);
+    }
+    static Late::Outcome put(const Late& object, std::u16string_view member, const std::vector<Variant>& arguments)
+    {
+        return object.invoke(member, CallKind::put, arguments);
+    }
+    Late::Outcome exportTo(const std::string& file) const
+    {
+        const Late options = report(u"ExportOptions");
+        options.put(u"FormatType", +vxEFTPortableDocFormat);
+        options.put(u"DestinationType", +vxEDTDiskFile);
+        options.put(u"DiskFileName", text(file));
+        return call(report, u"Export", {false});
+    }
+    Late::Outcome open(const std::string& file) const { return call(application, u"OpenReport", {text(file)}); }
+    Late::Outcome openFileWith(const std::string& content) const
+    {
+        const std::string file = folder / "other.rpt";
+        std::ofstream(file) << content;
+        return open(file);
+    }
+
+    // Formulas may be given before the fields that they name, so a fault in one shows in Check, and when it is used.
+    Late::Outcome use(const std::u16string& formula) const
+    {
+        const Late added = formulas(u"Add", u"new", formula);
+        Variant isSound;
+        Variant message;
+        added(u"Check", Variant::reference(isSound), Variant::reference(message));
+        EXPECT_FALSE(Late(isSound).isTrue());
+        EXPECT_NE(Late(message).string(), "");
+        addField(u"{@new}");
+        return exportTo(folder / "a.pdf");
+    }
+
+    void begin()
+    {
+        report = application(u"NewReport");
+        addTable(u"orders");
+        report(u"AddGroup", 0, column(2), +vxGCAnyValue, +vxAscendingOrder);
+        tables = report(u"Database")(u"Tables");
+        formulas = report(u"FormulaFields");
+        addFormula(u"twice", u"{orders.amount} * 2");
+        field = addField(u"{@twice}");
+        number = addParameter(u"least", vxNumberField);
+    }
+    Late tables;
+    Late formulas;
+    Late field;
+    Late number;
+
+    const std::vector<Fault> faults = {
+        // --- Names
+        {"a field object of no column",
+            [&] {
+                return call(details(), u"AddFieldObject", {u"{orders.naem}", 0, 0});
+            },
+            "orders.naem"},
+        {"a field object of no formula",
+            [&] {
+                return call(details(), u"AddFieldObject", {u"{@naem}", 0, 0});
+            },
+            "@naem"},
+        {"a field object of no table",
+            [&] {
+                return call(details(), u"AddFieldObject", {u"{ordres.id}", 0, 0});
+            },
+            "ordres.id"},
+        {"a summary of no column",
+            [&] {
+                return call(section(u"GF"), u"AddSummaryFieldObject", {u"{orders.naem}", +vxSTSum, 0, 0});
+            },
+            "orders.naem"},
+        {"a running total of no column",
+            [&] {
+                return call(report(u"RunningTotalFields")(u"Add", u"run"), u"SetSummarizedField", {u"{orders.naem}"});
+            },
+            "orders.naem"},
+        {"a row of a cross-tab by no column",
+            [&] { return call(section(u"RF")(u"AddCrossTabObject", 0, 0)(u"RowGroups"), u"Add", {u"{orders.naem}"}); },
+            "orders.naem"},
+        {"a chart of no column",
+            [&] {
+                return call(section(u"RF")(u"AddGraphObject", +vxDetailGraph, 0, 0)(u"SummaryFields"), u"Add",
+                    {u"{orders.naem}"});
+            },
+            "orders.naem"},
+        {"a field in a text of no column",
+            [&] {
+                return call(
+                    section(u"RF")(u"AddTextObject", u"a", 0, 0)(u"FieldElements"), u"Add", {1, u"{orders.naem}"});
+            },
+            "orders.naem"},
+        {"a link of no column",
+            [&] {
+                return call(addSubreport()(u"Links"), u"Add", {u"{orders.naem}", u"{customers.id}"});
+            },
+            "orders.naem"},
+        {"a condition for no property",
+            [&] {
+                return put(field, u"ConditionFormula", {u"Colour", u"1"});
+            },
+            "Colour"},
+        {"a table that isn't there",
+            [&] {
+                return call(tables, u"Add", {text(data.getPath()), u"ordres"});
+            },
+            "ordres"},
+        {"a section that isn't there", [&] { return report(u"Sections").invoke(u"Item", CallKind::get, {u"XX"}); },
+            "XX"},
+        {"an area that isn't there", [&] { return report(u"Areas").invoke(u"Item", CallKind::get, {u"XX"}); }, "XX"},
+        {"a subreport that isn't there", [&] { return call(report, u"OpenSubreport", {u"Sub"}); }, "Sub"},
+        {"a formula's name twice",
+            [&] {
+                return call(formulas, u"Add", {u"twice", u"1"});
+            },
+            "twice"},
+        {"a parameter's name twice",
+            [&] {
+                return call(report(u"ParameterFields"), u"Add", {u"least", +vxNumberField});
+            },
+            "least"},
+        {"a value of the wrong type", [&] { return call(number, u"SetCurrentValue", {u"many"}); }, "type"},
+
+        // --- Files, folders and databases
+        {"a report that isn't there", [&] { return open("/no/such.rpt"); }, "/no/such.rpt"},
+        {"a folder as report", [&] { return open("/tmp"); }, "/tmp"},
+        {"no report", [&] { return openFileWith("some text"); }, "other.rpt"},
+        {"an empty file", [&] { return openFileWith(""); }, "other.rpt"},
+        {"half a report",
+            [&] {
+                report(u"SaveAs", text(path), std::int32_t {vxDefaultFileFormat});
+                const std::string content = contentOf(path);
+                return openFileWith(content.substr(0, content.size() / 2));
+            },
+            "other.rpt"},
+        {"saving in no folder",
+            [&] {
+                return call(report, u"SaveAs", {text("/no/where/a.rpt"), std::int32_t {vxDefaultFileFormat}});
+            },
+            "/no/where"},
+        {"exporting to no folder", [&] { return exportTo("/no/where/a.pdf"); }, "/no/where"},
+        {"exporting to a folder's name", [&] { return exportTo("/tmp"); }, "/tmp"},
+        {"exporting without a file name", [&] { return exportTo(""); }, "name"},
+        {"exporting from page 4 to 2",
+            [&] {
+                const Late options = report(u"ExportOptions");
+                options.put(u"PDFExportAllPages", false);
+                options.put(u"PDFFirstPageNumber", 4);
+                options.put(u"PDFLastPageNumber", 2);
+                const Late::Outcome outcome = exportTo(folder / "a.pdf");
+                options.put(u"PDFExportAllPages", true);
+                return outcome;
+            },
+            "page"},
+        {"a picture that isn't there",
+            [&] {
+                return call(details(), u"AddPictureObject", {u"/no/logo.png", 0, 0});
+            },
+            "/no/logo.png"},
+        {"a database that isn't there",
+            [&] {
+                return call(tables, u"Add", {u"/no/shop.db", u"orders"});
+            },
+            "/no/shop.db"},
+        {"a driver that isn't there",
+            [&] {
+                return call(application, u"LogOnServer", {u"oracel", u"server", u"shop", u"me", u"sesame"});
+            },
+            "oracel"},
+        {"a server that isn't there",
+            [&] {
+                return call(application, u"LogOnServerEx",
+                    {u"odbc", u"nowhere.invalid", u"shop", u"me", u"sesame", u"", u"Driver=PostgreSQL Unicode"});
+            },
+            "nowhere.invalid"},
+        {"a data source that isn't there",
+            [&] {
+                return call(application, u"LogOnServer", {u"odbc", u"NoSource", u"shop", u"me", u"sesame"});
+            },
+            "NoSource"},
+
+        // --- Formulas
+        {"a formula of no column", [&] { return use(u"{orders.naem} + 1"); }, "orders.naem"},
+        {"a formula with a bracket missing", [&] { return use(u"({orders.id} + 1"); }, ")"},
+        {"a formula of text and number", [&] { return use(u"{orders.id} + 'a'"); }, "'a'"},
+        {"a formula with no such function", [&] { return use(u"Uper('a')"); }, "Uper"},
+        {"a selection of no column", [&] { return put(report, u"RecordSelectionFormula", {u"{orders.naem} > 1"}); },
+            "orders.naem"},
+        {"a selection that is no condition", [&] { return put(report, u"RecordSelectionFormula", {u"{orders.id}"}); },
+            "Record Selection"},
+        {"a group selection of no column",
+            [&] { return put(report, u"GroupSelectionFormula", {u"{orders.naem} > 1"}); }, "orders.naem"},
+        {"a condition of no column",
+            [&] {
+                put(field, u"ConditionFormula", {u"Suppress", u"{orders.naem} > 1"});
+                return exportTo(folder / "a.pdf");
+            },
+            "twice1"},
+        {"an alert of no column",
+            [&] {
+                report(u"ReportAlerts")(u"Add", u"a", u"b", true, u"{orders.naem} > 1");
+                return exportTo(folder / "a.pdf");
+            },
+            "Alert 'a'"},
+        {"an SQL expression of no column",
+            [&] {
+                report(u"SQLExpressionFields")(u"Add", u"a", u"naem + 1");
+                addField(u"{%a}");
+                return exportTo(folder / "a.pdf");
+            },
+            "naem"},
+        {"an SQL statement with an error", [&] { return put(report, u"SQLQueryString", {u"SELECT * FROM ordres"}); },
+            "ordres"},
+    };
+};
+
+} // namespace
+
+TEST_F(BeginnersFaults, areNamedInTheText)
+{
+    for (const Fault& fault : faults) {
+        SCOPED_TRACE(fault.what);
+        begin();
+        const Late::Outcome outcome = fault.make();
+        EXPECT_TRUE(failed(outcome.result));
+        EXPECT_THAT(outcome.error, testing::HasSubstr(fault.named));
+        EXPECT_THAT(outcome.error, testing::Not(testing::HasSubstr("sesame")));
+    }
+}

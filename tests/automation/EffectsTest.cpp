@@ -1,0 +1,293 @@
+// Tries every property of the object model: what is accepted must show in some output, or be named as silent.
+#include "automation/Model.h"
+#include "automation/Survey.h"
+
+#include <charconv>
+
+using namespace plat;
+
+namespace {
+
+class Effects : public ModelTest {
+protected:
+    Effects()
+    {
+        data.run(
+            R"(insert into orders (id, customer) select o.id * 4 + c.id, c.id from orders o, customers c where c.id < 3;
+            insert into orders (id, customer) values (90, 3); insert into orders values (91, 2, 20);
+            alter table orders add column day date; alter table orders add column placed datetime;
+            alter table orders add column paid boolean; alter table orders add column note text;
+            update orders set day = date('2024-03-05', id || ' days'), placed = datetime('2024-03-05 13:07:09', id || ' hours'),
+                paid = id % 2, amount = id * 17.5, note = 'A note of several words ' || id || char(10) || 'in two lines'
+                where id < 90;
+            update orders set day = '2025-01-01' where day is null)");
+        report(u"Database")(u"Verify");
+        (void)report.tryCall(u"PrintDate", 0);
+        report.put(u"ReportTitle", u"Orders");
+        addFormula(u"loss", u"{orders.amount} * -100.126");
+        addFormula(u"cost", u"CCur({orders.amount} * -1000.5)");
+        addFormula(u"zero", u"0 * {orders.amount}");
+        addParameter(u"word", vxStringField)(u"AddDefaultValue", u"one");
+        const std::u16string shown[] = {u"{orders.id}", u"{@loss}", u"{@cost}", u"{@zero}", u"{orders.day}",
+            u"{orders.placed}", u"{orders.paid}", u"{orders.note}", u"{?word}"};
+        for (int left = 0; const std::u16string& field : shown) {
+            const Late object = details()(u"AddFieldObject", field, left, 0);
+            object.put(u"Width", 1000);
+            left += 1050;
+        }
+        details().put(u"Height", 2400);
+        const Late words = section(u"PH")(u"AddTextObject", u"Order  and   ", 0, 0);
+        for (int position = 7; const std::u16string& field : shown)
+            words(u"FieldElements")(u"Add", position++, field);
+        words.put(u"Width", 9000);
+        details()(u"AddTextObject", u"Same", 9500, 0);
+        area(u"GH").put(u"GroupConditionField", column(4));
+        section(u"GH")(u"AddFieldObject", report(u"GroupNameFields")[1], 0, 0);
+        section(u"GF")(u"AddSummaryFieldObject", u"{orders.amount}", +vxSTSum, 0, 0);
+        section(u"PF")(u"AddSpecialVarFieldObject", +vxSVTPageNofM, 0, 0);
+        section(u"PF")(u"AddSpecialVarFieldObject", +vxSVTPrintDate, 3000, 0);
+        section(u"RH")(u"AddPictureObject", text(PICTURE), 0, 0);
+        section(u"RF")(u"AddLineObject", 10, 300, 900, 300);
+        section(u"GH")(u"AddBoxObject", 10, 10, 900, 100, u"GF");
+        const Late crossTab = section(u"RF")(u"AddCrossTabObject", 0, 400);
+        crossTab(u"RowGroups")(u"Add", u"{orders.customer}");
+        crossTab(u"RowGroups")(u"Add", u"{orders.day}");
+        crossTab(u"ColumnGroups")(u"Add", u"{orders.id}");
+        crossTab(u"SummaryFields")(u"Add", u"{orders.amount}");
+        area(u"RH")(u"Sections")(u"Add").put(u"Height", 700);
+        const Late chart = section(u"RH")(u"AddGraphObject", +vxDetailGraph, 3000, 0);
+        chart(u"ConditionFields")(u"Add", u"{orders.id}");
+        chart(u"SummaryFields")(u"Add", u"{orders.amount}");
+        addSubreport()(u"Links")(u"Add", u"{orders.customer}", u"{customers.id}");
+        report(u"SaveAs", text(path), std::int32_t {vxDefaultFileFormat});
+    }
+
+    // A path is ".Sections.Item2.Font": members, some with a number as argument.
+    Late find(const std::string& objectPath) const
+    {
+        Late object = report;
+        for (std::size_t start = 1; start < objectPath.size();) {
+            const std::size_t end = std::min(objectPath.find('.', start), objectPath.size());
+            std::string name = objectPath.substr(start, end - start);
+            const std::size_t digits = name.find_last_not_of("0123456789") + 1;
+            std::vector<Variant> arguments;
+            if (digits < name.size())
+                arguments.push_back(std::stoi(name.substr(digits)));
+            object =
+                object.invoke(KTString::fromUtf8(name.substr(0, digits)), CallKind::get | CallKind::method, arguments)
+                    .value;
+            start = end + 1;
+        }
+        return object;
+    }
+
+    std::string exportAs(std::int32_t format) const
+    {
+        const std::string file = folder / "out";
+        const Late options = report(u"ExportOptions");
+        options.put(u"FormatType", format);
+        options.put(u"DestinationType", +vxEDTDiskFile);
+        options.put(u"DiskFileName", text(file));
+        const Late::Outcome outcome = report.invoke(u"Export", CallKind::method, {false});
+        if (!outcome.error.empty())
+            return outcome.error;
+        std::string content = contentOf(file);
+        for (std::string_view mark : {"/CreationDate", "/ModDate", "/ID"}) {
+            for (std::size_t at = 0; (at = content.find(mark, at)) != content.npos;)
+                content.erase(at, content.find('\n', at) - at);
+        }
+        return content;
+    }
+    void openAnew()
+    {
+        report = application(u"OpenReport", text(path));
+        report.put(u"PrintDate", plat::VariantDate {45000});
+    }
+
+    // Settings on which other members of the same object depend.
+    using Context = std::vector<std::pair<const char16_t*, Variant>>;
+    static std::vector<Context> getContexts(const TypeDescription& type)
+    {
+        if (&type == &types::IGraphObject) {
+            std::vector<Context> contexts {{{u"AutoRangeDataAxis", false}, {u"MaxDataAxisValue", 900.0}},
+                {{u"AutoRangeDataAxis", false}, {u"MaxDataAxisValue", 900.0},
+                    {u"DataAxisDivisionMethod", +vxManualDivision}},
+                {{u"GraphType", +vxThreeDRegularGraph}, {u"IsZAxisTitleByDefault", false}},
+                {{u"DataPoint", +vxShowValue}}, {{u"Title", u"T"}, {u"SubTitle", u"S"}, {u"FootNote", u"F"}},
+                {{u"LeftLineStyle", +vxLSSingleLine}, {u"HasDropShadow", true}}, {{u"HyperlinkText", u"http://a"}},
+                {{u"XAxisTitle", u"X"}, {u"YAxisTitle", u"Y"}, {u"ZAxisTitle", u"Z"}, {u"GroupsTitle", u"G"},
+                    {u"DataTitle", u"D"}}};
+            for (const std::int32_t graph : {+vxRegularPieGraph, +vxRegularDoughnutGraph, +vxLineGraphWithMarkers,
+                     +vxThreeDRegularGraph, +vxRegularRadarGraph, +vxXyScatterGraph})
+                contexts.push_back({{u"GraphType", graph}});
+            return contexts;
+        }
+        return {{{u"LeftLineStyle", +vxLSSingleLine}, {u"HasDropShadow", true}}, {{u"HyperlinkText", u"http://a"}},
+            {{u"HyperlinkType", +vxHyperlinkWebsite}},
+            {{u"UseSystemDefaults", false}, {u"CurrencySymbolType", +vxCSTFloatingSymbol}, {u"CurrencySymbol", u"$"}},
+            {{u"LeadingDayType", +vxShortLeadingDay}}, {{u"TimeBase", +vx12Hour}, {u"AmPmType", +vxAmPmBefore}},
+            {{u"TopOrBottomNGroupSortOrder", +vxTopNGroups}}, {{u"CanGrow", true}, {u"Width", 300}},
+            {{u"CornerEllipseHeight", 300}, {u"CornerEllipseWidth", 300}}, {{u"Suppress", true}},
+            {{u"EnableRangeLimit", true}}, {{u"MinimumValue", 1}}};
+    }
+    static bool apply(const Late& object, const Context& context)
+    {
+        bool isApplied = false;
+        for (const auto& [member, value] : context)
+            isApplied = !failed(object.invoke(member, CallKind::put, {value}).result) || isApplied;
+        return isApplied;
+    }
+    // Properties that leave this report as it is.
+    static std::set<std::string> getQuiet()
+    {
+        static constexpr std::pair<const char*, const char*> rows[] = {
+            // Names and notes for people and hosts.
+            {"IVXOleObject", "Name"},
+            {"ISubreportObject", "SubreportName"},
+            {"ISection", "Name"},
+            {"IReport", "ReportComments ReportTemplate ApplicationName"},
+            {"ILineObject", "Name"},
+            {"IGraphObject", "Name"},
+            {"IBoxObject", "Name"},
+            {"IArea", "Name"},
+            // What is asked of the user.
+            {"IReport", "DisplayProgressDialog"},
+            {"IParameterFieldDefinition",
+                "Prompt EnableRangeLimit MinimumValue EditMask DisallowEditing EnableNullValue EnableMultipleValues "
+                "PlaceInGroup GroupNumber EnableExclusiveGroup EnableShowDescriptionOnly PicklistSortMethod "
+                "EnableSortBasedOnDesc"},
+            // How data is read, which gives the same records here.
+            {"IReport",
+                "UseIndexForSpeed CaseInsensitiveSQLData VerifyOnEveryPrint PerformGroupingOnServer "
+                "EnablePerformQueriesAsynchronously EnableAsyncQuery EnableSelectDistinctRecords FieldMappingType"},
+            // For printers, and for what is saved.
+            {"IReport", "PrinterDuplex PaperSource SavePreviewPicture"},
+            // These take a formula, a field or a list, which the samples lack.
+            {"IReport", "RecordSelectionFormula GroupSelectionFormula SQLQueryString FormulaSyntax"},
+            {"IFieldElement", "FieldDefinition"},
+            {"ICrossTabGroup", "Field SpecifiedGroups"},
+            {"IArea", "GroupConditionField TopOrBottomNSortField SpecifiedGroups"},
+            // Objects here are neither cut nor repeated, groups have no hierarchy, dates no era.
+            {"IVXOleObject", "CloseAtPageBreak KeepTogether"},
+            {"ITextObject", "CloseAtPageBreak KeepTogether SuppressIfDuplicated"},
+            {"ISummaryFieldDefinition", "SummaryOperationParameter HierarchicalSummaryType"},
+            {"ISubreportObject", "CloseAtPageBreak KeepTogether"},
+            {"IGraphObject", "CloseAtPageBreak KeepTogether"},
+            {"IFieldObject", "CloseAtPageBreak DateEraType"},
+            {"IFieldElement", "SuppressIfDuplicated UseOneSymbolPerPage MaxNumberOfLines DateEraType"},
+            {"ICrossTabObject", "CloseAtPageBreak KeepTogether"},
+            {"IArea", "KeepTogether EnableHierarchicalGroupSorting GroupIndent"},
+            // The types of a link differ only for fields.
+            {"IVXOleObject", "HyperlinkType"},
+            {"ITextObject", "HyperlinkType"},
+            {"IGraphObject", "HyperlinkType"},
+            {"ICrossTabObject", "HyperlinkType"},
+            // Only for charts with a second data axis or three dimensions.
+            {"IGraphObject",
+                "SeriesTitle Y2AxisTitle MaxData2AxisValue MinData2AxisValue MaxSeriesAxisValue MinSeriesAxisValue "
+                "GroupAxisGridline SeriesAxisGridline Data2AxisGridline Data2AxisNumberFormat SeriesAxisNumberFormat "
+                "AutoRangeData2Axis AutoRangeSeriesAxis Data2AxisDivisionMethod SeriesAxisDivisionMethod "
+                "Data2AxisDivisionNumber SeriesAxisDivisionNumber ViewingAngle ZAxisTitle IsZAxisTitleByDefault "
+                "EnableAutoScaleDataAxis EnableAutoScaleData2Axis EnableAutoScaleSeriesAxis Data2Title "
+                "IsSeriesTitleByDefault IsData2TitleByDefault"},
+            // These have no effect; the reference says so.
+            {"IReport",
+                "TranslateDosStrings TranslateDosMemos MorePrintEngineErrorMessages "
+                "EnableGeneratingDataForHiddenObject"},
+        };
+        std::set<std::string> quiet;
+        for (const auto& [type, members] : rows) {
+            std::istringstream names(members);
+            for (std::string name; names >> name;)
+                quiet.insert(std::string(type) + "." + name);
+        }
+        return quiet;
+    }
+
+    std::map<std::int32_t, std::string> exportAll() const
+    {
+        std::map<std::int32_t, std::string> outputs;
+        for (const std::int32_t format : formats)
+            outputs[format] = exportAs(format);
+        return outputs;
+    }
+
+    static constexpr std::int32_t formats[] = {vxEFTPortableDocFormat, vxEFTHTML40, vxEFTExcel97,
+        vxEFTCommaSeparatedValues, vxEFTXML, vxEFTEditableRichText, vxEFTText};
+};
+
+// It takes minutes, so it runs only when EVERY_PROPERTY is set.
+TEST_F(Effects, everyPropertyShowsOrIsNamed)
+{
+    if (!std::getenv("EVERY_PROPERTY"))
+        GTEST_SKIP();
+    struct Trial {
+        int accepted = 0;
+        bool shows = false;
+        std::vector<std::string> paths;
+    };
+    std::map<std::pair<const TypeDescription*, const FunctionDescription*>, Trial> trials;
+    openAnew();
+    const Survey survey(report);
+    const std::map<std::int32_t, std::string> plain = exportAll();
+
+    auto tryPut = [&](const std::string& objectPath, const FunctionDescription& member, const Context& context,
+                      const std::map<std::int32_t, std::string>& before, Trial& trial) {
+        std::vector<Variant> samples = samplesOf(member.parameters[0].type);
+        if (member.parameters[0].type.type == vt::i4)
+            samples.push_back(900); // more than the height of a line
+        for (const Variant& sample : samples) {
+            openAnew();
+            const Late found = find(objectPath);
+            apply(found, context);
+            if (!found.object() || failed(found.invoke(member.name, CallKind::put, {sample}).result))
+                continue;
+            ++trial.accepted;
+            for (const std::int32_t format : formats) {
+                if (exportAs(format) != before.at(format)) {
+                    trial.shows = true;
+                    return;
+                }
+            }
+        }
+    };
+    for (const Survey::Object& object : survey.objects) {
+        if (object.type == &types::IReport && !object.path.empty())
+            continue;
+        for (const FunctionDescription& member : object.type->functions) {
+            if (member.kind != CallKind::put || member.parameters.size() != 1)
+                continue;
+            Trial& trial = trials[{object.type, &member}];
+            if (trial.shows || trial.paths.size() > 24)
+                continue;
+            trial.paths.push_back(object.path);
+            tryPut(object.path, member, {}, plain, trial);
+        }
+    }
+    std::map<std::pair<std::string, std::size_t>, std::map<std::int32_t, std::string>>
+        known; // outputs by object and context
+    for (auto& [key, trial] : trials) {
+        const auto& [type, member] = key;
+        const std::vector<Context> contexts = getContexts(*type);
+        for (const std::string& objectPath : trial.paths) {
+            for (std::size_t i = 0; i < contexts.size() && !trial.shows; ++i) {
+                auto [entry, isNew] = known.try_emplace({objectPath, i});
+                if (isNew) {
+                    openAnew();
+                    if (apply(find(objectPath), contexts[i]))
+                        entry->second = exportAll();
+                }
+                if (!entry->second.empty())
+                    tryPut(objectPath, *member, contexts[i], entry->second, trial);
+            }
+        }
+    }
+    std::set<std::string> quiet;
+    for (const auto& [key, trial] : trials) {
+        if (!trial.shows)
+            quiet.insert(utf8(key.first->name) + "." + utf8(key.second->name));
+    }
+    EXPECT_EQ(quiet, getQuiet());
+}
+
+} // namespace
