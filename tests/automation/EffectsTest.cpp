@@ -54,7 +54,9 @@ protected:
         crossTab(u"RowGroups")(u"Add", u"{orders.day}");
         crossTab(u"ColumnGroups")(u"Add", u"{orders.id}");
         crossTab(u"SummaryFields")(u"Add", u"{orders.amount}");
-        area(u"RH")(u"Sections")(u"Add").put(u"Height", 700);
+        const Late blank = area(u"RH")(u"Sections")(u"Add");
+        blank.put(u"Height", 700);
+        blank(u"AddTextObject", u"", 0, 0);
         const Late chart = section(u"RH")(u"AddGraphObject", +vxDetailGraph, 3000, 0);
         chart(u"ConditionFields")(u"Add", u"{orders.id}");
         chart(u"SummaryFields")(u"Add", u"{orders.amount}");
@@ -167,16 +169,17 @@ protected:
             {"IFieldElement", "FieldDefinition"},
             {"ICrossTabGroup", "Field SpecifiedGroups"},
             {"IArea", "GroupConditionField TopOrBottomNSortField SpecifiedGroups"},
-            // Objects here are neither cut nor repeated, groups have no hierarchy, dates no era.
+            // Most objects here are neither cut nor repeated, groups have no hierarchy, dates no era, and it is
+            // afternoon.
             {"IVXOleObject", "CloseAtPageBreak KeepTogether"},
-            {"ITextObject", "CloseAtPageBreak KeepTogether SuppressIfDuplicated"},
+            {"ITextObject", "CloseAtPageBreak KeepTogether"},
             {"ISummaryFieldDefinition", "SummaryOperationParameter HierarchicalSummaryType"},
             {"ISubreportObject", "CloseAtPageBreak KeepTogether"},
             {"IGraphObject", "CloseAtPageBreak KeepTogether"},
             {"IFieldObject", "CloseAtPageBreak DateEraType"},
-            {"IFieldElement", "SuppressIfDuplicated UseOneSymbolPerPage MaxNumberOfLines DateEraType"},
-            {"ICrossTabObject", "CloseAtPageBreak KeepTogether"},
-            {"IArea", "KeepTogether EnableHierarchicalGroupSorting GroupIndent"},
+            {"IFieldElement", "SuppressIfDuplicated UseOneSymbolPerPage MaxNumberOfLines DateEraType AmString"},
+            {"ICrossTabObject", "KeepTogether"},
+            {"IArea", "EnableHierarchicalGroupSorting GroupIndent"},
             // The types of a link differ only for fields.
             {"IVXOleObject", "HyperlinkType"},
             {"ITextObject", "HyperlinkType"},
@@ -287,7 +290,9 @@ TEST_F(Effects, everyPropertyShowsOrIsNamed)
         if (!trial.shows)
             quiet.insert(utf8(key.first->name) + "." + utf8(key.second->name));
     }
-    EXPECT_EQ(quiet, getQuiet());
+    std::vector<std::string> differences;
+    std::ranges::set_symmetric_difference(quiet, getQuiet(), std::back_inserter(differences));
+    EXPECT_THAT(differences, testing::IsEmpty());
 }
 
 } // namespace

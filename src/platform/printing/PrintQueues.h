@@ -62,3 +62,7 @@ PrintQueues& getPrintQueues();
 void setPrintQueues(std::unique_ptr<PrintQueues>); // null restores the system's service
 
 } // namespace plat
+
+// The entry of mobelux-print.so, which holds the connection to CUPS. That package needs 25 libraries, so it is loaded
+// when a printer is first asked for.
+extern "C" [[gnu::visibility("default")]] plat::PrintQueues* getCupsQueues();

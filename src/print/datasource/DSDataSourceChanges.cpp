@@ -166,7 +166,7 @@ void DSDataSource::takeLayout()
         return;
     abandonPass();
     m_layout = m_state->getRecordLayout();
-    m_record = SRRecord::create(*this);
+    m_record = {};
     if (m_savedRecords && !isAlertView())
         m_savedRecords->setRecordLayout(*m_layout);
 

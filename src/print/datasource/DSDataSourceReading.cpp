@@ -138,6 +138,8 @@ KTCode DSDataSource::doFirstPass(DSStatusSink* sink, std::uint32_t stopRecord)
     KTCode code;
     m_isBusy = true;
     try {
+        if (!m_record)
+            m_record = SRRecord::create(*this);
         Visit visit(*m_readingContext, m_record.get());
         code = runPasses(sink, stopRecord);
     } catch (...) {
@@ -156,6 +158,8 @@ KTCode DSDataSource::doFirstPass(DSStatusSink* sink, std::uint32_t stopRecord)
         m_failure = isCancelled() ? KTRStoreError(codes::userCancelled) : withCause(codes::firstPassFailed, code);
     else if (m_valid.all())
         log.addInformation(u"Marking first pass as finished");
+    if (m_valid.all())
+        m_record = {}; // a report may hold a data source for each of many subreports
     return m_failure;
 }
 

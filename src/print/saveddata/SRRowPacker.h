@@ -35,6 +35,7 @@ public:
     std::optional<std::size_t> findColumn(
         const RDFieldDefinition*, std::uint16_t originalOrderLevel, RDValueType) const;
 
+    void releaseRow() { m_row = std::vector<std::byte>(); } // its memory, until the next one is packed
     // A row is valid until the next one is packed.
     KTResult<std::span<const std::byte>> pack(SRRecord&, const LongValueWriter&);
     std::span<const std::byte> pack(std::span<const SRCell>); // one for each column

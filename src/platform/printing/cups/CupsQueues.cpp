@@ -188,16 +188,12 @@ bool CupsQueues::print(std::u16string_view name, const PrintJob& job, const File
     return false;
 }
 
-std::unique_ptr<PrintQueues> replacement;
-
 } // namespace
 
-PrintQueues& getPrintQueues()
-{
-    static CupsQueues system;
-    return replacement ? *replacement : system;
-}
-
-void setPrintQueues(std::unique_ptr<PrintQueues> queues) { replacement = std::move(queues); }
-
 } // namespace plat
+
+plat::PrintQueues* getCupsQueues()
+{
+    static plat::CupsQueues queues;
+    return &queues;
+}
