@@ -90,9 +90,8 @@ protected:
         options.put(u"FormatType", format);
         options.put(u"DestinationType", +vxEDTDiskFile);
         options.put(u"DiskFileName", text(file));
-        const Late::Outcome outcome = report.invoke(u"Export", CallKind::method, {false});
-        if (!outcome.error.empty())
-            return outcome.error;
+        if (failed(report.invoke(u"Export", CallKind::method, {false}).result))
+            return "";
         std::string content = contentOf(file);
         for (std::string_view mark : {"/CreationDate", "/ModDate", "/ID"}) {
             for (std::size_t at = 0; (at = content.find(mark, at)) != content.npos;)
@@ -207,6 +206,14 @@ protected:
         return quiet;
     }
 
+    // A failed export shows nothing.
+    bool differsFrom(const std::map<std::int32_t, std::string>& before) const
+    {
+        return std::ranges::any_of(formats, [&](std::int32_t format) {
+            const std::string output = exportAs(format);
+            return !output.empty() && output != before.at(format);
+        });
+    }
     std::map<std::int32_t, std::string> exportAll() const
     {
         std::map<std::int32_t, std::string> outputs;
@@ -246,12 +253,9 @@ TEST_F(Effects, everyPropertyShowsOrIsNamed)
             if (!found.object() || failed(found.invoke(member.name, CallKind::put, {sample}).result))
                 continue;
             ++trial.accepted;
-            for (const std::int32_t format : formats) {
-                if (exportAs(format) != before.at(format)) {
-                    trial.shows = true;
-                    return;
-                }
-            }
+            trial.shows = differsFrom(before);
+            if (trial.shows)
+                return;
         }
     };
     for (const Survey::Object& object : survey.objects) {
@@ -293,6 +297,34 @@ TEST_F(Effects, everyPropertyShowsOrIsNamed)
     std::vector<std::string> differences;
     std::ranges::set_symmetric_difference(quiet, getQuiet(), std::back_inserter(differences));
     EXPECT_THAT(differences, testing::IsEmpty());
+}
+
+TEST_F(Effects, everyConditionShowsOrIsNamed)
+{
+    if (!std::getenv("EVERY_PROPERTY"))
+        GTEST_SKIP();
+    openAnew();
+    const Survey survey(report);
+    const std::map<std::int32_t, std::string> plain = exportAll();
+    std::map<std::string, bool> shown; // by the object's type and the condition's
+    for (const Survey::Object& object : survey.objects) {
+        for (std::int32_t type = 20; type < 230; ++type) {
+            if (failed(object.late.invoke(u"ConditionFormula", CallKind::get, {type}).result))
+                continue;
+            bool& isShown = shown[utf8(object.type->name) + " " + std::to_string(type)];
+            for (const char16_t* formula : {u"True", u"False", u"255", u"1", u"2", u"90", u"'x'"}) {
+                if (isShown)
+                    break;
+                openAnew();
+                isShown = !failed(find(object.path).invoke(u"ConditionFormula", CallKind::put, {type, formula}).result)
+                    && differsFrom(plain);
+            }
+        }
+    }
+    std::string quiet;
+    for (const auto& [condition, isShown] : shown)
+        quiet += isShown ? "" : condition + ", ";
+    EXPECT_EQ(quiet, "");
 }
 
 } // namespace

@@ -36,3 +36,25 @@ TEST_F(Performance, describesTheDesignTheDataAndTheRun)
         }));
     EXPECT_THAT(lines, testing::Contains(testing::StartsWith("Sub|Performance Timing|Time to format all subreport")));
 }
+
+TEST_F(Performance, countsEachSubreportOnce)
+{
+    const Ref<RDReportDocumentProxy> proxy = CMApplication::create()->newReport().take();
+    report = Late(proxy->getInterface<IReport>());
+    addOrders();
+    const Late subreport = details()(u"AddSubreportObject", u"Sub", 0, 0)(u"OpenSubreport");
+    subreport(u"Database")(u"Tables")(u"Add", text(data.getPath()), u"customers");
+    subreport(u"Sections")[u"D"](u"AddFieldObject", u"{customers.name}", 0, 0);
+    subreport(u"Sections")[u"D"].put(u"Height", 1500); // two subreports fit on a page
+    report(u"Sections")[u"PF"](u"AddSpecialVarFieldObject", +vxSVTPageNofM, 0, 0);
+    EXPECT_THAT(print(), testing::HasSubstr("Page 2 of 2"));
+
+    std::vector<std::string> counts;
+    for (const auto& [document, title, rows] : getPerformanceInformation(proxy->getReportDocument())) {
+        for (const DSPerformanceRow& row : rows) {
+            if (row.item == u"Number of subreport instances formatted")
+                counts.push_back(row.value.toUtf8());
+        }
+    }
+    EXPECT_EQ(counts, std::vector<std::string> {"4"});
+}

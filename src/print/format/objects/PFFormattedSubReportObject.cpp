@@ -122,8 +122,9 @@ KTCode PFFormattedInPlaceSubReportObject::format(PFObjectRequest& request)
     isDeferred = request.mayDefer && !previous;
     if (isDeferred)
         return success;
+    m_isCounted = !previous && !request.isCountOnly;
     const DSPerformanceTimer timer(RDReportDocument::of(*m_subreport.getSubreportDocument()), DSPhase::subreport,
-        previous ? DSPerformanceTimer::Counts::no : DSPerformanceTimer::Counts::yes);
+        static_cast<DSPerformanceTimer::Counts>(m_isCounted));
     if (m_sharedValues)
         m_variablesBefore = TRY(request.context.createFormulaVariable(VariablesKind::printing));
     return storeSubreportError(formatContent(request));
@@ -217,7 +218,7 @@ KTResult<bool> PFFormattedInPlaceSubReportObject::fitAtPageBreak(PFObjectRequest
 {
     // Another object has moved the end of the page up, so the subreport must break earlier.
     if (m_page && !m_mustMove && m_page->getContentHeight() + getVerticalInsets() > getSpaceBeforeCut(request)) {
-        TRY(withdraw(request));
+        TRY(undoEffects(request));
         TRY(storeSubreportError(formatContent(request)));
     }
     if (m_mustMove)
@@ -228,6 +229,15 @@ KTResult<bool> PFFormattedInPlaceSubReportObject::fitAtPageBreak(PFObjectRequest
 }
 
 KTCode PFFormattedInPlaceSubReportObject::withdraw(PFObjectRequest& request)
+{
+    if (std::exchange(m_isCounted, false)) {
+        RDReportDocument& document = RDReportDocument::of(*m_subreport.getSubreportDocument());
+        DSPerformanceStatistics::of(document).uncount(DSPhase::subreport);
+    }
+    return undoEffects(request);
+}
+
+KTCode PFFormattedInPlaceSubReportObject::undoEffects(PFObjectRequest& request)
 {
     if (m_variablesBefore)
         TRY(request.context.prepareFormulaVariables(m_variablesBefore.get()));

@@ -42,6 +42,7 @@ public:
 
 private:
     KTCode formatContent(PFObjectRequest&);
+    KTCode undoEffects(PFObjectRequest&);
     KTResult<DSDataSourceBase*> readData(PFObjectRequest&);
     std::shared_ptr<const PFPageStartInfo> findPageStart(const PFObjectRequest&) const;
     void draw(KTPort&, const TwipRect& content) const override;
@@ -50,6 +51,7 @@ private:
     std::unique_ptr<PFFormattedPage> m_page;
     KTRef<FLFormulaVariableValueSet> m_variablesBefore; // of the main report, which the subreport may change
     bool m_mustMove = false; // it can't begin on this page
+    bool m_isCounted = false; // among the instances that were formatted
 };
 
 // A subreport that is shown as a caption, and run only when a viewer opens it.

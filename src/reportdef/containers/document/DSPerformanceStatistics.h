@@ -22,6 +22,8 @@ public:
 
     Statistic& operator[](DSPhase phase) { return m_statistics[static_cast<std::size_t>(phase)]; }
 
+    void uncount(DSPhase phase) { --(*this)[phase].count; } // it was begun, and is to be done again
+
     // The times of a main report are those of its last query; a subreport adds up those of its instances.
     static void beginQuery(RDReportDocument& document)
     {
