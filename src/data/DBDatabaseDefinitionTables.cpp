@@ -254,7 +254,7 @@ static KTCode stageRelocation(DBStructureChange& change, DBDatabaseTable& table,
     if (!target && (keepsName || table.isCommand()))
         target = TRY(findMatchingTable(table, connection, Search::bySubLocation));
     if (!target)
-        return KTRStoreError(codes::tableNotFound, {}, table.getName());
+        return KTRStoreError(codes::tableNotFound, {}, location.isEmpty() ? table.getName() : location);
     bool skipsVerifying =
         target->getKind() == QETableKind::procedure && !getDatabaseOptionGroup().verifyStoredProceduresOnSetLocation;
     return stageLocation(change, table, *target, {.copyFields = skipsVerifying, .parameters = parameters});

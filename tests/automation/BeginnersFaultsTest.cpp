@@ -118,6 +118,12 @@ protected:
                 return put(field, u"ConditionFormula", {u"Colour", u"1"});
             },
             "Colour"},
+        {"a condition for no property of a section",
+            [&] {
+                return put(details(), u"ConditionFormula", {u"Colour", u"1"});
+            },
+            "Colour"},
+        {"a location that isn't there", [&] { return put(tables[1], u"Location", {u"ordres"}); }, "ordres"},
         {"a table that isn't there",
             [&] {
                 return call(tables, u"Add", {text(data.getPath()), u"ordres"});

@@ -308,16 +308,23 @@ TEST_F(Effects, everyConditionShowsOrIsNamed)
     const std::map<std::int32_t, std::string> plain = exportAll();
     std::map<std::string, bool> shown; // by the object's type and the condition's
     for (const Survey::Object& object : survey.objects) {
+        const Context border = {{u"LeftLineStyle", +vxLSSingleLine}, {u"Width", 2000}};
+        openAnew();
+        const std::map<std::int32_t, std::string> bordered =
+            apply(find(object.path), border) ? exportAll() : std::map<std::int32_t, std::string>();
         for (std::int32_t type = 20; type < 230; ++type) {
             if (failed(object.late.invoke(u"ConditionFormula", CallKind::get, {type}).result))
                 continue;
             bool& isShown = shown[utf8(object.type->name) + " " + std::to_string(type)];
-            for (const char16_t* formula : {u"True", u"False", u"255", u"1", u"2", u"90", u"'x'"}) {
+            for (const char16_t* formula :
+                {u"True", u"False", u"255", u"0", u"1", u"2", u"90", u"'x'", u"'Courier New'"}) {
                 if (isShown)
                     break;
                 openAnew();
-                isShown = !failed(find(object.path).invoke(u"ConditionFormula", CallKind::put, {type, formula}).result)
-                    && differsFrom(plain);
+                const Late formatted = find(object.path);
+                const bool isBordered = !bordered.empty() && apply(formatted, border);
+                isShown = !failed(formatted.invoke(u"ConditionFormula", CallKind::put, {type, formula}).result)
+                    && differsFrom(isBordered ? bordered : plain);
             }
         }
     }

@@ -45,7 +45,8 @@ KTResult<const SectionCondition*> SectionCondition::find(const Variant& which)
                      : variantToString(which).equalsNoCase(condition.row.name))
             return &condition;
     }
-    return isNumber ? KTRStoreError(codes::invalidFormulaName) : refusals::invalidArgument;
+    return isNumber ? KTRStoreError(codes::invalidFormulaName)
+                    : refuse(refusals::invalidArgument, codes::noSuchCondition, variantToString(which));
 }
 
 KTString SectionCondition::getText(const RDSectionOptions& options) const

@@ -130,6 +130,27 @@ TEST_F(Sources, aHostsLogonServesTables)
     EXPECT_FALSE(tables()[1](u"TestConnectivity").isTrue());
 }
 
+TEST_F(Sources, aWrongPasswordAndAMissingRightAreToldInTheServersWords)
+{
+    runOn(getServerShop(), {"drop role if exists guest", "create role guest login password 'entry'"});
+    const auto withLogon = [](KTString connection, std::u16string_view user, std::u16string_view password) {
+        connection.replace(u"Uid=tester", u"Uid=" + KTString(user));
+        connection.replace(u"Pwd=secret", u"Pwd=" + KTString(password));
+        return connection;
+    };
+    for (const auto& [connection, told] :
+        {std::pair {getServerShop(), "password authentication failed"}, {getMariaDbShop(), "Access denied for user"}}) {
+        const Late::Outcome outcome = tables().invoke(u"Add", CallKind::method,
+            {u"customers", Variant(), withLogon(connection, u"tester", u"sesame").view(), Variant(), u"odbc"});
+        EXPECT_THAT(outcome.error, AllOf(HasSubstr(told), testing::Not(HasSubstr("sesame"))));
+    }
+
+    tables()(
+        u"Add", u"customers", Variant(), withLogon(getServerShop(), u"guest", u"entry").view(), Variant(), u"odbc");
+    show({u"{customers.name}"});
+    EXPECT_THAT(exportPdf(report, folder / "x.pdf"), HasSubstr("permission denied for table customers"));
+}
+
 TEST_F(Sources, aProcedureRunsWithTheGivenAndThenTheCurrentValue)
 {
     const auto make = [](const Guid& id) { return Late(createObject<IDispatch>(id)); };
