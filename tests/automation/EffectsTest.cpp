@@ -138,10 +138,12 @@ protected:
             isApplied = !failed(object.invoke(member, CallKind::put, {value}).result) || isApplied;
         return isApplied;
     }
+    using Row = std::pair<const char*, const char*>; // a type and some of its members
+
     // Properties that leave this report as it is.
     static std::set<std::string> getQuiet()
     {
-        static constexpr std::pair<const char*, const char*> rows[] = {
+        static constexpr Row rows[] = {
             // Names and notes for people and hosts.
             {"IVXOleObject", "Name"},
             {"ISubreportObject", "SubreportName"},
@@ -154,7 +156,8 @@ protected:
             // What is asked of the user.
             {"IReport", "DisplayProgressDialog"},
             {"IParameterFieldDefinition",
-                "Prompt EnableRangeLimit MinimumValue EditMask DisallowEditing EnableNullValue EnableMultipleValues "
+                "Prompt EnableRangeLimit MinimumValue MaximumValue EditMask DisallowEditing EnableNullValue "
+                "EnableMultipleValues "
                 "PlaceInGroup GroupNumber EnableExclusiveGroup EnableShowDescriptionOnly PicklistSortMethod "
                 "EnableSortBasedOnDesc"},
             // How data is read, which gives the same records here.
@@ -165,6 +168,7 @@ protected:
             {"IReport", "PrinterDuplex PaperSource SavePreviewPicture"},
             // These take a formula, a field or a list, which the samples lack.
             {"IReport", "RecordSelectionFormula GroupSelectionFormula SQLQueryString FormulaSyntax"},
+            {"IGroupNameFieldDefinition", "GroupNameConditionFormula"},
             {"IFieldElement", "FieldDefinition"},
             {"ICrossTabGroup", "Field SpecifiedGroups"},
             {"IArea", "GroupConditionField TopOrBottomNSortField SpecifiedGroups"},
@@ -197,13 +201,43 @@ protected:
                 "TranslateDosStrings TranslateDosMemos MorePrintEngineErrorMessages "
                 "EnableGeneratingDataForHiddenObject"},
         };
-        std::set<std::string> quiet;
+        return expand(rows);
+    }
+    // Conditions by their numbers: a tight border (47) has a meaning only for fields; this report's objects aren't cut
+    // at page breaks (61, 62); lines and boxes have neither text nor links (63 to 70), subreports are shown in place
+    // (180, 220, 221), and numbers have room (114). The others need settings that the test of the properties gives.
+    static std::set<std::string> getQuietConditions()
+    {
+        static constexpr Row rows[] = {
+            {"IBoxObject", "47 61 62 63 64 65 67 69 70"},
+            {"ICrossTabObject", "47 62"},
+            {"IFieldElement", "110 114 126 127 130 131 134 166 80"},
+            {"IFieldObject", "114 126 127 130 131 134 61 62"},
+            {"IGraphObject", "47 61 62"},
+            {"ILineObject", "47 61 62 63 64 65 67 69 70"},
+            {"ISubreportObject", "180 220 221 47 61 62 63"},
+            {"ITextObject", "47 61 62"},
+            {"IVXOleObject", "47 61 62 64"},
+        };
+        return expand(rows);
+    }
+    static std::set<std::string> expand(std::span<const Row> rows)
+    {
+        std::set<std::string> names;
         for (const auto& [type, members] : rows) {
-            std::istringstream names(members);
-            for (std::string name; names >> name;)
-                quiet.insert(std::string(type) + "." + name);
+            std::istringstream list(members);
+            for (std::string name; list >> name;)
+                names.insert(std::string(type) + "." + name);
         }
-        return quiet;
+        return names;
+    }
+
+    static std::vector<std::string> findDifferences(
+        const std::set<std::string>& some, const std::set<std::string>& others)
+    {
+        std::vector<std::string> differences;
+        std::ranges::set_symmetric_difference(some, others, std::back_inserter(differences));
+        return differences;
     }
 
     // A failed export shows nothing.
@@ -294,9 +328,7 @@ TEST_F(Effects, everyPropertyShowsOrIsNamed)
         if (!trial.shows)
             quiet.insert(utf8(key.first->name) + "." + utf8(key.second->name));
     }
-    std::vector<std::string> differences;
-    std::ranges::set_symmetric_difference(quiet, getQuiet(), std::back_inserter(differences));
-    EXPECT_THAT(differences, testing::IsEmpty());
+    EXPECT_THAT(findDifferences(quiet, getQuiet()), testing::IsEmpty());
 }
 
 TEST_F(Effects, everyConditionShowsOrIsNamed)
@@ -315,7 +347,7 @@ TEST_F(Effects, everyConditionShowsOrIsNamed)
         for (std::int32_t type = 20; type < 230; ++type) {
             if (failed(object.late.invoke(u"ConditionFormula", CallKind::get, {type}).result))
                 continue;
-            bool& isShown = shown[utf8(object.type->name) + " " + std::to_string(type)];
+            bool& isShown = shown[utf8(object.type->name) + "." + std::to_string(type)];
             for (const char16_t* formula :
                 {u"True", u"False", u"255", u"0", u"1", u"2", u"90", u"'x'", u"'Courier New'"}) {
                 if (isShown)
@@ -328,10 +360,12 @@ TEST_F(Effects, everyConditionShowsOrIsNamed)
             }
         }
     }
-    std::string quiet;
-    for (const auto& [condition, isShown] : shown)
-        quiet += isShown ? "" : condition + ", ";
-    EXPECT_EQ(quiet, "");
+    std::set<std::string> quiet;
+    for (const auto& [condition, isShown] : shown) {
+        if (!isShown)
+            quiet.insert(condition);
+    }
+    EXPECT_THAT(findDifferences(quiet, getQuietConditions()), testing::IsEmpty());
 }
 
 } // namespace
