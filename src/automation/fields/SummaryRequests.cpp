@@ -6,60 +6,24 @@
 #include "reportdef/fieldmgr/RDFieldManager.h"
 #include "reportdef/fieldmgr/totals/RDSummaryFieldDefinition.h"
 
-namespace {
-
-enum class Takes : std::uint8_t { nothing, secondField, factor };
-enum class Values : bool { numbers, any };
-enum class Percentages : bool { no, yes };
-
-struct SummaryTypeRow {
-    VXSummaryType type;
-    Values values;
-    Takes takes = Takes::nothing;
-    Percentages percentages = Percentages::no; // a percentage may be taken of such a summary
-};
-
-} // namespace
-
-static KTResult<const SummaryTypeRow*> findRow(VXSummaryType type)
+// A percentage is an operation only for hosts, which give it a summary and a level.
+static KTResult<const RDSummaryOperationRow*> findRow(VXSummaryType type)
 {
-    static constexpr SummaryTypeRow rows[] = {
-        {vxSTSum, Values::numbers, Takes::nothing, Percentages::yes},
-        {vxSTAverage, Values::numbers, Takes::nothing, Percentages::yes},
-        {vxSTSampleVariance, Values::numbers},
-        {vxSTSampleStandardDeviation, Values::numbers},
-        {vxSTMaximum, Values::any, Takes::nothing, Percentages::yes},
-        {vxSTMinimum, Values::any, Takes::nothing, Percentages::yes},
-        {vxSTCount, Values::any, Takes::nothing, Percentages::yes},
-        {vxSTPopVariance, Values::numbers},
-        {vxSTPopStandardDeviation, Values::numbers},
-        {vxSTDistinctCount, Values::any, Takes::nothing, Percentages::yes},
-        {vxSTDCorrelation, Values::numbers, Takes::secondField},
-        {vxSTDCovariance, Values::numbers, Takes::secondField},
-        {vxSTDWeightedAvg, Values::numbers, Takes::secondField},
-        {vxSTDMedian, Values::numbers},
-        {vxSTDPercentile, Values::numbers, Takes::factor},
-        {vxSTDNthLargest, Values::any, Takes::factor},
-        {vxSTDNthSmallest, Values::any, Takes::factor},
-        {vxSTDMode, Values::any},
-        {vxSTDNthMostFrequent, Values::any, Takes::factor},
-        {vxSTDPercentage, Values::numbers, Takes::factor},
-    };
-    auto found = std::ranges::find(rows, type, &SummaryTypeRow::type);
-    if (found == std::end(rows))
-        return KTRStoreError(codes::invalidSummaryType);
-    return found;
+    static constexpr RDSummaryOperationRow percentage {{}, {}, RDSummaryResult::number, RDSummaryArgument::position};
+    const RDSummaryOperationRow* row =
+        type == vxSTDPercentage ? &percentage : findSummaryOperationRow(static_cast<RDSummaryOperation>(type));
+    return row ? KTResult<const RDSummaryOperationRow*>(row) : KTRStoreError(codes::invalidSummaryType);
 }
 
-static bool suits(const SummaryTypeRow& row, const RDFieldDefinition& field)
+static bool suits(const RDSummaryOperationRow& row, const RDFieldDefinition& field)
 {
-    return row.values == Values::any || isNumericType(field.getValueType());
+    return !row.needsNumbers() || isNumericType(field.getValueType());
 }
 
 static KTResult<RDSummarySettings> makePercentageSettings(const SummaryRequest& request, RDFieldDefinition& field)
 {
     auto* part = castTo<RDSummaryFieldDefinition>(&field);
-    if (!part || TRY(findRow(static_cast<VXSummaryType>(part->getOperation())))->percentages == Percentages::no)
+    if (!part || !TRY(findRow(static_cast<VXSummaryType>(part->getOperation())))->hasPercentage())
         return KTRStoreErrorAt(field.getFormulaForm(), codes::invalidSummaryType);
     std::int32_t baseLevel = variantToLong(request.secondFieldOrFactor);
     if (baseLevel < 0 || baseLevel >= request.level)
@@ -73,11 +37,11 @@ static KTResult<RDSummarySettings> makePercentageSettings(const SummaryRequest& 
 
 KTResult<RDSummaryFieldDefinition*> findOrCreateSummary(RDReportDocument& document, const SummaryRequest& request)
 {
-    const SummaryTypeRow& row = *TRY(findRow(request.type));
-    if (row.takes == Takes::factor && !isIntegerVariant(request.secondFieldOrFactor))
+    const RDSummaryOperationRow& row = *TRY(findRow(request.type));
+    if (row.takesNumber() && !isIntegerVariant(request.secondFieldOrFactor))
         return refusals::invalidArgument;
     VCOMFieldArgument second;
-    if (row.takes == Takes::secondField) {
+    if (row.argument == RDSummaryArgument::field) {
         second = TRY(fieldDefinitionFromVariant(document, request.secondFieldOrFactor));
         if (second->isSummaryField())
             return refusals::invalidArgument;
@@ -91,7 +55,7 @@ KTResult<RDSummaryFieldDefinition*> findOrCreateSummary(RDReportDocument& docume
         return KTRStoreErrorAt(field->getFormulaForm(), codes::invalidSummaryType);
     if (field->isSummaryField())
         return refusals::invalidArgument;
-    std::int32_t factor = row.takes == Takes::factor ? variantToLong(request.secondFieldOrFactor) : 0;
+    std::int32_t factor = row.takesNumber() ? variantToLong(request.secondFieldOrFactor) : 0;
     return &manager.getOrCreateSummaryField({.group = &request.group,
         .field = field.get(),
         .operation = static_cast<RDSummaryOperation>(request.type),
@@ -101,7 +65,7 @@ KTResult<RDSummaryFieldDefinition*> findOrCreateSummary(RDReportDocument& docume
 
 KTCode checkSummaryTypeChange(const RDFieldDefinition* summarized, VXSummaryType type)
 {
-    const SummaryTypeRow& row = *TRY(findRow(type));
+    const RDSummaryOperationRow& row = *TRY(findRow(type));
     if (!summarized)
         return success;
     bool isAllowed = isMemoType(summarized->getValueType()) ? type == vxSTCount : suits(row, *summarized);

@@ -1,93 +1,52 @@
 // Calls that name groups: summaries, names of groups and their levels.
+#include "formulas/base/FLFunctionNames.h"
 #include "formulas/base/FLTypes.h"
 #include "formulas/checker/FLFormulaChecker.h"
 #include "formulas/checker/FLRequirement.h"
 #include "formulas/parser/FLParser.h"
 #include "values/RDSummaryOperation.h"
 
-namespace {
-
-enum class Operand : std::uint8_t { number, any };
-
-constexpr int noParameter = -1;
-
-struct Summary {
-    FLFunctionId function;
-    RDSummaryOperation operation;
-    Operand operand = Operand::number;
-    int leastParameter = noParameter; // of a number that comes first
-    int fields = 1;
-    bool isPercentage = false;
-};
-
-constexpr Summary summaries[] = {
-    {FLFunctionId::Sum, RDSummaryOperation::sum},
-    {FLFunctionId::Average, RDSummaryOperation::average},
-    {FLFunctionId::StdDev, RDSummaryOperation::sampleStandardDeviation},
-    {FLFunctionId::PopulationStdDev, RDSummaryOperation::populationStandardDeviation},
-    {FLFunctionId::Variance, RDSummaryOperation::sampleVariance},
-    {FLFunctionId::PopulationVariance, RDSummaryOperation::populationVariance},
-    {FLFunctionId::Maximum, RDSummaryOperation::maximum, Operand::any},
-    {FLFunctionId::Minimum, RDSummaryOperation::minimum, Operand::any},
-    {FLFunctionId::Count, RDSummaryOperation::count, Operand::any},
-    {FLFunctionId::DistinctCount, RDSummaryOperation::distinctCount, Operand::any},
-    {FLFunctionId::Correlation, RDSummaryOperation::correlation, Operand::number, noParameter, 2},
-    {FLFunctionId::Covariance, RDSummaryOperation::covariance, Operand::number, noParameter, 2},
-    {FLFunctionId::WeightedAverage, RDSummaryOperation::weightedAverage, Operand::number, noParameter, 2},
-    {FLFunctionId::Median, RDSummaryOperation::median},
-    {FLFunctionId::PthPercentile, RDSummaryOperation::percentile, Operand::number, 0},
-    {FLFunctionId::NthLargest, RDSummaryOperation::nthLargest, Operand::any, 1},
-    {FLFunctionId::NthSmallest, RDSummaryOperation::nthSmallest, Operand::any, 1},
-    {FLFunctionId::Mode, RDSummaryOperation::mode, Operand::any},
-    {FLFunctionId::NthMostFrequent, RDSummaryOperation::nthMostFrequent, Operand::any, 1},
-    {FLFunctionId::PercentOfSum, RDSummaryOperation::sum, Operand::number, noParameter, 1, true},
-    {FLFunctionId::PercentOfAverage, RDSummaryOperation::average, Operand::number, noParameter, 1, true},
-    {FLFunctionId::PercentOfMaximum, RDSummaryOperation::maximum, Operand::number, noParameter, 1, true},
-    {FLFunctionId::PercentOfMinimum, RDSummaryOperation::minimum, Operand::number, noParameter, 1, true},
-    {FLFunctionId::PercentOfCount, RDSummaryOperation::count, Operand::any, noParameter, 1, true},
-    {FLFunctionId::PercentOfDistinctCount, RDSummaryOperation::distinctCount, Operand::any, noParameter, 1, true},
-};
-
-} // namespace
-
 bool FLFormulaChecker::checkSummaryCall(FLNodePtr& call)
 {
-    auto summary = std::ranges::find(summaries, call->first->function, &Summary::function);
-    if (summary == std::end(summaries))
+    const RDSummaryFunction summary = findSummaryFunction(functionNameOf(call->first->function));
+    if (!summary.row)
         return reportError(codes::errorInParseTree, call->first.get());
 
     // Parameter, fields, and the group: a field and the name of a condition, or two of them.
-    bool hasParameter = summary->leastParameter != noParameter;
-    std::size_t first = hasParameter ? 1 : 0;
-    std::size_t required = first + static_cast<std::size_t>(summary->fields);
+    const RDSummaryOperationRow& row = *summary.row;
+    const bool hasParameter = row.takesNumber();
+    const std::size_t first = hasParameter ? 1 : 0;
+    const std::size_t required = first + (row.argument == RDSummaryArgument::field ? 2 : 1);
     std::array<FLNodePtr*, 5> slots {};
-    std::span arguments(slots.data(), required + (summary->isPercentage ? 4 : 2));
+    std::span arguments(slots.data(), required + (summary.isPercentage ? 4 : 2));
     if (!fetchArguments(call, static_cast<std::uint32_t>(required), arguments))
         return false;
 
     const FLNode& operand = **arguments[first];
-    if (summary->function <= FLFunctionId::DistinctCount && !isScalarType(operand.type)) {
+    if (row.calls != RDSummaryCalls::fields && !summary.isPercentage && !isScalarType(operand.type)) {
         if (arguments[1])
             return reportError(codes::tooManyArguments, arguments[1]->get());
         return checkSummaryOfArray(*call, operand);
     }
 
     FLSummaryRequest request {
-        .operation = static_cast<std::uint16_t>(summary->operation), .isPercentage = summary->isPercentage};
+        .operation = static_cast<std::uint16_t>(summary.operation), .isPercentage = summary.isPercentage};
     if (hasParameter) {
         const FLNode& parameter = **arguments[0];
         if (parameter.kind != FLNodeKind::numberLiteral)
             return reportError(codes::numberRequired, &parameter);
         std::optional<std::int32_t> number = toInteger(parameter.low.number);
-        if (!number || *number < summary->leastParameter || *number > 100)
-            return reportError(
-                summary->leastParameter == 0 ? codes::percentileOutOfRange : codes::nthOutOfRange, &parameter);
+        const bool isPercent = row.argument == RDSummaryArgument::percent;
+        if (!number || *number < (isPercent ? 0 : 1) || *number > 100)
+            return reportError(isPercent ? codes::percentileOutOfRange : codes::nthOutOfRange, &parameter);
         request.parameter = *number;
     }
+    // A share of the greatest or the least value is one of numbers, too.
+    const bool needsNumbers = row.needsNumbers() || (summary.isPercentage && row.result != RDSummaryResult::count);
     for (std::size_t i = first; i < required; ++i) {
         const FLNode& argument = **arguments[i];
         bool isNumeric = argument.type == FLType::number || argument.type == FLType::currency;
-        if (summary->operand == Operand::number && !isNumeric)
+        if (needsNumbers && !isNumeric)
             return reportError(codes::numericFieldRequired, &argument);
         if (!isScalarType(argument.type))
             return reportError(codes::fieldRequired, &argument);

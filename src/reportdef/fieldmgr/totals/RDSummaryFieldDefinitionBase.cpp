@@ -12,60 +12,10 @@ const KTRuntimeClass RDSummaryFieldDefinitionBase::runtimeClass {"RDSummaryField
 
 // --- Operations
 
-namespace {
-
-enum class SummaryResult : std::uint8_t {
-    number,
-    amount, // currency stays what it is
-    value, // one of the values
-    count,
-    text,
-    asField,
-};
-enum class Argument : std::uint8_t { none, number, field };
-
-struct OperationRow {
-    KTCode name;
-    const char16_t* form; // null: formulas can't write it
-    const char16_t* percentageForm;
-    SummaryResult result;
-    Argument argument = Argument::none;
-};
-
-} // namespace
-
-static const OperationRow* findRow(RDSummaryOperation operation)
+static const RDSummaryOperationRow& rowOf(RDSummaryOperation operation)
 {
-    static constexpr OperationRow rows[] = {
-        {codes::sumOf, u"Sum (", u"PercentOfSum (", SummaryResult::amount},
-        {codes::averageOf, u"Average (", u"PercentOfAverage (", SummaryResult::amount},
-        {codes::varianceOf, u"Variance (", nullptr, SummaryResult::number},
-        {codes::standardDeviationOf, u"StdDev (", nullptr, SummaryResult::amount},
-        {codes::maximumOf, u"Maximum (", u"PercentOfMaximum (", SummaryResult::value},
-        {codes::minimumOf, u"Minimum (", u"PercentOfMinimum (", SummaryResult::value},
-        {codes::countOf, u"Count (", u"PercentOfCount (", SummaryResult::count},
-        {codes::populationVarianceOf, u"PopulationVariance (", nullptr, SummaryResult::number},
-        {codes::populationDeviationOf, u"PopulationStdDev (", nullptr, SummaryResult::amount},
-        {codes::distinctCountOf, u"DistinctCount (", u"PercentOfDistinctCount (", SummaryResult::count},
-        {codes::correlationOf, u"Correlation (", nullptr, SummaryResult::number, Argument::field},
-        {codes::covarianceOf, u"Covariance (", nullptr, SummaryResult::number, Argument::field},
-        {codes::weightedAverageOf, u"WeightedAverage (", nullptr, SummaryResult::amount, Argument::field},
-        {codes::medianOf, u"Median (", nullptr, SummaryResult::amount},
-        {codes::percentileOf, u"PthPercentile (", nullptr, SummaryResult::amount, Argument::number},
-        {codes::nthLargestOf, u"NthLargest (", nullptr, SummaryResult::value, Argument::number},
-        {codes::nthSmallestOf, u"NthSmallest (", nullptr, SummaryResult::value, Argument::number},
-        {codes::modeOf, u"Mode (", nullptr, SummaryResult::value},
-        {codes::nthMostFrequentOf, u"NthMostFrequent (", nullptr, SummaryResult::value, Argument::number},
-        {codes::summaryPlaceholder, nullptr, nullptr, SummaryResult::text},
-    };
-    auto index = static_cast<std::size_t>(operation);
-    return index < std::size(rows) ? &rows[index] : nullptr;
-}
-
-static const OperationRow& rowOf(RDSummaryOperation operation)
-{
-    static constexpr OperationRow unknown {{}, nullptr, nullptr, SummaryResult::asField};
-    const OperationRow* row = findRow(operation);
+    static constexpr RDSummaryOperationRow unknown {{}, {}, RDSummaryResult::asField};
+    const RDSummaryOperationRow* row = findSummaryOperationRow(operation);
     return row ? *row : unknown;
 }
 
@@ -150,10 +100,8 @@ void RDSummaryFieldDefinitionBase::dependeeChanged(KTObject& sender, const KTCha
         m_secondField.set(nullptr);
         tellUsersOfEnd();
     } else if (change.code == KTChange::valueTypeChanged || change.code == KTChange::valueSizeChanged) {
-        SummaryResult result = rowOf(m_operation).result;
-        bool needsNumbers = result == SummaryResult::number || result == SummaryResult::amount;
         RDValueType type = static_cast<RDFieldDefinition&>(sender).getValueType();
-        if (isMemoType(type) || (needsNumbers && !isNumericType(type))) {
+        if (isMemoType(type) || (rowOf(m_operation).needsNumbers() && !isNumericType(type))) {
             m_operation = RDSummaryOperation::count;
             m_parameter = 0;
             m_secondField.set(nullptr);
@@ -166,20 +114,20 @@ void RDSummaryFieldDefinitionBase::dependeeChanged(KTObject& sender, const KTCha
 
 std::pair<RDValueType, std::uint32_t> RDSummaryFieldDefinitionBase::getResultType() const
 {
-    const OperationRow& row = rowOf(m_operation);
-    if (!m_field || row.result == SummaryResult::text)
+    const RDSummaryOperationRow& row = rowOf(m_operation);
+    if (!m_field || row.result == RDSummaryResult::text)
         return {RDValueType::string, mostTextBytes};
 
     RDValueType type = m_field->getValueType();
     bool isOwnType =
-        row.result == SummaryResult::asField || (row.result == SummaryResult::value && !isNumericType(type));
-    if (row.percentageForm && isShownAsPercentage())
+        row.result == RDSummaryResult::asField || (row.result == RDSummaryResult::value && !isNumericType(type));
+    if (row.hasPercentage() && isShownAsPercentage())
         type = RDValueType::number;
     else if (isOwnType)
         return {type, m_field->getValueSize()};
-    else if (row.result == SummaryResult::count) // counts that were unsigned stay so
+    else if (row.result == RDSummaryResult::count) // counts that were unsigned stay so
         type = getValueType() == RDValueType::int32u ? RDValueType::int32u : RDValueType::int32s;
-    else if (row.result == SummaryResult::number || type != RDValueType::currency)
+    else if (row.result == RDSummaryResult::number || type != RDValueType::currency)
         type = RDValueType::number;
     return {type, getFixedValueSize(type)};
 }
@@ -206,7 +154,7 @@ void RDSummaryFieldDefinitionBase::updateValueType()
 bool RDSummaryFieldDefinitionBase::comparesStringValues() const
 {
     return m_field && m_field->getValueType() == RDValueType::string
-        && rowOf(m_operation).result == SummaryResult::value;
+        && rowOf(m_operation).result == RDSummaryResult::value;
 }
 
 // A walk that has an end, also when a formula is built on its own total.
@@ -245,44 +193,45 @@ void RDSummaryFieldDefinitionBase::visitSummarizedFields(RDFieldVisit& visit)
 
 KTString RDSummaryFieldDefinitionBase::getFormulaForm() const
 {
-    const OperationRow* row = findRow(m_operation);
+    const RDSummaryOperationRow* row = findSummaryOperationRow(m_operation);
     if (!row)
         InternalError(u"RDSummaryFieldDefinition::getFormulaForm", u"Unknown summary operation");
     KTString field = getSummarizedField() ? getSummarizedField()->getFormulaForm() : KTString();
-    if (!row || !row->form || field.isEmpty())
+    if (!row || row->function.empty() || field.isEmpty())
         return {};
 
-    KTString form = row->form;
-    if (row->argument == Argument::number) {
+    KTString form = KTString(row->function) + u" (";
+    if (row->takesNumber()) {
         dumpValue(form, m_parameter);
         form += u", ";
     }
     form += field;
-    if (row->argument == Argument::field)
+    if (row->argument == RDSummaryArgument::field)
         form += u", " + (getSecondField() ? getSecondField()->getFormulaForm() : KTString());
     return form;
 }
 
 KTString RDSummaryFieldDefinitionBase::makePercentageStart() const
 {
-    const OperationRow& row = rowOf(m_operation);
-    if (!row.percentageForm)
-        InternalError(u"RDSummaryFieldDefinition::getFormulaForm", u"Unknown summary operation");
-    return row.percentageForm;
+    const RDSummaryOperationRow& row = rowOf(m_operation);
+    if (row.hasPercentage())
+        return u"PercentOf" + KTString(row.function) + u" (";
+    InternalError(u"RDSummaryFieldDefinition::getFormulaForm", u"Unknown summary operation");
+    return {};
 }
 
 KTString RDSummaryFieldDefinitionBase::makeSummaryText(const KTString& fieldName, const KTString& secondFieldName) const
 {
-    const OperationRow* row = findRow(m_operation);
+    const RDSummaryOperationRow* row = findSummaryOperationRow(m_operation);
     KTString text;
     if (!row || !m_field || fieldName.isEmpty())
         return text;
 
-    if (row->argument == Argument::number)
-        text.loadMessage(row->name, {std::int64_t {m_parameter}, fieldName});
+    if (row->takesNumber())
+        text.loadMessage(row->text, {std::int64_t {m_parameter}, fieldName});
     else
-        text.loadMessage(row->name, {fieldName, secondFieldName});
-    if (hasCrossTabAxis() || (m_isPercentage && row->argument == Argument::none)) {
+        text.loadMessage(row->text, {fieldName, secondFieldName});
+    if (hasCrossTabAxis() || (m_isPercentage && row->argument == RDSummaryArgument::none)) {
         KTString whole = text;
         text.loadMessage(codes::percentageOf, {whole});
     }
