@@ -113,9 +113,10 @@ TEST_F(QtDialogs, exportAndOptions)
         {{fileToSave, u"&File name"}, {flag, u"&Only a range of pages"}, {longText, u"&Message", 0, u"Hello"}}};
     drive("options", [](QWidget& window) {
         drive("file", [](QWidget& chooser) {
-            QTest::keyClicks(nth<QLineEdit>(chooser), "/no-such-file.pdf");
-            while (chooser.isVisible()) // The first click may only close the list of suggestions.
+            while (chooser.isVisible()) { // The first click may only close the list of suggestions.
+                nth<QLineEdit>(chooser)->setText("/no-such-file.pdf");
                 press(chooser, "Save");
+            }
         });
         press(window, "...");
         press(window, "Only a range of pages");
