@@ -240,6 +240,28 @@ protected:
 
 } // namespace
 
+// Every argument that takes a field.
+TEST_F(BeginnersFaults, aWrongFieldIsNamedWhereverOneIsAskedFor)
+{
+    begin();
+    const Late total = report(u"RunningTotalFields")(u"Add", u"total");
+    const Late crossTab = section(u"RF")(u"AddCrossTabObject", 0, 0);
+    const Late chart = section(u"RF")(u"AddGraphObject", +vxDetailGraph, 0, 0);
+    const Late unbound = section(u"RF")(u"AddUnboundFieldObject", +vxNumberField, 0, 0);
+    area(u"GH")(u"SetInstanceIDField", u"{orders.customer}"); // the parent's comes after it
+    const std::pair<Late, const char16_t*> members[] = {{total, u"SetSummarizedField"},
+        {total, u"SetSecondarySummarizedField"}, {total, u"SetEvaluateConditionField"},
+        {total, u"SetResetConditionField"}, {area(u"GH"), u"SetInstanceIDField"}, {area(u"GH"), u"SetParentIDField"},
+        {crossTab(u"RowGroups"), u"Add"}, {crossTab(u"ColumnGroups"), u"Add"}, {crossTab(u"SummaryFields"), u"Add"},
+        {chart(u"ConditionFields"), u"Add"}, {chart(u"SummaryFields"), u"Add"}, {unbound, u"SetUnboundFieldSource"}};
+    for (const auto& [object, member] : members) {
+        SCOPED_TRACE(KTString(member).toUtf8());
+        const Late::Outcome outcome = call(object, member, {u"{orders.naem}"});
+        EXPECT_TRUE(failed(outcome.result));
+        EXPECT_THAT(outcome.error, testing::HasSubstr("orders.naem"));
+    }
+}
+
 TEST_F(BeginnersFaults, areNamedInTheText)
 {
     for (const Fault& fault : faults) {
