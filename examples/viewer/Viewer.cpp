@@ -255,8 +255,8 @@ std::string Answer::write()
     return addNotes(has("search") && !m_isMissing ? mark(page, m_query["search"]) : page);
 }
 
-// The engine's objects belong to the thread that created them, but a web server has several. They leave their requests
-// here and wait until that thread has answered.
+// The engine's objects belong to the thread that created them, but a web server has several. These put their requests
+// into a queue and wait for the result.
 class Desk {
 public:
     std::string ask(std::function<std::string()> request)

@@ -121,6 +121,23 @@ TEST_F(DataInFile, isCompletedBySaving)
     }
 }
 
+TEST_F(DataInFile, isRefusedWhenAFileCantCountItsSubreports)
+{
+    data.run("delete from customers; delete from orders;"
+             "with recursive n(id) as (select 1 union all select id + 1 from n where id < 33000)"
+             " insert into customers select id, 'c' || id, 'US' from n;"
+             "insert into orders select id, id, id from customers; create index byCustomer on orders (customer);");
+    addTable(u"customers");
+    addField(u"{customers.name}");
+    addOrdersOf(u"D", u"{customers.id}");
+    report(u"ReadRecords");
+    EXPECT_THAT(save(), HasSubstr("DiscardSavedData saves it without data"));
+    EXPECT_FALSE(std::filesystem::exists(path));
+    report(u"DiscardSavedData");
+    EXPECT_EQ(save(), "");
+    EXPECT_FALSE(open()(u"HasSavedData").isTrue());
+}
+
 TEST_F(DataInFile, isNotLostWithoutAWord)
 {
     addTable(u"customers");
