@@ -1,6 +1,7 @@
 #include "data/DBErrors.h"
 #include "data/ServerShop.h"
 #include "data/connections/DBThreadState.h"
+#include "ktlib/archive/ExpandedRecords.h"
 #include "ktlib/archive/RecordType.h"
 #include "platform/files/Access.h"
 #include "platform/files/File.h"
@@ -33,12 +34,16 @@ TEST(SavedReport, opensWithoutItsDatabaseAndPassword)
     ScratchFolder folder;
     KTString path = KTString(folder.path) + u"/shop.rpt";
     saveServerReport(path);
-    std::string bytes(std::istreambuf_iterator<char>(std::ifstream(path.toUtf8()).rdbuf()), {});
-    std::erase(bytes, '\0');
-    EXPECT_THAT(bytes, testing::HasSubstr("tester"));
-    EXPECT_THAT(bytes, testing::Not(testing::HasSubstr("secret")));
 
     DataReport report(path);
+    for (const char16_t* name : {u"Contents", u"QESession"}) {
+        std::vector<std::byte> bytes;
+        ASSERT_EQ(plat::readStream(*report.ownDocument.getStorage(), name, bytes), plat::S_OK);
+        KTMemFile stream(std::move(bytes));
+        const std::string text = withoutZeros(expandRecords(stream));
+        EXPECT_THAT(text, testing::HasSubstr("customers"));
+        EXPECT_THAT(text, testing::Not(testing::HasSubstr("secret")));
+    }
     EXPECT_FALSE(report.database.getFirstTableConnectionInfo()->isConnected());
     EXPECT_TRUE(report.database.checkConnectionState());
     EXPECT_EQ(*report.database.getSessionUserId(1), u"me");

@@ -214,8 +214,9 @@ QECode QESessionWriter::write(
 {
     Session session(tables, links);
     KTRecordArchive archive(file);
+    TRY(answer(archive.storeStreamHeader()));
     TRY(answer(storeRecord(archive, session.toStored())));
-    TRY(answer(archive.flush()));
+    TRY(answer(archive.compress()));
     m_ids = session.getIds();
     m_fieldIds.clear();
     for (const auto& [object, id] : m_ids) {
@@ -313,6 +314,8 @@ QECode QESessionReader::read(KTFileBase& file)
 {
     QEStoredSession stored;
     KTRecordArchive archive(file);
+    if (archive.isCompressed()) // older files have the plain record
+        TRY(answer(archive.loadStreamHeader()));
     TRY(answer(loadRecord(archive, stored)));
 
     m_objects.clear();

@@ -1,3 +1,4 @@
+#include "ktlib/archive/ExpandedRecords.h"
 #include "ktlib/files/KTMemFile.h"
 #include "platform/com/SafeArray.h"
 #include "query/QEConnectionInfo.h"
@@ -47,8 +48,9 @@ TEST(SessionFile, comesBackAsItWas)
     KTMemFile file;
     auto writer = plat::makeObject<QESessionWriter>();
     ASSERT_TRUE(writer->write(file, report.tables, report.links).succeeded());
-    std::string_view bytes(reinterpret_cast<const char*>(file.getContent().data()), file.getContent().size());
-    EXPECT_EQ(bytes.find(std::string_view("s\0e\0c\0r\0e\0t", 11)), bytes.npos);
+    const std::string text = withoutZeros(expandRecords(file));
+    EXPECT_NE(text.find("Orders"), text.npos);
+    EXPECT_EQ(text.find("secret"), text.npos);
 
     ASSERT_TRUE(file.seek(0).succeeded());
     auto reader = plat::makeObject<QESessionReader>(*report.root);
@@ -82,8 +84,17 @@ TEST(SessionFile, survivesDamage)
         KTMemFile part(std::vector<std::byte>(whole.begin(), whole.begin() + length));
         EXPECT_EQ(plat::makeObject<QESessionReader>(*report.root)->read(part), qe::damagedSession) << length;
     }
-    for (std::size_t place = 0; place < whole.size(); ++place) {
+    constexpr std::size_t headerSize = KTRecordArchive::headerSize + sizeof(KTRecordArchive::Vector);
+    for (std::size_t place = headerSize; place < whole.size(); ++place) {
         std::vector<std::byte> changed = whole;
+        changed[place] ^= std::byte {0xFF};
+        KTMemFile other(std::move(changed));
+        EXPECT_EQ(plat::makeObject<QESessionReader>(*report.root)->read(other), qe::damagedSession) << place;
+    }
+
+    const std::vector<std::byte> records = expandRecords(file);
+    for (std::size_t place = headerSize; place < records.size(); ++place) {
+        std::vector<std::byte> changed = records;
         changed[place] ^= std::byte {0xFF};
         KTMemFile other(std::move(changed));
         (void)plat::makeObject<QESessionReader>(*report.root)->read(other); // any answer, but one
