@@ -11,10 +11,13 @@
 #include "messages/ktlib.h"
 #include "platform/storage/Storage.h"
 
+#include <condition_variable>
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
+#include <mutex>
 #include <random>
+#include <thread>
 
 using plat::failed;
 
@@ -42,6 +45,20 @@ VXExportFormatType chooseFormat(std::string_view input)
     return formats[std::hash<std::string_view>()(input) % std::size(formats)];
 }
 
+// A report may ask for millions of pages, and whoever opens a stranger's files limits the time. What ignores that is
+// found as a timeout.
+plat::HResult exportForSeconds(IReport& report, std::chrono::seconds limit)
+{
+    std::mutex mutex;
+    std::condition_variable_any woken;
+    const std::jthread watch([&](const std::stop_token& stop) {
+        std::unique_lock lock(mutex);
+        while (!woken.wait_for(lock, stop, limit, [&] { return stop.stop_requested(); }))
+            (void)report.CancelPrinting();
+    });
+    return report.Export(false);
+}
+
 } // namespace
 
 void readInput(std::span<const std::byte> input)
@@ -59,7 +76,7 @@ void readInput(std::span<const std::byte> input)
         || failed(report->get_ExportOptions(options)) || failed(options->put_FormatType(chooseFormat(bytes)))
         || failed(options->put_DestinationType(vxEDTDiskFile)) || failed(options->put_DiskFileName(output))
         || failed(options->put_HTMLFileName(output)) || failed(options->put_XMLFileName(output))
-        || failed(report->Export(false)));
+        || failed(exportForSeconds(*report, std::chrono::seconds(5))));
 }
 
 // --- Making new inputs

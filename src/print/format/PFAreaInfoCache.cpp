@@ -333,6 +333,19 @@ static bool isIndependentOfRecord(const RDFieldDefinition& field)
     return kind != SpecialField::recordNumber && kind != SpecialField::groupNumber;
 }
 
+static bool isPageCount(const RDFieldDefinition& field)
+{
+    if (!field.isSpecialVarField())
+        return false;
+    const int kind = field.getSpecialVariableKind();
+    return kind == SpecialField::totalPageCount || kind == SpecialField::pageNofM;
+}
+
+static bool hasVariableHeight(const PFSectionInfo& section)
+{
+    return section.hasVariableObjects || !section.section.getDesignedOptions().getFormulas().isEmpty();
+}
+
 PFAreaInfo::PFAreaInfo(RDArea& definition)
     : area(definition)
 {
@@ -347,7 +360,13 @@ PFAreaInfo::PFAreaInfo(RDArea& definition)
     for (const RDFieldDefinition* field : visit.fields) {
         usesRecord = usesRecord || !isIndependentOfRecord(*field);
         usesRunningTotal = usesRunningTotal || field->isRunningTotalField();
+        dependsOnPageCount = dependsOnPageCount || isPageCount(*field);
     }
+    // A page footer has its height reserved.
+    const bool isPageFooter = area.getKind() == RDAreaPairKind::page && !area.isHeader();
+    dependsOnPageCount = dependsOnPageCount && !isPageFooter
+        && (!area.options.getFormulas().isEmpty()
+            || std::ranges::any_of(sections, [](const auto& section) { return hasVariableHeight(*section); }));
 }
 
 std::shared_ptr<const PFAreaInfo> PFAreaInfoCache::getAreaInfo(RDArea& area)

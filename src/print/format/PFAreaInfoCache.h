@@ -136,6 +136,7 @@ struct PFAreaInfo {
     std::vector<std::shared_ptr<const PFSectionInfo>> sections;
     bool usesRecord = false; // it shows something other than constants and page numbers
     bool usesRunningTotal = false;
+    bool dependsOnPageCount = false; // its height may differ once the total page count is known
 };
 
 // Keeps the information about the areas of one report, until the design changes or a new run begins.

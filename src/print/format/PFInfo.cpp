@@ -104,6 +104,7 @@ void PFInfo::dependeeChanged(KTObject& sender, const KTChange& change)
 
 void PFInfo::discardPagesFrom(std::uint32_t pageNumber)
 {
+    isPageCountSettled = false;
     if (pageNumber > 2)
         return m_pageStarts.removeFromPage(pageNumber);
     m_firstPageFlag = true;

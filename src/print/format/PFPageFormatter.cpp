@@ -53,7 +53,7 @@ KTResult<PFPagePtr> PFPageFormatter::getPage(std::uint32_t& pageNumber)
 
 KTCode PFPageFormatter::formatPage(std::uint32_t& pageNumber)
 {
-    if (!m_options.wantPlaceholders && !m_info.isLastPageKnown() && needsTotalPageCount()) {
+    if (!m_options.wantPlaceholders && !m_info.isPageCountSettled && needsTotalPageCount()) {
         KTResult<bool> counted = countPages();
         if (counted.failed() && counted.code() != codes::userCancelled)
             return counted.code();
@@ -68,12 +68,18 @@ KTCode PFPageFormatter::formatPage(std::uint32_t& pageNumber)
             break;
         start = std::move(next);
     }
+    if (m_info.isLastPageKnown() && !m_info.isPageCountSettled && needsTotalPageCount()) {
+        TRY(settlePageCount());
+        start = m_info.findPageStart(pageNumber);
+    }
     pageNumber = start->pageNumber;
     if (m_info.takeCachedPage(pageNumber, m_options))
         return success;
     if (statusSink)
         statusSink->showFormattingPage(pageNumber);
-    return formatPageFromState(start, Pass::real);
+    TRY(formatPageFromState(start, Pass::real));
+    pageNumber = std::min(pageNumber, m_info.getLastPageNumber());
+    return success;
 }
 
 bool PFPageFormatter::needsTotalPageCount() const
@@ -108,8 +114,10 @@ KTCode PFPageFormatter::formatPageFromState(const Start& start, Pass pass)
         recordPageEnd(*start, *built);
 
     const bool lacksTotal = !setup.isTotalPageCountKnown && needsTotalPageCount();
-    if (start->isFinal && lacksTotal && pass == Pass::real)
-        return formatPageFromState(start, pass);
+    if (start->isFinal && lacksTotal && pass == Pass::real) {
+        TRY(settlePageCount());
+        return formatPageFromState(m_info.findPageStart(start->pageNumber), pass);
+    }
     if (pass == Pass::real) {
         built->page->isTotalPageCountMissing = lacksTotal;
         m_info.addCachedPage(std::move(built->page));
@@ -155,7 +163,8 @@ KTCode PFPageFormatter::advancePage(const Start& start)
 
 KTResult<bool> PFPageFormatter::countPages(const CountLimits& limits)
 {
-    if (m_dataSource.hasFailed() || m_info.isLastPageKnown())
+    const bool needsTotal = needsTotalPageCount();
+    if (m_dataSource.hasFailed() || (m_info.isLastPageKnown() && (!needsTotal || m_info.isPageCountSettled)))
         return false;
     const DiagnosticLogger log(u"Determining total page count");
     bool isAnnounced = false;
@@ -171,5 +180,35 @@ KTResult<bool> PFPageFormatter::countPages(const CountLimits& limits)
         if (KTCode code = countNextPage(start); code.failed())
             return KTRStoreError(codes::pageCountFailed, code);
     }
+    if (needsTotal)
+        TRY_AS(codes::pageCountFailed, settlePageCount());
     return true;
+}
+
+static bool dependsOnPageCount(RDReportDocument& document)
+{
+    PFAreaInfoCache& infos = PFInfoList::of(document).getAreaInfoCache();
+    const RDReportDefinition& definition = document.getDefinition();
+    return std::ranges::any_of(definition.getSections(),
+               [&](RDSection* section) { return infos.getAreaInfo(section->getArea())->dependsOnPageCount; })
+        || std::ranges::any_of(definition.getSubreportDefinitions(),
+            [](RDReportDefinition* subreport) { return dependsOnPageCount(subreport->getReportDocument()); });
+}
+
+// "Page 9 of 10" may need a line more than the "Page 9" with which the page was counted first.
+KTCode PFPageFormatter::settlePageCount()
+{
+    constexpr int maxPasses = 3; // the total may go back and forth between two numbers
+    bool isSettled = !dependsOnPageCount(m_info.getDocument());
+    for (int pass = 0; !isSettled && pass < maxPasses; ++pass) {
+        const std::uint32_t former = m_info.getLastPageNumber();
+        for (std::uint32_t page = 1; page <= m_info.getLastPageNumber(); ++page) {
+            if (isCancelled())
+                return KTRStoreError(codes::userCancelled);
+            TRY(formatPageFromState(m_info.findPageStart(page), Pass::count));
+        }
+        isSettled = m_info.getLastPageNumber() == former;
+    }
+    m_info.isPageCountSettled = true;
+    return success;
 }

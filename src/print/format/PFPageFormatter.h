@@ -32,7 +32,8 @@ public:
         std::uint32_t maxPages = 0; // to be counted in this call
         const bool* stop = nullptr; // is tested only when maxPages is set
     };
-    // Counts pages up to the last one. Returns whether this call found it, or fails with userCancelled.
+    // Counts pages up to the last one, and again as long as showing the total moves their ends. Returns whether this
+    // call counted any, or fails with userCancelled.
     KTResult<bool> countPages(const CountLimits&);
     KTResult<bool> countPages() { return countPages({}); }
 
@@ -43,6 +44,7 @@ private:
 
     KTCode formatPage(std::uint32_t& pageNumber);
     KTCode countNextPage(const PFPageStartInfoList::Start&);
+    KTCode settlePageCount();
     KTCode formatPageFromState(const PFPageStartInfoList::Start&, Pass);
     KTResult<TwipSize> computePrintableArea() const;
     void recordPageEnd(PFPageStartInfo&, PFBuiltPage&);

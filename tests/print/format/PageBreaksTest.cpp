@@ -275,6 +275,23 @@ TEST(PageRequests, countOnlyAsFarAsNeeded)
     EXPECT_EQ(run.info->getLastGenerationValue(), 7u);
 }
 
+TEST(PageRequests, showTheTotalThatTheyHaveOnceItIsShown)
+{
+    const DataFile data(sevenRecords);
+    TestPages run(data, {5000, 5 * line});
+    run.put(run.report.details(), run.field(u"name"));
+    run.set(run.put(run.report.pageHeader(), run.special(Special::pageNofM), {0, 0, 700, line}),
+        &RDReportObjectFormatInstance::canGrow);
+    // The total takes a second line, and with it the place of a record.
+    EXPECT_EQ(run.texts(), "Page 1 of 3 a1 a2 a3 | Page 2 of 3 b4 b5 b6 | Page 3 of 3 b7");
+    for (std::uint32_t first : {2, 3}) { // without the total, page 2 is the last
+        run.startAnew();
+        EXPECT_EQ(run.textsOf(*run.page(first, {.wantPlaceholders = true})).substr(0, 11),
+            first == 2 ? "Page 2 of 3" : "Page 3 of 3");
+        EXPECT_EQ(run.textsOf(*run.page(1)), "Page 1 of 3 a1 a2 a3");
+    }
+}
+
 TEST(PageRequests, thinnedStartsKeepTheEndsAndTheNumbering)
 {
     PFPageStartInfoList list(true);
