@@ -136,7 +136,10 @@ bool canReadListOfValues(const DBDatabaseDefinition& database, const PromptValue
 std::vector<DBDatabaseField> getListOfValuesFields(const DBDatabaseTable& table)
 {
     std::vector<DBDatabaseField> fields;
-    const PromptManager* prompts = table.getOwner().getOwner().getPromptManager();
+    RDReportDefinition& report = table.getOwner().getOwner();
+    std::ranges::copy_if(table.getAllFields(), std::back_inserter(fields),
+        [&](const DBDatabaseField& column) { return report.getFieldManager().isLinkedToParameter(column); });
+    const PromptManager* prompts = report.getPromptManager();
     auto add = [&](const PromptSourceField& named) {
         std::optional<DBDatabaseField> field =
             named.table.equalsNoCase(table.getName()) ? table.findField(named.column) : std::nullopt;

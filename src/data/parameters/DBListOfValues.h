@@ -25,7 +25,7 @@ KTResult<PromptValueList> readListOfValues(DBDatabaseDefinition&, const DBListOf
 // Returns whether all columns of the source exist.
 bool canReadListOfValues(const DBDatabaseDefinition&, const PromptValueSource&);
 
-// Returns the table's columns that the sources read.
+// Returns the table's columns that the sources read, and those that parameters are linked to.
 std::vector<DBDatabaseField> getListOfValuesFields(const DBDatabaseTable&);
 
 // What has just happened to one table.

@@ -84,7 +84,8 @@ static bool keepsChildren(const DBDatabaseTable& table) { return table.getConnec
 
 static KTCode checkDroppedColumns(const DBDatabaseTable& table, const DBFieldMapping& mapping, bool keepsColumnsInUse)
 {
-    const std::vector<DBDatabaseField> used = table.getOwner().getUsedFields();
+    std::vector<DBDatabaseField> used = table.getOwner().getUsedFields();
+    std::ranges::copy(getListOfValuesFields(table), std::back_inserter(used));
     for (const DBDatabaseField& column : mapping.dropped) {
         const bool isLinked = std::ranges::any_of(table.getOwner().getLinks(), [&](const DBTableLink& link) {
             return link.getSourceField() == column || link.getDestinationField() == column;

@@ -107,6 +107,7 @@ public:
     KTCode remapDatabaseField(const RDColumn& from, RDColumnPtr to, bool byFormulaName);
     bool deleteDatabaseField(const RDColumn&); // false when there is none
     KTCode updateDatabaseFields(bool revalidateLinks); // parameters that the database asks for, too
+    bool isLinkedToParameter(const RDColumn&) const;
     void clearParameterLinksToField(const RDColumn&);
     void setLinkedDatabaseFieldsUsed(bool used); // those that give parameters their values
 

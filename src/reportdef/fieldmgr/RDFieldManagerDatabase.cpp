@@ -134,6 +134,12 @@ bool RDFieldManager::deleteDatabaseField(const RDColumn& column)
 
 // --- Columns that offer values for parameters
 
+bool RDFieldManager::isLinkedToParameter(const RDColumn& column) const
+{
+    return std::ranges::any_of(getFields<RDPromptingVarFieldDefinition>(),
+        [&](const auto* parameter) { return parameter->getLinkedFieldName() == column.getFormulaName(); });
+}
+
 void RDFieldManager::clearParameterLinksToField(const RDColumn& column)
 {
     for (auto* parameter : getFields<RDPromptingVarFieldDefinition>()) {

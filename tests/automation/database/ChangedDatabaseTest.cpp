@@ -1,6 +1,9 @@
 // The database changes behind a report. No run may then print other rows, or lack a column, and report success.
 #include "automation/Model.h"
 #include "automation/Survey.h"
+#include "data/ServerShop.h"
+#include "reportdef/containers/definition/RDReportDefinition.h"
+#include "reportdef/containers/document/RDReportDocument.h"
 
 namespace {
 
@@ -13,33 +16,66 @@ protected:
     void design()
     {
         report = application(u"NewReport");
-        const Late orders = addTable(u"orders");
-        const Late customers = addTable(u"customers");
+        const Late orders = addShopTable(report, u"orders");
+        const Late customers = addShopTable(report, u"customers");
         report(u"Database")(u"Links")(u"Add", orders, customers, u"{orders.customer}", u"{customers.id}", +vxJTEqual,
             +vxLTLookupParallel, false, 0);
         addField(u"{orders.id}");
         addField(u"{customers.name}").put(u"Left", 3000);
     }
-    Late columnOf(int table, int position) const { return report(u"Database")(u"Tables")[table](u"Fields")[position]; }
+    Late addShopTable(const Late& to, const char16_t* name) const
+    {
+        const Late tables = to(u"Database")(u"Tables");
+        if (server)
+            tables(u"Add", name, Variant(), server->view(), Variant(), u"odbc");
+        else
+            tables(u"Add", text(data.getPath()), name);
+        return tables[tables(u"Count")];
+    }
+    Late getAmount() const
+    {
+        const Late fields = report(u"Database")(u"Tables")[1](u"Fields");
+        for (std::int32_t position = 1; position <= fields(u"Count").number(); ++position) {
+            if (fields[position](u"Name").string() == "{orders.amount}")
+                return fields[position];
+        }
+        throw std::runtime_error("orders.amount is missing");
+    }
     Late section(const char16_t* code) const { return report(u"Sections")[code]; }
     void group(const Late& field) const { report(u"AddGroup", 0, field, +vxGCAnyValue, +vxAscendingOrder); }
     std::string run() const { return report.invoke(u"ReadRecords", CallKind::method, {}).error; }
     void rename(const char* from, const char* to) const
     {
-        data.run(("alter table orders rename column " + std::string(from) + " to " + to).c_str());
+        const std::string statement = "alter table orders rename column " + std::string(from) + " to " + to;
+        if (server)
+            runOn(*server, {statement.c_str()});
+        else
+            data.run(statement.c_str());
+    }
+
+    RDPromptingVarFieldDefinition& getParameter() const
+    {
+        KTDoc* document = KTProxy::RealObjectFromInterface<RDSection>(details().object())->getDocument();
+        return *RDReportDocument::of(*document)
+                    .getDefinition()
+                    .getFieldManager()
+                    .getFields<RDPromptingVarFieldDefinition>()
+                    .front();
     }
 
     struct Use {
         const char* name;
         std::function<void()> add;
+        bool isRead = true; // by runs that don't verify the database, too
     };
+    std::optional<KTString> server; // in place of the data file
     const std::vector<Use> uses = {
         {"shown", [&] { addField(u"{orders.amount}"); }},
         {"in a text",
             [&] { details()(u"AddTextObject", u"A: ", 0, 0)(u"FieldElements")(u"Add", 3, u"{orders.amount}"); }},
         {"selected", [&] { report.put(u"RecordSelectionFormula", u"{orders.amount} > 15"); }},
-        {"grouped", [&] { group(columnOf(1, 3)); }},
-        {"sorted", [&] { report(u"RecordSortFields")(u"Add", columnOf(1, 3), +vxDescendingOrder); }},
+        {"grouped", [&] { group(getAmount()); }},
+        {"sorted", [&] { report(u"RecordSortFields")(u"Add", getAmount(), +vxDescendingOrder); }},
         {"summarised", [&] { section(u"RF")(u"AddSummaryFieldObject", u"{orders.amount}", +vxSTSum, 0, 0); }},
         {"in a formula",
             [&] {
@@ -62,10 +98,16 @@ protected:
         {"linked to a subreport",
             [&] {
                 const Late object = details()(u"AddSubreportObject", u"Sub", 4000, 0);
-                object(u"OpenSubreport")(u"Database")(u"Tables")(u"Add", text(data.getPath()), u"customers");
+                addShopTable(object(u"OpenSubreport"), u"customers");
                 object(u"OpenSubreport")(u"Sections")[u"D"](u"AddFieldObject", u"{customers.name}", 0, 0);
                 object(u"Links")(u"Add", u"{orders.amount}", u"{customers.id}");
             }},
+        {"in a parameter's list of values",
+            [&] {
+                report(u"ParameterFields")(u"Add", u"Least", +vxNumberField)(u"SetCurrentValue", 1.0);
+                getParameter().setLinkedFieldName(u"orders.amount");
+            },
+            false},
     };
 };
 
@@ -73,20 +115,26 @@ protected:
 
 TEST_F(ChangedDatabase, aRunNamesTheColumnThatIsGoneAndLeavesTheDesign)
 {
-    for (const bool verifies : {true, false}) {
-        for (const auto& [name, add] : uses) {
-            SCOPED_TRACE(std::string(name) + (verifies ? ", verified" : ""));
-            design();
-            add();
-            report.put(u"VerifyOnEveryPrint", verifies);
-            ASSERT_EQ(run(), "");
-            report(u"DiscardSavedData");
-            const std::vector<std::string> before = Survey(report).facts;
-            rename("amount", "total");
-            EXPECT_THAT(run(), HasSubstr("amount"));
-            EXPECT_THAT(differences(before, Survey(report).facts), testing::IsEmpty());
-            rename("total", "amount");
-            EXPECT_EQ(run(), "");
+    for (const auto& source :
+        {std::optional<KTString>(), std::optional(getServerShop()), std::optional(getMariaDbShop())}) {
+        server = source;
+        for (const bool verifies : {true, false}) {
+            for (const auto& [name, add, isRead] : uses) {
+                SCOPED_TRACE(std::string(name) + (verifies ? ", verified" : "") + (server ? server->toUtf8() : ""));
+                design();
+                add();
+                report.put(u"VerifyOnEveryPrint", verifies);
+                ASSERT_EQ(run(), "");
+                report(u"DiscardSavedData");
+                const std::vector<std::string> before = Survey(report).facts;
+                rename("amount", "total");
+                EXPECT_EQ(run().find("amount") != std::string::npos, verifies || isRead);
+                report(u"DiscardSavedData");
+                EXPECT_THAT(differences(before, Survey(report).facts), testing::IsEmpty());
+                EXPECT_TRUE(isRead || getParameter().getLinkedFieldName() == u"orders.amount");
+                rename("total", "amount");
+                EXPECT_EQ(run(), "");
+            }
         }
     }
 }
