@@ -164,7 +164,8 @@ KTCode PageExportDriver::sendPage(const PFFormattedPage& page)
         return drawPage(page);
 
     const std::uint32_t count = getHorizontalPageCount(page, m_properties);
-    for (std::uint32_t part = 1; part <= count; ++part) {
+    for (std::uint32_t part = 1; part <= count; ++part) { // a broad grid can have thousands
+        TRY(reportProgress(m_route.getCounts().printed));
         const KTResult<std::vector<std::byte>> bytes = m_route.renderPage(page.pageNumber, part, m_properties);
         TRY(recordExportError(bytes.code()));
         TRY(handOver(*bytes, page.pageNumber, page.isLastPage && part == count));
@@ -203,6 +204,7 @@ KTCode PageExportDriver::drawPage(const PFFormattedPage& page)
                             }};
     m_page = &page;
     for (m_sheet = 0; m_sheet < page.getHorizontalPageCount(); ++m_sheet) {
+        TRY(reportProgress(m_route.getCounts().printed));
         bool isLast = page.isLastPage && m_sheet + 1 == page.getHorizontalPageCount();
         QPStatus status = m_library.call(qpf::drawPage, m_router.getFormatJob(), page.pageNumber, isLast, &painter);
         TRY(recordExportError(m_paintError));

@@ -27,11 +27,10 @@ KTCode Proxy::addGroup(
     if (direction != vxAscendingOrder && direction != vxDescendingOrder && direction != vxOriginalOrder)
         return KTRStoreError(codes::invalidSortDirection);
     const VCOMFieldArgument field = TRY(fieldDefinitionFromInterface(*m_document, conditionField));
-    const RDValueType type = field->getValueType();
-    if (!field->isRecurring() || isMemoType(type) || isBinaryType(type))
-        return refusals::invalidArgument;
+    TRY(requireGroupable(*field));
     // A new group of any type that can be grouped may be asked for by "any value".
-    const std::uint32_t condition = hostCondition == vxGCAnyValue ? 0 : TRY(groupConditionToCode(type, hostCondition));
+    const std::uint32_t condition =
+        hostCondition == vxGCAnyValue ? 0 : TRY(groupConditionToCode(field->getValueType(), hostCondition));
 
     const std::size_t count = getNumberOfGroup();
     if (index < afterLast || std::cmp_greater(index, count) || count >= RDReportDefinition::maxGroups)

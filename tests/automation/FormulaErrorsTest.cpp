@@ -1,59 +1,87 @@
-// What a host is told when a formula fails: why, in which formula, and where that formula is used.
+// What a host is told when a formula is faulty: what is wrong, in which formula, and where that formula is used.
 #include "automation/Model.h"
 
 namespace {
 
-struct Failure {
-    const char* where;
-    std::function<void()> makeFormula; // with "1 / ({orders.id} - 3)", which fails at the third record
+// Each formula gives a number, if any. The last fault shows only while the records are read: at the third one.
+struct FaultyFormula {
+    const char* what;
+    const char16_t* formula;
     std::vector<std::string> told;
+};
+const FaultyFormula faultyFormulas[] = {
+    {"unknown column", u"{orders.amuont} + 1", {"{orders.amuont}", "not known"}},
+    {"unknown function", u"Rond({orders.id})", {"Rond"}},
+    {"missing bracket", u"({orders.id} + 1", {"The ) is missing."}},
+    {"text times number", u"'a' * {orders.id}", {"A number", "'a'"}},
+    {"division by zero", u"1 / ({orders.id} - 3)", {"Division by zero.", "1 / ("}},
 };
 
 class FormulaErrors : public HostTest {
 protected:
-    static constexpr const char16_t* ratio = u"1 / ({orders.id} - 3)";
-    static constexpr const char16_t* condition = u"1 / ({orders.id} - 3) > 0";
+    using Text = std::u16string;
 
+    void showFormula(const Text& formula) const
+    {
+        report(u"FormulaFields")(u"Add", u"ratio", formula);
+        addField(u"{@ratio}");
+    }
     Late makeSubreport() const
     {
         const Late sub = details()(u"AddSubreportObject", u"Sub", 0, 0)(u"OpenSubreport");
-        sub(u"Database")(u"Tables")(u"Add", text(data.getPath()), u"customers");
+        sub(u"Database")(u"Tables")(u"Add", text(data.getPath()), u"orders");
         return sub;
     }
+    static Text asCondition(const Text& formula) { return u"(" + formula + u") > 0"; }
+    static void suppressWhen(const Late& object, const Text& formula)
+    {
+        const Late::Outcome outcome =
+            object.invoke(u"ConditionFormula", CallKind::put, {u"Suppress", asCondition(formula)});
+        if (plat::failed(outcome.result))
+            throw std::runtime_error(outcome.error);
+    }
 
-    const std::vector<Failure> failures = {
-        {"field",
-            [&] {
-                report(u"FormulaFields")(u"Add", u"ratio", ratio);
-                addField(u"{@ratio}");
-            },
-            {"ratio", "Object 'ratio1'"}},
-        {"print-time field",
-            [&] {
-                report(u"FormulaFields")(u"Add", u"ratio", u"WhilePrintingRecords; 1 / ({orders.id} - 3)");
-                addField(u"{@ratio}");
-            },
-            {"ratio"}},
-        {"condition of an object", [&] { putFormula(details()(u"ReportObjects")[1], u"Suppress", condition); },
+    struct Place {
+        const char* where;
+        std::function<void(const Text& formula)> use;
+        std::vector<std::string> told; // when the run fails
+        bool mayFail = false; // at a record: the condition then counts as false
+    };
+    const std::vector<Place> places = {
+        {"field", [&](const Text& formula) { showFormula(formula); }, {"ratio"}},
+        {"print-time field", [&](const Text& formula) { showFormula(u"WhilePrintingRecords; " + formula); }, {"ratio"}},
+        {"condition of an object", [&](const Text& formula) { suppressWhen(details()(u"ReportObjects")[1], formula); },
             {"Visibility", "Object 'ordersamount1'"}},
-        {"condition of a section", [&] { putFormula(details(), u"Suppress", condition); }, {"Visibility", "Section D"}},
-        {"selection", [&] { report.put(u"RecordSelectionFormula", condition); }, {"Record Selection"}},
+        {"condition of a section", [&](const Text& formula) { suppressWhen(details(), formula); },
+            {"Visibility", "Section D"}},
+        {"selection", [&](const Text& formula) { report.put(u"RecordSelectionFormula", asCondition(formula)); },
+            {"Record Selection"}},
         {"group",
-            [&] {
-                const Late formula = report(u"FormulaFields")(u"Add", u"ratio", ratio);
-                report(u"AddGroup", 0, formula, +vxGCAnyValue, +vxAscendingOrder);
+            [&](const Text& formula) {
+                const Late field = report(u"FormulaFields")(u"Add", u"ratio", formula);
+                report(u"AddGroup", 0, field, +vxGCAnyValue, +vxAscendingOrder);
             },
             {"ratio"}},
-        {"alert", [&] { report(u"ReportAlerts")(u"Add", u"late", u"Late", true, condition); }, {"Alert 'late'"}},
-        {"subreport",
-            [&] {
+        {"running total",
+            [&](const Text& formula) {
+                const Late total = report(u"RunningTotalFields")(u"Add", u"total");
+                total(u"SetSummarizedField", u"{orders.amount}");
+                total.put(u"EvaluateConditionFormula", asCondition(formula));
+                addField(u"{#total}");
+            },
+            {"Running total 'total'"}, /*mayFail*/ true},
+        {"alert",
+            [&](const Text& formula) { report(u"ReportAlerts")(u"Add", u"late", u"Late", true, asCondition(formula)); },
+            {"Alert 'late'"}},
+        {"field of a subreport",
+            [&](const Text& formula) {
                 const Late sub = makeSubreport();
-                sub(u"FormulaFields")(u"Add", u"ratio", u"1 / ({customers.id} - 1)");
+                sub(u"FormulaFields")(u"Add", u"ratio", formula);
                 sub(u"Sections")[u"D"](u"AddFieldObject", u"{@ratio}", 0, 0);
             },
             {"ratio", "Subreport 'Sub'"}},
         {"selection of a subreport",
-            [&] { makeSubreport().put(u"RecordSelectionFormula", u"1 / ({customers.id} - 1) > 0"); },
+            [&](const Text& formula) { makeSubreport().put(u"RecordSelectionFormula", asCondition(formula)); },
             {"Record Selection", "Subreport 'Sub'"}},
     };
 };
@@ -62,15 +90,28 @@ protected:
 
 TEST_F(FormulaErrors, nameTheReasonTheFormulaAndItsPlace)
 {
-    for (const Failure& failure : failures) {
-        SCOPED_TRACE(failure.where);
-        report = application(u"NewReport");
-        addOrders();
-        failure.makeFormula();
-        const std::string error = exportPdf(report, folder / "x.pdf");
-        EXPECT_THAT(error, testing::HasSubstr("Division by zero."));
-        EXPECT_THAT(error, testing::HasSubstr("1 / ("));
-        for (const std::string& told : failure.told)
-            EXPECT_THAT(error, testing::HasSubstr(told));
+    for (const FaultyFormula& fault : faultyFormulas) {
+        for (const Place& place : places) {
+            SCOPED_TRACE(std::string(fault.what) + " in " + place.where);
+            report = application(u"NewReport");
+            addOrders();
+            std::string error;
+            try {
+                place.use(fault.formula);
+            } catch (const std::runtime_error& refusal) { // the caller knows the place
+                error = refusal.what();
+            }
+            if (error.empty()) {
+                error = exportPdf(report, folder / "x.pdf");
+                if (place.mayFail && &fault == std::end(faultyFormulas) - 1) {
+                    EXPECT_EQ(error, "");
+                    continue;
+                }
+                for (const std::string& told : place.told)
+                    EXPECT_THAT(error, testing::HasSubstr(told));
+            }
+            for (const std::string& told : fault.told)
+                EXPECT_THAT(error, testing::HasSubstr(told));
+        }
     }
 }

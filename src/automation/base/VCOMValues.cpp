@@ -50,6 +50,22 @@ void updateFormulaType(RDFieldDefinition& field)
         RDFormulaFieldDefinition::doWithCode({&formula, 1}, [] {});
 }
 
+bool isGroupable(const RDFieldDefinition& field)
+{
+    return field.isRecurring() && !isMemoType(field.getValueType()) && !isBinaryType(field.getValueType());
+}
+
+KTCode requireGroupable(RDFieldDefinition& field)
+{
+    if (isGroupable(field))
+        return success;
+    if (auto* formula = castTo<RDFormulaFieldDefinition>(&field)) {
+        if (KTCode code = formula->check(); code.failed())
+            return KTRStoreError(refusals::invalidArgument, code);
+    }
+    return refuse(refusals::invalidArgument, codes::notGroupable, field.getFormulaForm());
+}
+
 // Summaries are appended to their list, so a lookup has created the last one if the list has grown.
 static VCOMFieldArgument makeArgument(RDFieldDefinition& field, std::size_t summariesBefore)
 {

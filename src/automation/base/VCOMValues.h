@@ -49,6 +49,8 @@ KTResult<VCOMFieldArgument> fieldDefinitionFromVariant(RDReportDocument&, const 
 // A formula has the type of its present text only once that was compiled.
 void updateFormulaType(RDFieldDefinition&);
 KTResult<VCOMFieldArgument> fieldDefinitionFromInterface(RDReportDocument&, IUnknown*);
+bool isGroupable(const RDFieldDefinition&); // records can be grouped by its values
+KTCode requireGroupable(RDFieldDefinition&); // refuses others, and says why
 
 // Returns a formula's text, or an empty one for null. The report remembers its syntax for LastGetFormulaSyntax.
 KTString handOutFormulaText(RDReportDocument&, const RDFormulaFieldDefinitionBase*);

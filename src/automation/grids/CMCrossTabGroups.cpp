@@ -7,16 +7,10 @@
 #include "interfaces/ICrossTabGroupsFront.h"
 #include "reportdef/containers/document/RDReportDocument.h"
 
-bool isCrossTabField(const RDFieldDefinition& field)
-{
-    return field.isRecurring() && !isMemoType(field.getValueType()) && !isBinaryType(field.getValueType());
-}
-
 static KTResult<VCOMFieldArgument> findGroupingField(RDReportDocument& document, const Variant& given)
 {
     VCOMFieldArgument field = TRY(fieldDefinitionFromVariant(document, given));
-    if (!isCrossTabField(*field))
-        return refusals::invalidArgument;
+    TRY(requireGroupable(*field));
     return field;
 }
 

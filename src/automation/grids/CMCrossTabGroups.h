@@ -6,4 +6,3 @@
 Ref<KTDualObject> createCrossTabGroups(RDCrossTabObject&, RDGridAxis);
 
 // Returns whether a cross-tab can group or summarise the field's values.
-bool isCrossTabField(const RDFieldDefinition&);

@@ -116,7 +116,7 @@ KTCode CMObjectSummaryFieldDefinitions::addToChart(RDFieldDefinition& field)
 
 KTCode CMObjectSummaryFieldDefinitions::addToCrossTab(RDCrossTabObject& crossTab, RDFieldDefinition& field)
 {
-    if (!isCrossTabField(field))
+    if (!isGroupable(field))
         return KTRStoreError(codes::invalidFieldName);
     TRY(crossTab.getDefinition().addSummarizedField(chooseSummaryOf(field)));
     growSection(*crossTab.getSection(), crossTab.getSection()->getMinimumHeight());

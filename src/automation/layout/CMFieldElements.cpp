@@ -148,9 +148,14 @@ KTResult<RDTextObject::Range> CMFieldElement::findRange() const
 
 KTResult<const RDConditionFormulaRow*> CMFieldElement::findConditionRow(const Variant& type)
 {
+    const auto isOfField = [](const RDConditionFormulaRow& row) {
+        const RDFormatFamily family = getFormattingFormulaFamily(row.kind);
+        return family == RDFormatFamily::fontColour || isFieldFormatPart(family);
+    };
     const RDConditionFormulaRow* row = TRY(conditionRowFromVariant(type));
-    RDFormatFamily family = row ? getFormattingFormulaFamily(row->kind) : RDFormatFamily::none;
-    if (family != RDFormatFamily::fontColour && !isFieldFormatPart(family))
+    if (!row && isStringVariant(type))
+        return refuseCondition(type, isOfField);
+    if (!row || !isOfField(*row))
         return KTRStoreError(codes::invalidFormulaName);
     return row;
 }

@@ -82,9 +82,29 @@ KTResult<const RDConditionFormulaRow*> conditionRowFromVariant(const Variant& ty
         return findConditionFormulaRow(variantToLong(type));
     if (!isStringVariant(type))
         return refusals::typeMismatch;
-    if (std::optional<RDConditionFormulaType> named = conditionFormulaTypeFromPropertyName(variantToString(type)))
-        return findConditionFormulaRow(*named);
-    return refuse(refusals::invalidArgument, codes::noSuchCondition, variantToString(type));
+    std::optional<RDConditionFormulaType> named = conditionFormulaTypeFromPropertyName(variantToString(type));
+    return named ? findConditionFormulaRow(*named) : nullptr;
+}
+
+KTCode refuseCondition(const Variant& type, std::span<const char16_t* const> names)
+{
+    const KTString asked =
+        isStringVariant(type) ? variantToString(type) : KTString::fromUtf8(std::to_string(variantToLong(type)));
+    KTString list;
+    for (const char16_t* name : names)
+        list += KTString(list.isEmpty() ? u"" : u", ") + name;
+    return refuse(
+        refusals::invalidArgument, codes::noSuchCondition, KTString::fromMessage(codes::conditionAmong, {asked, list}));
+}
+
+KTCode refuseCondition(const Variant& type, bool (*accepts)(const RDConditionFormulaRow&))
+{
+    std::vector<const char16_t*> names;
+    for (const RDConditionFormulaRow& row : getConditionFormulaRows()) {
+        if (accepts(row))
+            names.push_back(row.name);
+    }
+    return refuseCondition(type, names);
 }
 
 KTString getFormulaText(const RDFormulaFieldDefinition* formula) { return formula ? formula->getText() : KTString(); }

@@ -50,8 +50,11 @@ struct FormatRow {
 
 // --- Condition formulas
 
-// Reads a type number or a property's name. A type that has no formula gives null.
+// Reads a type number or a property's name. One that has no formula gives null.
 KTResult<const RDConditionFormulaRow*> conditionRowFromVariant(const Variant&);
+// Refuses a type that an object doesn't have, and names the properties that have a formula there.
+KTCode refuseCondition(const Variant& type, std::span<const char16_t* const> names);
+KTCode refuseCondition(const Variant& type, bool (*accepts)(const RDConditionFormulaRow&));
 KTString getFormulaText(const RDFormulaFieldDefinition*); // empty for null
 // Gives the format's formula of that row the text, in the report's present syntax.
 void setFormulaText(RDReport&, RDFormatOptionsBase&, const RDConditionFormulaRow&, const KTString& text);

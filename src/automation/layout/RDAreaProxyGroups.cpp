@@ -94,12 +94,10 @@ KTCode RDAreaProxy::setGroupConditionField(IDispatch* given)
 {
     TRY(getGroup());
     VCOMFieldArgument field = TRY(fieldDefinitionFromInterface(getReportDocument(), given));
-    RDValueType type = field->getValueType();
-    if (!field->isRecurring() || isMemoType(type) || isBinaryType(type))
-        return refusals::invalidArgument;
+    TRY(requireGroupable(*field));
     return changeOptions([&](RDGroupOptions& options) {
         options.setConditionField(field.get());
-        if (type == RDValueType::boolean && options.getSortDirection() == vxSpecifiedOrder)
+        if (field->getValueType() == RDValueType::boolean && options.getSortDirection() == vxSpecifiedOrder)
             options.setSortDirection(vxAscendingOrder);
     });
 }

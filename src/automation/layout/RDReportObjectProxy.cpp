@@ -282,17 +282,11 @@ bool RDReportObjectProxy::isOfTextOrPicture(const RDConditionFormulaRow& row)
         && row.kind != RDFormattingKind::cssClass;
 }
 
-// Hosts name a condition by its number or by its property.
-static KTString nameOfCondition(const Variant& type)
-{
-    return isStringVariant(type) ? variantToString(type) : KTString::fromUtf8(std::to_string(variantToLong(type)));
-}
-
 KTResult<KTString> RDReportObjectProxy::getFormula(const Variant& type, Accepts accepts)
 {
     const RDConditionFormulaRow* row = TRY(conditionRowFromVariant(type));
     if (!row || !accepts(*row))
-        return refuse(refusals::invalidArgument, codes::noSuchCondition, nameOfCondition(type));
+        return refuseCondition(type, accepts);
     return getFormulaText(getObject().getConditionFormula(row->kind));
 }
 
@@ -300,7 +294,7 @@ KTCode RDReportObjectProxy::setFormula(const Variant& type, const KTString& text
 {
     const RDConditionFormulaRow* row = TRY(conditionRowFromVariant(type));
     if (!row || !accepts(*row))
-        return refuse(refusals::invalidArgument, codes::noSuchCondition, nameOfCondition(type));
+        return refuseCondition(type, accepts);
     storeFormula(*row, text);
     noteUnmarkedChange(getReportDocument());
     return success;

@@ -45,8 +45,12 @@ KTResult<const SectionCondition*> SectionCondition::find(const Variant& which)
                      : variantToString(which).equalsNoCase(condition.row.name))
             return &condition;
     }
-    return isNumber ? KTRStoreError(codes::invalidFormulaName)
-                    : refuse(refusals::invalidArgument, codes::noSuchCondition, variantToString(which));
+    if (isNumber)
+        return KTRStoreError(codes::invalidFormulaName);
+    std::vector<const char16_t*> names;
+    for (const SectionCondition& condition : conditions)
+        names.push_back(condition.row.name);
+    return refuseCondition(which, names);
 }
 
 KTString SectionCondition::getText(const RDSectionOptions& options) const

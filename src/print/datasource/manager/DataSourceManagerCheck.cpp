@@ -14,7 +14,9 @@
 #include "reportdef/fieldmgr/RDFieldManager.h"
 #include "reportdef/fieldmgr/formulas/RDFormulaFieldDefinition.h"
 #include "reportdef/fieldmgr/formulas/RDSQLExpressionFieldDefinition.h"
+#include "reportdef/fieldmgr/totals/RDRunningTotalFieldDefinition.h"
 #include "reportdef/reportobj/RDReportObject.h"
+#include "reportdef/reportobj/sections/RDSection.h"
 
 namespace {
 
@@ -75,6 +77,19 @@ static KTString placeOf(const RDReportDefinition& report, const RDFormulaFieldDe
     for (const FLAlert* alert : report.getAlerts()) {
         if (alert->getConditionFormula() == &formula || alert->getMessageFormula() == &formula)
             return KTString::fromMessage(codes::alertPlace, {alert->getName()});
+    }
+    for (const auto* total : report.getFieldManager().getFields<RDRunningTotalFieldDefinition>()) {
+        if (total->getEvaluateCondition()->getFormula() == &formula
+            || total->getResetCondition()->getFormula() == &formula)
+            return KTString::fromMessage(codes::runningTotalPlace, {total->getName()});
+    }
+    for (const RDSection* section : report.getSections()) {
+        RDFieldVisit visit;
+        visit.withFormattingFormulas = true;
+        section->getDesignedOptions().visitConditionFormulas(visit);
+        section->getAreaOptions().visitConditionFormulas(visit);
+        if (std::ranges::find(visit.fields, &formula) != visit.fields.end())
+            return KTString::fromMessage(codes::sectionPlace, {section->getShortName()});
     }
     return {};
 }
@@ -151,7 +166,13 @@ KTCode DataSourceManager::prepareDocuments()
     for (DataSourceManager* manager : getAllManagers()) {
         manager->markDataSetsStale();
         manager->m_olapGrids->checkOlapGrids(manager->m_document.getDefinition());
-        TRY(manager->prepareDataSources());
+        if (KTCode code = manager->prepareDataSources(); code.failed() && manager->isSubreport()) {
+            const KTString& name = manager->m_document.getSubreportName();
+            return KTRStoreErrorAt(
+                KTString::fromMessage(codes::subreportPlace, {name}), codes::changeCheckFailed, code);
+        } else {
+            TRY(code);
+        }
         TRY(manager->m_document.getDefinition().validateBeforeReading());
     }
     return success;
