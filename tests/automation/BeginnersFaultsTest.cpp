@@ -117,7 +117,7 @@ protected:
             [&] {
                 return put(field, u"ConditionFormula", {u"Colour", u"1"});
             },
-            "Colour"},
+            "Colour. These have one: "},
         {"a condition for no property of a section",
             [&] {
                 return put(details(), u"ConditionFormula", {u"Colour", u"1"});
@@ -143,7 +143,7 @@ protected:
                 return call(report(u"ParameterFields"), u"Add", {u"least", +vxNumberField});
             },
             "least"},
-        {"a value of the wrong type", [&] { return call(number, u"SetCurrentValue", {u"many"}); }, "type"},
+        {"a value of the wrong type", [&] { return call(number, u"SetCurrentValue", {u"many"}); }, "{?least}"},
 
         // --- Files, folders and databases
         {"a report that isn't there", [&] { return open("/no/such.rpt"); }, "/no/such.rpt"},

@@ -91,6 +91,7 @@ private:
     KTCode checkReportParameter() const;
     KTCode setLimit(Side, const Variant&);
     Variant toVariant(std::span<const std::byte>) const;
+    KTResult<RDValueBytes> convertValue(RDValueType, const Variant&) const;
     KTResult<RDValueBytes> acceptValue(const Variant& value, const Variant& type);
     KTCode storeDefault(std::size_t index, const Variant& value, const Variant& type);
     KTResult<DSPromptingVarValue*> getRuntimeValue() const;
@@ -193,6 +194,14 @@ Variant Proxy::toVariant(std::span<const std::byte> value) const
     return value.empty() ? Variant() : fieldValueToVariant(getObject().getValueType(), value.data());
 }
 
+KTResult<RDValueBytes> Proxy::convertValue(RDValueType type, const Variant& value) const
+{
+    KTResult<RDValueBytes> bytes = toParameterValue(type, value);
+    if (bytes.code() == refusals::typeMismatch)
+        return refuse(refusals::typeMismatch, codes::parameterOfOtherType, getObject().getFormulaForm());
+    return bytes;
+}
+
 // Converts and checks a value. Only then does the parameter take the new type, if one is given.
 KTResult<RDValueBytes> Proxy::acceptValue(const Variant& value, const Variant& givenType)
 {
@@ -205,7 +214,7 @@ KTResult<RDValueBytes> Proxy::acceptValue(const Variant& value, const Variant& g
     if (getParameterValueSize(type) == 0)
         return refusals::typeMismatch;
 
-    RDValueBytes bytes = TRY(toParameterValue(type, value));
+    RDValueBytes bytes = TRY(convertValue(type, value));
     if (type == oldType)
         TRY(ParameterLimits(getObject()).checkValue(bytes));
     else
@@ -372,8 +381,8 @@ KTCode Proxy::addCurrentRange(const Variant& givenStart, const Variant& givenEnd
 
     // The open side of a range repeats the value of the other side.
     RDValueType type = getObject().getValueType();
-    RDValueBytes start = TRY(toParameterValue(type, hasNoLower ? givenEnd : givenStart));
-    RDValueBytes end = TRY(toParameterValue(type, hasNoUpper ? givenStart : givenEnd));
+    RDValueBytes start = TRY(convertValue(type, hasNoLower ? givenEnd : givenStart));
+    RDValueBytes end = TRY(convertValue(type, hasNoUpper ? givenStart : givenEnd));
     TRY(ParameterLimits(getObject()).checkRange(start, end));
     DSPromptingVarValue& value = *TRY(getRuntimeValue());
     DSPromptingVarValue::Range range {start, end, static_cast<std::uint8_t>(bounds)};
