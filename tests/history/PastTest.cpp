@@ -36,6 +36,17 @@ TEST_F(Past, aHandlersChangesEndWithItsJob)
     EXPECT_EQ(print(), ""); // none of the pages that were made before it
 }
 
+TEST_F(Past, aHandlerThatHidesAFooterLeavesTheNextPageItsLength)
+{
+    data.run("insert into orders values (5, 2, 50)");
+    details().put(u"Height", 4600);
+    section(u"PF").put(u"Height", 4000);
+    EXPECT_EQ(countPages(), 3);
+    const FormatEvent hide(section(u"PF"), [&](const Late&) { section(u"PF").put(u"Suppress", true); });
+    report(u"DiscardSavedData");
+    EXPECT_EQ(countPages(), 3);
+}
+
 TEST_F(Past, eachJobHasItsOwnTime)
 {
     section(u"RF")(u"AddSpecialVarFieldObject", +vxSVTPrintTime, 0, 0);

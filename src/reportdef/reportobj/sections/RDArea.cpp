@@ -206,6 +206,12 @@ private:
 
 } // namespace
 
+// Handlers change sections from page to page, but the space that is left for them is the same on each.
+static bool maySectionShow(const RDSection& section)
+{
+    return mayShow(section.getDesignedOptions()) || section.hasFormatListeners();
+}
+
 // Such a page footer shows one of its sections at a time.
 static std::optional<Twips> getHeightOfTallestSection(const RDArea& area)
 {
@@ -213,8 +219,8 @@ static std::optional<Twips> getHeightOfTallestSection(const RDArea& area)
         return {};
     Twips tallest = 0;
     for (const auto& section : area.getSections()) {
-        if (mayShow(section->getSectionOptions()))
-            tallest = std::max(tallest, section->getHeight());
+        if (maySectionShow(*section))
+            tallest = std::max(tallest, section->getDesignedHeight());
     }
     return tallest;
 }
@@ -243,9 +249,9 @@ Twips RDArea::getMaximumHeight() const
         return 0;
     HeightSum sum;
     for (const auto& section : m_sections) {
-        const RDSectionOptions& own = section->getSectionOptions();
-        if (mayShow(own))
-            sum.add(section->getHeight(), own->underlaySection && !hasUnderlayFormula(own));
+        const RDSectionOptions& own = section->getDesignedOptions();
+        if (maySectionShow(*section))
+            sum.add(section->getDesignedHeight(), own->underlaySection && !hasUnderlayFormula(own));
     }
     return getHeightOfTallestSection(*this).value_or(sum.get());
 }

@@ -75,6 +75,7 @@ public:
 
     // --- Size
     Twips getHeight() const { return m_overrideHeight.value_or(m_height); }
+    Twips getDesignedHeight() const { return m_height; }
     void setHeightValue(Twips); // without a check or a notification
     // Notifies the host. Unless forced, the section stays high enough for its objects and guidelines.
     enum class Force : bool { no, yes };
