@@ -311,10 +311,10 @@ void ChartCanvas::placeDataLabel(const DataLabel& label)
     if (parts & chartLabelPart::value || label.series < 0)
         words = words + (words.isEmpty() ? u"" : u": ") + getFormat(dataLabelFormat).format(label.value);
 
+    constexpr double smallest = 0.6;
     if (!label.inside) {
         const ChartPoint anchor = label.anchor + (chartAlign::centre - label.align) * textGap;
         const bool isTurned = type.family == ChartFamily::bar && style.widthOf(words) > label.width;
-        constexpr double smallest = 0.6;
         if (const double room = isTurned ? label.width : label.height; room < style.height())
             style = resized(style, std::max(room / style.height(), smallest));
         bool isPlaced = isTurned ? addText(element, style, words, anchor, {1 - label.align.y, 0.5}, 90)
@@ -330,12 +330,17 @@ void ChartCanvas::placeDataLabel(const DataLabel& label)
             addBacking();
         return;
     }
-    auto fits = [&](double width, double height) {
-        return width <= label.inside->width() && height <= label.inside->height();
+    // Lying or upright, whichever takes the larger text.
+    auto findFactor = [&](double width, double height) {
+        return std::min({1.0, label.inside->width() / width, label.inside->height() / height});
     };
-    const bool isUpright = !fits(style.widthOf(words), style.height()) && fits(style.height(), style.widthOf(words));
-    if (!isUpright && !fits(style.widthOf(words), style.height()))
+    const double lying = findFactor(style.widthOf(words), style.height());
+    const double upright = findFactor(style.height(), style.widthOf(words));
+    const bool isUpright = upright > lying;
+    if (std::max(lying, upright) < smallest)
         return;
+    if (std::max(lying, upright) < 1)
+        style = resized(style, std::max(lying, upright));
     const ChartFill fill = getFill(label.series, label.group);
     const double brightness =
         0.3 * (fill.colour & 0xFF) + 0.59 * (fill.colour >> 8 & 0xFF) + 0.11 * (fill.colour >> 16);
