@@ -7,6 +7,26 @@ using Kind = RDFormattingKind;
 
 static constexpr std::uint16_t formatVersion = 0x0700;
 
+bool valuesDiffer(const RDFormatProperty& property, const void* format, const void* other)
+{
+    if (property.getNumber)
+        return property.getNumber(format) != property.getNumber(other);
+    auto textOf = [&](const void* values) -> const KTString& {
+        return *static_cast<const KTString*>(property.field.find(const_cast<void*>(values)));
+    };
+    return textOf(format) != textOf(other);
+}
+
+std::uint32_t findChanges(std::span<const RDFormatProperty> properties, const void* format, const void* other)
+{
+    std::uint32_t changes = 0;
+    for (const RDFormatProperty& property : properties) {
+        if (property.change != 0 && valuesDiffer(property, format, other))
+            changes |= property.change;
+    }
+    return changes;
+}
+
 // --- Common
 
 using Common = RDCommonFieldFormatInstance;

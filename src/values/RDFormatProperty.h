@@ -33,14 +33,17 @@ struct RDFormatProperty {
     // Accessors for flags, enumerations and lengths. They are null for texts, which are reached through field.find.
     std::int64_t (*getNumber)(const void* format) = nullptr;
     void (*setNumber)(void* format, std::int64_t) = nullptr; // applies the format's own rules, if any
+
+    std::uint32_t change = 0; // tells pages that a formula has changed it
 };
 
 template <auto member>
-constexpr RDFormatProperty property(const char* name, std::uint32_t bit, RDConditionFormula formula = {})
+constexpr RDFormatProperty property(
+    const char* name, std::uint32_t bit, RDConditionFormula formula = {}, std::uint32_t change = 0)
 {
     using Format = KTMemberClass<member>;
     using T = KTMemberType<member>;
-    RDFormatProperty result {stored<member>(name), bit, formula};
+    RDFormatProperty result {.field = stored<member>(name), .bit = bit, .formula = formula, .change = change};
     if constexpr (KTNumber<T>) {
         result.getNumber = [](const void* format) {
             return static_cast<std::int64_t>(static_cast<const Format*>(format)->*member);
@@ -51,6 +54,10 @@ constexpr RDFormatProperty property(const char* name, std::uint32_t bit, RDCondi
     }
     return result;
 }
+
+bool valuesDiffer(const RDFormatProperty&, const void* format, const void* other);
+// Returns the changes of all properties that differ.
+std::uint32_t findChanges(std::span<const RDFormatProperty>, const void* format, const void* other);
 
 // Returns the properties in the order of their stored record. The names are looked up at compile time.
 template <std::size_t count>

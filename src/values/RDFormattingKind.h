@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <string_view>
 
 // The property of a format that a formatting formula decides. Hosts use other numbers: see RDConditionFormulaTypes.h.
 enum class RDFormattingKind : std::uint16_t {
@@ -100,6 +101,29 @@ enum class RDFormattingKind : std::uint16_t {
     graphicLocation = 93,
     areaNumber = 94,
 };
+
+// The formats of an object, as far as formulas can change them.
+enum class RDFormatFamily : std::uint8_t {
+    none,
+    sectionOptions,
+    border,
+    fontColour,
+    objectFormat,
+    subreport,
+    common,
+    string,
+    number,
+    boolean,
+    date,
+    time,
+    dateTime,
+};
+
+struct RDFormattingKindRow {
+    std::u16string_view name; // of the property's formula; empty for the area number
+    RDFormatFamily family = RDFormatFamily::none; // the format that has the property
+};
+const RDFormattingKindRow& describe(RDFormattingKind); // an empty row for a number from a file that names no kind
 
 // What a formatting formula returns. It is stored with the formula, and fixes its value type.
 enum class RDResultKind : std::int32_t {

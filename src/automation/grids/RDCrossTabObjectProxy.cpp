@@ -108,7 +108,7 @@ KTCode RDCrossTabObjectProxy::setTotalColour(RDGridAxis axis, std::uint32_t colo
 bool RDCrossTabObjectProxy::isOfCrossTab(const RDConditionFormulaRow& row)
 {
     using Kind = RDFormattingKind;
-    return getFormattingFormulaFamily(row.kind) == ofBorder || row.kind == Kind::suppressObject
+    return describe(row.kind).family == ofBorder || row.kind == Kind::suppressObject
         || row.kind == Kind::closeAtPageBreak || row.kind == Kind::toolTipText || row.kind == Kind::hyperlinkText;
 }
 

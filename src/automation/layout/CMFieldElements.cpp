@@ -149,7 +149,7 @@ KTResult<RDTextObject::Range> CMFieldElement::findRange() const
 KTResult<const RDConditionFormulaRow*> CMFieldElement::findConditionRow(const Variant& type)
 {
     const auto isOfField = [](const RDConditionFormulaRow& row) {
-        const RDFormatFamily family = getFormattingFormulaFamily(row.kind);
+        const RDFormatFamily family = describe(row.kind).family;
         return family == RDFormatFamily::fontColour || isFieldFormatPart(family);
     };
     const RDConditionFormulaRow* row = TRY(conditionRowFromVariant(type));
@@ -163,7 +163,7 @@ KTResult<const RDConditionFormulaRow*> CMFieldElement::findConditionRow(const Va
 KTResult<KTString> CMFieldElement::getConditionFormula(const Variant& type) const
 {
     RDFormattingKind kind = TRY(findConditionRow(type))->kind;
-    RDFormatFamily family = getFormattingFormulaFamily(kind);
+    RDFormatFamily family = describe(kind).family;
     const RDFormatOptionsBase& format = isFieldFormatPart(family) ? getPart(family) : getElement().fontColour;
     return getFormulaText(format.getConditionFormula(kind));
 }
@@ -172,7 +172,7 @@ KTCode CMFieldElement::setConditionFormula(const Variant& type, std::u16string_v
 {
     const RDConditionFormulaRow& row = *TRY(findConditionRow(type));
     TRY(check(VCOMGuard::changeable));
-    RDFormatFamily family = getFormattingFormulaFamily(row.kind);
+    RDFormatFamily family = describe(row.kind).family;
     RDFieldElement& element = getElementToChange();
     RDFormatOptionsBase& format = isFieldFormatPart(family) ? getPart(element.fieldFormat, family) : element.fontColour;
     setFormulaText(getDefinition(), format, row, text);

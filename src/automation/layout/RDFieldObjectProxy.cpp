@@ -45,7 +45,7 @@ public:
 private:
     static bool isOfField(const RDConditionFormulaRow& row)
     {
-        return getFormattingFormulaFamily(row.kind) != RDFormatFamily::subreport;
+        return describe(row.kind).family != RDFormatFamily::subreport;
     }
     const RDFontColour& getFontColour() const { return *getObject().getFontColour(); }
     KTResult<Variant> getValueIn(FLRecord record) const
@@ -139,7 +139,7 @@ KTCode RDFieldObjectProxy::setUnboundFieldSource(std::u16string_view text)
 
 void RDFieldObjectProxy::storeFormula(const RDConditionFormulaRow& row, const KTString& text)
 {
-    RDFormatFamily family = getFormattingFormulaFamily(row.kind);
+    RDFormatFamily family = describe(row.kind).family;
     if (isFieldFormatPart(family)) {
         RDFieldFormat format = getFormat();
         setFormulaText(getDefinition(), getPart(format, family), row, text);

@@ -272,7 +272,7 @@ void RDReportObjectProxy::setHyperlinkText(std::u16string_view text)
 
 bool RDReportObjectProxy::isOfAnyObject(const RDConditionFormulaRow& row)
 {
-    RDFormatFamily family = getFormattingFormulaFamily(row.kind);
+    RDFormatFamily family = describe(row.kind).family;
     return family == ofBorder || family == ofObject;
 }
 
@@ -302,7 +302,7 @@ KTCode RDReportObjectProxy::setFormula(const Variant& type, const KTString& text
 
 void RDReportObjectProxy::storeFormula(const RDConditionFormulaRow& row, const KTString& text)
 {
-    if (getFormattingFormulaFamily(row.kind) == ofBorder) {
+    if (describe(row.kind).family == ofBorder) {
         RDAdornmentType border = getObject().getAdornment();
         setFormulaText(getDefinition(), border, row, text);
         getObject().setAdornment(border);

@@ -5,34 +5,29 @@
 #include "messages/automation.h"
 
 using Kind = RDFormattingKind;
-using Option = RDSectionOptions::Option;
 using Keeper = SectionCondition::Keeper;
 static constexpr RDResultKind flag = RDResultKind::boolean;
 
 static constexpr SectionCondition conditions[] = {
-    {{vxSectionAreaEnableSuppressConditionFormulaType, u"Suppress", Kind::suppressSection, flag}, Option::suppress,
-        Keeper::section},
+    {{vxSectionAreaEnableSuppressConditionFormulaType, u"Suppress", Kind::suppressSection, flag}, Keeper::section},
     {{vxSectionAreaEnablePrintAtBottomOfPageConditionFormulaType, u"PrintAtBottomOfPage", Kind::printAtBottomOfPage,
          flag},
-        Option::printAtBottomOfPage, Keeper::area},
-    {{vxSectionAreaEnableNewPageAfterConditionFormulaType, u"NewPageAfter", Kind::newPageAfter, flag},
-        Option::newPageAfter, Keeper::area},
-    {{vxSectionAreaEnableNewPageBeforeConditionFormulaType, u"NewPageBefore", Kind::newPageBefore, flag},
-        Option::newPageBefore, Keeper::area},
+        Keeper::area},
+    {{vxSectionAreaEnableNewPageAfterConditionFormulaType, u"NewPageAfter", Kind::newPageAfter, flag}, Keeper::area},
+    {{vxSectionAreaEnableNewPageBeforeConditionFormulaType, u"NewPageBefore", Kind::newPageBefore, flag}, Keeper::area},
     {{vxSectionAreaEnableKeepTogetherConditionFormulaType, u"KeepTogether", Kind::keepSectionTogether, flag},
-        Option::keepTogether, Keeper::section},
+        Keeper::section},
     {{vxSectionAreaEnableSuppressIfBlankConditionFormulaType, u"SuppressIfBlank", Kind::suppressIfBlank, flag},
-        Option::suppressIfBlank, Keeper::section},
+        Keeper::section},
     {{vxSectionAreaEnableResetPageNumberAfterConditionFormulaType, u"ResetPageNumberAfter", Kind::resetPageNumberAfter,
          flag},
-        Option::resetPageNumberAfter, Keeper::area},
+        Keeper::area},
     {{vxSectionAreaEnableUnderlaySectionConditionFormulaType, u"UnderlaySection", Kind::underlaySection, flag},
-        Option::underlay, Keeper::section},
+        Keeper::section},
     {{vxSectionAreaBackgroundColorConditionFormulaType, u"BackColor", Kind::sectionColour,
          RDResultKind::backgroundColour},
-        Option::backgroundColour, Keeper::section},
-    {{vxSectionAreaShowAreaConditionFormulaType, u"ShowArea", Kind::hideForDrillDown, flag}, Option::hideForDrillDown,
-        Keeper::areaAlone},
+        Keeper::section},
+    {{vxSectionAreaShowAreaConditionFormulaType, u"ShowArea", Kind::hideForDrillDown, flag}, Keeper::areaAlone},
 };
 
 KTResult<const SectionCondition*> SectionCondition::find(const Variant& which)
@@ -60,7 +55,7 @@ KTString SectionCondition::getText(const RDSectionOptions& options) const
 
 KTCode SectionCondition::setText(RDReport& report, RDSectionOptions& options, const KTString& text) const
 {
-    if (!options.isOptionApplicable(option))
+    if (!options.isOptionApplicable(row.kind))
         return KTRStoreError(codes::invalidFormulaName);
     setFormulaText(report, options, row, text);
     return success;

@@ -29,7 +29,6 @@ struct SectionCondition {
     };
 
     RDConditionFormulaRow row;
-    RDSectionOptions::Option option;
     Keeper keeper;
 
     // Takes a VXSectionAreaFormatConditionFormulaType or the name of a property.

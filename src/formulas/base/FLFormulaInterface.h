@@ -130,7 +130,5 @@ private:
     std::uint32_t m_printTime = notFetched;
 };
 
-// Returns the name of the conditional formula of a format property, or an empty text for an unknown kind.
-KTString getFormattingFormulaName(RDFormattingKind);
 // Returns the name of a selection formula or a similar report-level formula, or an empty text for other kinds.
 KTString getSelectionFormulaName(FLFormulaKind);

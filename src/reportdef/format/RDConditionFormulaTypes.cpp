@@ -109,7 +109,7 @@ std::optional<RDConditionFormulaType> conditionFormulaTypeFromPropertyName(std::
 static const RDConditionFormulaRow* findRowOf(const RDFormatOptionsBase& format, RDConditionFormulaType type)
 {
     const RDConditionFormulaRow* row = findConditionFormulaRow(type);
-    return row && getFormattingFormulaFamily(row->kind) == format.getFamily() ? row : nullptr;
+    return row && describe(row->kind).family == format.getFamily() ? row : nullptr;
 }
 
 RDFormulaFieldDefinition* getConditionFormula(const RDFormatOptionsBase& format, RDConditionFormulaType type)

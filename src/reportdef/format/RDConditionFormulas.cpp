@@ -163,5 +163,5 @@ void RDConditionFormulas::visitFields(RDFieldVisit& visit) const
 void RDConditionFormulas::dump(KTString& out) const
 {
     for (const Slot& slot : m_slots)
-        out += getFormattingFormulaName(slot.property->formula.kind) + u": " + slot.formula->getText() + u"\n";
+        out += describe(slot.property->formula.kind).name + u": " + slot.formula->getText() + u"\n";
 }

@@ -79,10 +79,10 @@ std::array<const RDFieldFormatPart*, 4> RDFieldFormat::getPartsOfType(RDValueTyp
 
 RDFormatOptionsBase* RDFieldFormat::getPart(RDFormattingKind formattingKind, RDValueType type)
 {
-    if (type == RDValueType::currency && currency.getFamily() == getFormattingFormulaFamily(formattingKind))
+    if (type == RDValueType::currency && currency.getFamily() == describe(formattingKind).family)
         return &currency;
     for (RDFieldFormatPart* part : getParts()) {
-        if (part != &currency && part->getFamily() == getFormattingFormulaFamily(formattingKind))
+        if (part != &currency && part->getFamily() == describe(formattingKind).family)
             return part;
     }
     return nullptr;

@@ -32,8 +32,7 @@ void RDFormatOptionsBase::takeFormulas(RDFormatOptionsBase& other)
 bool RDFormatOptionsBase::isReachable(RDFormattingKind formattingKind) const
 {
     using enum RDFormattingKind; // formulas for the width and the fill of a border only come from files
-    if (getFormattingFormulaFamily(formattingKind) != m_family || formattingKind == lineWidth
-        || formattingKind == fillStyle)
+    if (describe(formattingKind).family != m_family || formattingKind == lineWidth || formattingKind == fillStyle)
         return false;
     return std::ranges::any_of(m_properties, [&](const RDFormatProperty& property) {
         return property.formula.kind == formattingKind && property.formula.bit != 0;
@@ -64,16 +63,6 @@ KTCode RDFormatOptionsBase::attachConditionFormulasToObject(KTObject* owner, RDF
 void RDFormatOptionsBase::visitConditionFormulas(RDFieldVisit& visit) const { m_formulas.visitFields(visit); }
 
 // --- Properties in common
-
-static bool valuesDiffer(const RDFormatProperty& property, const void* a, const void* b)
-{
-    if (property.getNumber)
-        return property.getNumber(a) != property.getNumber(b);
-    auto textOf = [&](const void* values) -> const KTString& {
-        return *static_cast<const KTString*>(property.field.find(const_cast<void*>(values)));
-    };
-    return textOf(a) != textOf(b);
-}
 
 bool RDFormatOptionsBase::compareProperty(std::uint32_t bit, const RDFormatOptionsBase& other) const
 {

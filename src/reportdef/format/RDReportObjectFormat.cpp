@@ -15,7 +15,7 @@ using Format = RDReportObjectFormatInstance;
 // Formulas give it with decimals, in hundredths.
 static constexpr RDFormatProperty rotationProperty()
 {
-    RDFormatProperty result = property<&Format::textRotation>("textRotation", 0x80, {Kind::rotation, 0x800000});
+    RDFormatProperty result = property<&Format::textRotation>("textRotation", 0x80, {Kind::rotation, 0x800000}, 0x10);
     result.getNumber = [](const void* format) -> std::int64_t {
         return static_cast<const Format*>(format)->textRotation * 100;
     };
@@ -27,18 +27,18 @@ static constexpr RDFormatProperty rotationProperty()
 
 // In the order in which the formulas are evaluated.
 static constexpr RDFormatProperty objectProperties[] = {
-    property<&Format::visible>("visible", 0x1, flagCondition(Kind::suppressObject, 0x10000, &negateFlag)),
-    property<&Format::horizontalAlignment>("horizontalAlignment", 0x2, {Kind::horizontalAlignment, 0x20000, 0, 8}),
+    property<&Format::visible>("visible", 0x1, flagCondition(Kind::suppressObject, 0x10000, &negateFlag), 0x1),
+    property<&Format::horizontalAlignment>("horizontalAlignment", 0x2, {Kind::horizontalAlignment, 0x20000, 0, 8}, 0x8),
     property<&Format::keepTogether>("keepTogether", 0x8, flagCondition(Kind::keepObjectTogether, 0x80000)),
     property<&Format::splitAdornment>(
-        "splitAdornment", 0x10, flagCondition(Kind::closeAtPageBreak, 0x100000, &negateFlag)),
-    property<&Format::canGrow>("canGrow", 0x20, flagCondition(Kind::canGrow, 0x200000)),
+        "splitAdornment", 0x10, flagCondition(Kind::closeAtPageBreak, 0x100000, &negateFlag), 0x2),
+    property<&Format::canGrow>("canGrow", 0x20, flagCondition(Kind::canGrow, 0x200000), 0x4),
     property<&Format::evaluatedToolTipText>("evaluatedToolTipText", 0, textCondition(Kind::toolTipText, 0x400000)),
     property<&Format::toolTipText>("toolTipText", 0x800),
     property<&Format::hyperlinkText>("hyperlinkText", 0x40, textCondition(Kind::hyperlinkText, 0x1000000)),
     property<&Format::hyperlinkType>("hyperlinkType", 0x40),
     rotationProperty(),
-    property<&Format::cssClass>("cssClass", 0x100, textCondition(Kind::cssClass, 0x2000000)),
+    property<&Format::cssClass>("cssClass", 0x100, textCondition(Kind::cssClass, 0x2000000), 0x20),
     property<&Format::displayString>("displayString", 0, textCondition(Kind::displayString, 0x4000000)),
     property<&Format::deltaX>("deltaX", 0, {Kind::deltaX, 0x8000000}),
     property<&Format::deltaWidth>("deltaWidth", 0, {Kind::deltaWidth, 0x10000000}),
@@ -55,16 +55,7 @@ void Format::formulasApplied(const Format& plain)
     setAlignment(horizontalAlignment);
     if (textRotation != 0)
         canGrow = false;
-    auto mark = [&](auto member, Change change) {
-        if (this->*member != plain.*member)
-            changedByFormulas |= change;
-    };
-    mark(&Format::visible, visibleChanged);
-    mark(&Format::splitAdornment, splitAdornmentChanged);
-    mark(&Format::canGrow, canGrowChanged);
-    mark(&Format::horizontalAlignment, alignmentChanged);
-    mark(&Format::textRotation, rotationChanged);
-    mark(&Format::cssClass, cssClassChanged);
+    changedByFormulas |= findChanges(objectProperties, this, &plain);
 }
 
 // --- Storage

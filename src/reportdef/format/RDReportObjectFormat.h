@@ -5,15 +5,6 @@
 
 // The options that report objects of all kinds have.
 struct RDReportObjectFormatInstance {
-    enum Change : std::uint32_t {
-        visibleChanged = 0x1,
-        splitAdornmentChanged = 0x2,
-        canGrowChanged = 0x4,
-        alignmentChanged = 0x8,
-        rotationChanged = 0x10,
-        cssClassChanged = 0x20,
-    };
-
     bool visible = true; // hosts set Suppress, its opposite
     VXAlignment horizontalAlignment = vxDefaultAlign;
     bool keepTogether = true;

@@ -12,49 +12,41 @@ using Options = RDSectionOptionsInstance;
 
 // --- Properties
 
-static constexpr RDConditionFormula flagFormula(RDFormattingKind kind, std::int64_t (*convert)(std::int64_t) = nullptr)
+// Options are never compared property by property, so values have no bits; a formula has one when hosts may set it.
+static constexpr std::uint32_t settable = 0x10000;
+
+template <auto member>
+static constexpr RDFormatProperty option(const char* name, RDFormattingKind kind, std::uint32_t change)
 {
-    int place = static_cast<int>(kind) - static_cast<int>(Kind::suppressSection);
-    return flagCondition(kind, 0x10000u << place, convert);
+    return property<member>(name, 0, flagCondition(kind, settable), change);
+}
+template <auto member>
+static constexpr RDFormatProperty negatedOption(const char* name, RDFormattingKind kind, std::uint32_t change)
+{
+    return property<member>(name, 0, flagCondition(kind, settable, &negateFlag), change);
 }
 
-// In the order in which the formulas are evaluated. Options are never compared property by property, so values have no
-// bits; a formula has one when hosts may set it.
+// In the order in which the formulas are evaluated, which is also that of their references in a file.
 static constexpr RDFormatProperty sectionProperties[] = {
-    property<&Options::visible>("visible", 0, flagFormula(Kind::suppressSection, &negateFlag)),
-    property<&Options::showArea>("showArea", 0, flagFormula(Kind::hideForDrillDown, &negateFlag)),
-    property<&Options::newPageBefore>("newPageBefore", 0, flagFormula(Kind::newPageBefore)),
-    property<&Options::newPageAfter>("newPageAfter", 0, flagFormula(Kind::newPageAfter)),
-    property<&Options::keepTogether>("keepTogether", 0, flagFormula(Kind::keepSectionTogether)),
-    property<&Options::suppressIfBlank>("suppressIfBlank", 0, flagFormula(Kind::suppressIfBlank)),
-    property<&Options::resetPageNumberAfter>("resetPageNumberAfter", 0, flagFormula(Kind::resetPageNumberAfter)),
-    property<&Options::printAtBottomOfPage>("printAtBottomOfPage", 0, flagFormula(Kind::printAtBottomOfPage)),
-    property<&Options::underlaySection>("underlaySection", 0, flagFormula(Kind::underlaySection)),
-    property<&Options::backgroundColour>("backgroundColour", 0, {Kind::sectionColour, 0x2000000, 0, UINT32_MAX}),
-    property<&Options::areaNumber>("areaNumber", 0, {Kind::areaNumber, 0, INT32_MIN, INT32_MAX}),
-    property<&Options::cssClass>("cssClass", 0, textCondition(Kind::cssClass, 0)),
+    negatedOption<&Options::visible>("visible", Kind::suppressSection, 0x1),
+    negatedOption<&Options::showArea>("showArea", Kind::hideForDrillDown, 0),
+    option<&Options::newPageBefore>("newPageBefore", Kind::newPageBefore, 0x2),
+    option<&Options::newPageAfter>("newPageAfter", Kind::newPageAfter, 0x4),
+    option<&Options::keepTogether>("keepTogether", Kind::keepSectionTogether, 0x8),
+    option<&Options::suppressIfBlank>("suppressIfBlank", Kind::suppressIfBlank, 0x10),
+    option<&Options::resetPageNumberAfter>("resetPageNumberAfter", Kind::resetPageNumberAfter, 0x20),
+    option<&Options::printAtBottomOfPage>("printAtBottomOfPage", Kind::printAtBottomOfPage, 0x40),
+    option<&Options::underlaySection>("underlaySection", Kind::underlaySection, 0x80),
+    property<&Options::backgroundColour>("backgroundColour", 0, {Kind::sectionColour, settable, 0, UINT32_MAX}, 0x100),
+    property<&Options::areaNumber>("areaNumber", 0, {Kind::areaNumber, 0, INT32_MIN, INT32_MAX}, 0x200),
+    property<&Options::cssClass>("cssClass", 0, textCondition(Kind::cssClass, 0), 0x400),
 };
 
 std::span<const RDFormatProperty> Options::getProperties() { return sectionProperties; }
 
 void Options::formulasApplied(const Options& plain)
 {
-    auto mark = [&](auto member, Change change) {
-        if (this->*member != plain.*member)
-            changedByFormulas |= change;
-    };
-    mark(&Options::visible, visibleChanged);
-    mark(&Options::newPageBefore, newPageBeforeChanged);
-    mark(&Options::newPageAfter, newPageAfterChanged);
-    mark(&Options::keepTogether, keepTogetherChanged);
-    mark(&Options::suppressIfBlank, suppressIfBlankChanged);
-    mark(&Options::resetPageNumberAfter, resetPageNumberChanged);
-    mark(&Options::printAtBottomOfPage, printAtBottomChanged);
-    mark(&Options::underlaySection, underlayChanged);
-    mark(&Options::backgroundColour, backgroundColourChanged);
-    mark(&Options::areaNumber, areaNumberChanged);
-    mark(&Options::cssClass, cssClassChanged);
-    mark(&Options::auxFlagC, auxFlagCChanged);
+    changedByFormulas |= findChanges(sectionProperties, this, &plain);
 }
 
 // --- Storage
@@ -104,10 +96,11 @@ const KTRecordLayout& Options::pageLayout()
     return layout;
 }
 
-static constexpr RDFormattingKind sectionReferences[] = {Kind::suppressSection, Kind::hideForDrillDown,
-    Kind::newPageBefore, Kind::newPageAfter, Kind::keepSectionTogether, Kind::suppressIfBlank,
-    Kind::resetPageNumberAfter, Kind::printAtBottomOfPage, Kind::underlaySection, Kind::sectionColour, Kind::areaNumber,
-    Kind::cssClass};
+static constexpr auto sectionReferences = [] {
+    std::array<RDFormattingKind, std::size(sectionProperties)> kinds;
+    std::ranges::transform(sectionProperties, kinds.begin(), [](const auto& row) { return row.formula.kind; });
+    return kinds;
+}();
 static constexpr RDFormatRecord sectionRecord {RecordType::sectionOptions, 2, &Options::layout, sectionReferences};
 
 // --- The options
@@ -146,7 +139,7 @@ void RDSectionOptions::setFormula(RDFormulaFieldDefinition* formula, RDFormattin
     m_formulas.set(formattingKind, formula);
 }
 
-bool RDSectionOptions::isOptionApplicable(Option option) const
+bool RDSectionOptions::isOptionApplicable(RDFormattingKind option) const
 {
     const Options& values = get();
     if (values.inheritedRestriction)
@@ -159,31 +152,29 @@ bool RDSectionOptions::isOptionApplicable(Option option) const
     bool isSection = isMergedOptions() || values.isSection;
 
     switch (option) {
-    case Option::suppress:
+    case Kind::suppressSection:
         return true;
-    case Option::hideForDrillDown:
+    case Kind::hideForDrillDown:
         return !isPage && isArea;
-    case Option::newPageBefore:
+    case Kind::newPageBefore:
         return isFree && !isPage && !(isReport && values.isHeader && isArea);
-    case Option::newPageAfter:
+    case Kind::newPageAfter:
         return isFree && !isPage && !(isReport && !values.isHeader && isArea);
-    case Option::keepTogether:
-    case Option::printAtBottomOfPage:
+    case Kind::keepSectionTogether:
+    case Kind::printAtBottomOfPage:
         return isFree && !isPage;
-    case Option::resetPageNumberAfter:
+    case Kind::resetPageNumberAfter:
         return isFree;
-    case Option::suppressIfBlank:
-    case Option::underlay:
-    case Option::backgroundColour:
-    case Option::cssClass:
-    case Option::sectionWord:
+    case Kind::suppressIfBlank:
+    case Kind::underlaySection:
+    case Kind::sectionColour:
+    case Kind::cssClass:
         return isFree && isSection;
-    case Option::areaNumber:
+    case Kind::areaNumber:
         return isFree && isArea;
-    case Option::areaRestriction:
-        return isFree && isPage && isArea && !values.isHeader;
+    default:
+        return false;
     }
-    return false;
 }
 
 // --- Merged options

@@ -6,20 +6,6 @@
 // How an area or a section flows from page to page, and how it looks.
 struct RDSectionOptionsInstance {
     static constexpr std::uint32_t noColour = 0xFFFFFFFF;
-    enum Change : std::uint32_t {
-        visibleChanged = 0x1,
-        newPageBeforeChanged = 0x2,
-        newPageAfterChanged = 0x4,
-        keepTogetherChanged = 0x8,
-        suppressIfBlankChanged = 0x10,
-        resetPageNumberChanged = 0x20,
-        printAtBottomChanged = 0x40,
-        underlayChanged = 0x80,
-        backgroundColourChanged = 0x100,
-        areaNumberChanged = 0x200,
-        cssClassChanged = 0x400,
-        auxFlagCChanged = 0x800,
-    };
 
     RDAreaPairKind areaKind = RDAreaPairKind::detail;
     bool isHeader = true;
@@ -58,23 +44,6 @@ private:
 
 class RDSectionOptions : public RDConditionalFormat<RDSectionOptionsInstance> {
 public:
-    enum class Option : std::uint8_t {
-        suppress,
-        hideForDrillDown,
-        newPageBefore,
-        newPageAfter,
-        keepTogether,
-        suppressIfBlank,
-        resetPageNumberAfter,
-        printAtBottomOfPage,
-        underlay,
-        backgroundColour,
-        areaNumber,
-        cssClass,
-        sectionWord,
-        areaRestriction,
-    };
-
     RDSectionOptions(RDAreaPairKind, bool isHeader, bool isSection, bool inheritedRestriction = false);
     RDSectionOptions(const RDSectionOptions&); // clones the formulas
     RDSectionOptions& operator=(const RDSectionOptions&);
@@ -82,7 +51,7 @@ public:
     // Accepts every kind that the options have, including those that setConditionFormula ignores.
     void setFormula(RDFormulaFieldDefinition*, RDFormattingKind formattingKind);
 
-    bool isOptionApplicable(Option) const;
+    bool isOptionApplicable(RDFormattingKind) const; // at its place in the report
     virtual bool isMergedOptions() const { return false; }
 };
 

@@ -279,7 +279,7 @@ KTCode RDReportObject::prepareDataSource(DSDataContext&, bool& isReady)
 // The formats in effect are the object's own, whatever way leads to them.
 RDFormatOptionsBase* RDReportObject::getFormatOptionsForKind(RDFormattingKind kind)
 {
-    switch (getFormattingFormulaFamily(kind)) {
+    switch (describe(kind).family) {
     case RDFormatFamily::border:
         return &const_cast<RDAdornmentType&>(getAdornment());
     case RDFormatFamily::fontColour:
@@ -313,7 +313,7 @@ RDFormulaFieldDefinition* RDReportObject::getConditionFormula(RDFormattingKind k
 void RDReportObject::setConditionFormula(RDFormattingKind kind, RDFormulaFieldDefinition* formula)
 {
     if (isFormatting())
-        beginFormatForRun(getFormattingFormulaFamily(kind));
+        beginFormatForRun(describe(kind).family);
     RDFormatOptionsBase* options = getFormatOptionsForKind(kind);
     if (!options)
         return;

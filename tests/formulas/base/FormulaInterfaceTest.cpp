@@ -4,10 +4,10 @@
 
 TEST(FormulaInterface, namesOfFormulas)
 {
-    EXPECT_EQ(getFormattingFormulaName(RDFormattingKind::none), u"");
-    EXPECT_EQ(getFormattingFormulaName(RDFormattingKind::suppressIfDuplicated), u"Suppress_If_Duplicate");
-    EXPECT_EQ(getFormattingFormulaName(RDFormattingKind::graphicLocation), u"Graphic_Location");
-    EXPECT_EQ(getFormattingFormulaName(RDFormattingKind::areaNumber), u"");
+    EXPECT_EQ(describe(RDFormattingKind::none).name, u"");
+    EXPECT_EQ(describe(RDFormattingKind::suppressIfDuplicated).name, u"Suppress_If_Duplicate");
+    EXPECT_EQ(describe(RDFormattingKind::graphicLocation).name, u"Graphic_Location");
+    EXPECT_EQ(describe(RDFormattingKind::areaNumber).name, u"");
     EXPECT_EQ(getSelectionFormulaName(FLFormulaKind::groupOrder), u"");
     EXPECT_EQ(getSelectionFormulaName(FLFormulaKind::groupSortOrder), u"Group Sort Order Formula");
 }

@@ -87,15 +87,15 @@ TEST_F(ObjectFormat, formulasDecideForEachRecord)
         std::function<void(Format&)> change; // what they make of a new format
     } cases[] = {
         {RDFormattingKind::suppressObject, RDResultKind::boolean, u"True",
-            [](Format& f) { f.visible = false, f.changedByFormulas = Format::visibleChanged; }},
+            [](Format& f) { f.visible = false, f.changedByFormulas = 0x1; }},
         {RDFormattingKind::suppressObject, RDResultKind::boolean, u"DefaultAttribute", [](Format&) {}},
         {RDFormattingKind::closeAtPageBreak, RDResultKind::boolean, u"DefaultAttribute", [](Format&) {}},
         {RDFormattingKind::closeAtPageBreak, RDResultKind::boolean, u"False",
-            [](Format& f) { f.splitAdornment = true, f.changedByFormulas = Format::splitAdornmentChanged; }},
+            [](Format& f) { f.splitAdornment = true, f.changedByFormulas = 0x2; }},
         {RDFormattingKind::horizontalAlignment, RDResultKind::horizontalAlignment, u"3",
             [](Format& f) {
                 f.horizontalAlignment = vxRightAlign;
-                f.changedByFormulas = Format::alignmentChanged;
+                f.changedByFormulas = 0x8;
             }},
         {RDFormattingKind::horizontalAlignment, RDResultKind::horizontalAlignment, u"8",
             [](Format&) {}}, // a vertical one
@@ -105,7 +105,7 @@ TEST_F(ObjectFormat, formulasDecideForEachRecord)
             [](Format& f) {
                 f.textRotation = 90;
                 f.canGrow = false;
-                f.changedByFormulas = Format::rotationChanged | Format::canGrowChanged;
+                f.changedByFormulas = 0x14;
             }},
         {RDFormattingKind::deltaX, RDResultKind::number, u"-1.5", [](Format& f) { f.deltaX = -150; }},
         {RDFormattingKind::graphicLocation, RDResultKind::text, u"\"picture\"",
@@ -175,13 +175,11 @@ TEST_F(ObjectFormat, hostsSetOnlySomeFormulasByKind)
 
 class SectionOptions : public testing::Test {
 protected:
-    using Option = RDSectionOptions::Option;
-
     static std::string getApplicable(const RDSectionOptions& options)
     {
         std::string letters;
-        for (int i = 0; i <= static_cast<int>(Option::areaRestriction); ++i)
-            letters += options.isOptionApplicable(static_cast<Option>(i)) ? static_cast<char>('a' + i) : '.';
+        for (char letter = 'a'; const RDFormatProperty& option : RDSectionOptionsInstance::getProperties())
+            letters += options.isOptionApplicable(option.formula.kind) ? letter++ : (++letter, '.');
         return letters;
     }
 
@@ -198,14 +196,14 @@ TEST_F(SectionOptions, beginByTheirPlace)
         const char* isOn; // newPageBefore, newPageAfter, keepTogether, printAtBottomOfPage
         const char* applicable; // a letter for each option
     } cases[] = {
-        {page, true, false, "0010", "a.....g...k..."},
-        {page, false, false, "0111", "a.....g...k..n"},
-        {page, false, true, "0010", "a....fg.ij.lm."},
-        {report, true, false, "1000", "ab.de.gh..k..."},
-        {report, false, false, "0100", "abc.e.gh..k..."},
-        {report, true, true, "0010", "a.cdefghij.lm."},
-        {group, true, false, "0000", "abcde.gh..k..."},
-        {detail, true, true, "0010", "a.cdefghij.lm."},
+        {page, true, false, "0010", "a.....g...k."},
+        {page, false, false, "0111", "a.....g...k."},
+        {page, false, true, "0010", "a....fg.ij.l"},
+        {report, true, false, "1000", "ab.de.gh..k."},
+        {report, false, false, "0100", "abc.e.gh..k."},
+        {report, true, true, "0010", "a.cdefghij.l"},
+        {group, true, false, "0000", "abcde.gh..k."},
+        {detail, true, true, "0010", "a.cdefghij.l"},
     };
     for (const auto& test : cases) {
         RDSectionOptions options(test.kind, test.isHeader, test.isSection);
@@ -221,9 +219,9 @@ TEST_F(SectionOptions, beginByTheirPlace)
 
     RDSectionOptions restricted(group, true, false);
     restricted.change().areaRestriction = true;
-    EXPECT_EQ(getApplicable(restricted), "ab............");
-    EXPECT_EQ(getApplicable(RDSectionOptions(group, true, true, true)), "..............");
-    EXPECT_EQ(getApplicable(RDMergedSectionOptions(report, true, true)), "ab.defghijklm.");
+    EXPECT_EQ(getApplicable(restricted), "ab..........");
+    EXPECT_EQ(getApplicable(RDSectionOptions(group, true, true, true)), "............");
+    EXPECT_EQ(getApplicable(RDMergedSectionOptions(report, true, true)), "ab.defghijkl");
 }
 
 TEST_F(SectionOptions, comeBackFromTheirRecord)
@@ -291,8 +289,7 @@ TEST_F(SectionOptions, formulasDecideForEachRecord)
     values = **options.evaluateConditionFormulas(report.evaluation());
     EXPECT_FALSE(values.visible);
     EXPECT_EQ(values.areaNumber, -3);
-    EXPECT_EQ(values.changedByFormulas,
-        RDSectionOptionsInstance::visibleChanged | RDSectionOptionsInstance::areaNumberChanged);
+    EXPECT_EQ(values.changedByFormulas, 0x1 | 0x200);
 
     options.setConditionFormula(
         &report.condition(RDFormattingKind::sectionColour, RDResultKind::backgroundColour, u"0.5"),

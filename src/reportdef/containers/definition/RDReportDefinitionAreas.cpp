@@ -169,7 +169,7 @@ void RDReportDefinition::reorderGroups(std::span<RDGroupAreaPair* const> groups)
 
 void RDReportDefinition::toggleAreaHideForDrillDown(RDArea& area)
 {
-    bool isApplicable = area.options.isOptionApplicable(RDSectionOptions::Option::hideForDrillDown);
+    bool isApplicable = area.options.isOptionApplicable(RDFormattingKind::hideForDrillDown);
     if (isApplicable)
         area.options.change().showArea = !area.options->showArea;
     sendChangeHint(RDChange::areaOptions, {.area = &area});

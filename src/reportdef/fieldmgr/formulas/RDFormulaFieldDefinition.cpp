@@ -80,8 +80,8 @@ RDFormulaFieldDefinitionBase::RDFormulaFieldDefinitionBase(
 {
     if (m_purpose.formattedField)
         m_purpose.formattedField->addDependent(*this);
-    KTString nameOfKind = isFormattingFormula() ? getFormattingFormulaName(purpose.formattingKind)
-                                                : getSelectionFormulaName(purpose.kind);
+    KTString nameOfKind =
+        isFormattingFormula() ? KTString(describe(purpose.formattingKind).name) : getSelectionFormulaName(purpose.kind);
     storeName(nameOfKind.isEmpty() ? name : nameOfKind);
     RDValueType type = isFormattingFormula() ? typeOfResultKind(purpose.resultKind) : rowOf(purpose.kind).type;
     storeValueType(type, getParameterValueSize(type));
@@ -94,7 +94,7 @@ bool RDFormulaFieldDefinitionBase::reportsUseChanges() const
 
 void RDFormulaFieldDefinitionBase::setNameFromFormattingFormulaKind(RDFormattingKind kind)
 {
-    if (KTString name = getFormattingFormulaName(kind); !name.isEmpty())
+    if (KTString name = describe(kind).name; !name.isEmpty())
         setName(name);
 }
 
