@@ -84,31 +84,10 @@ void pageRange(QPFPageRangeOptions& options, Record& record, Link link)
 void editableRtf(QPFEditableRtfOptions& options, Record& record, Link link)
 {
     link.range(options, record.rtfPages);
-    link(options.pageBreaks, record.exportPageBreaks);
+    link(options.pageBreaks, record.worksheet.pageBreaks);
 }
 
-void worksheet(QPFWorksheetOptions& options, Record& record, Link link)
-{
-    link(options.hasColumnHeadings, record.excelTabHasColumnHeadings);
-    link(options.useConstantColumnWidth, record.excelUseConstantColumnWidth);
-    link(options.constantColumnWidth, record.excelConstantColumnWidth);
-    link(options.useTabularFormat, record.excelUseTabularFormat);
-    link(options.areaType, record.excelAreaType);
-    link(options.areaGroupNumber, record.excelAreaGroupNumber);
-    link(options.useWorksheetFunctions, record.excelUseWorksheetFunctions);
-    link(options.pageBreaks, record.exportPageBreaks);
-    link(options.convertDateToString, record.excelConvertDateToString);
-    link(options.allPages, record.excelPages.all);
-    link(options.firstPage, record.excelPages.first);
-    link(options.lastPage, record.excelPages.last);
-    link(options.chopPageHeader, record.excelChopPageHeader);
-    link(options.imagesInDataOnly, record.excelExportImagesInDataOnly);
-    link(options.useFormatInDataOnly, record.excelUseFormatInDataOnly);
-    link(options.maintainColumnAlignment, record.excelMaintainColumnAlignment);
-    link(options.maintainRelativeObjectPosition, record.excelMaintainRelativeObjectPosition);
-    link(options.showGridlines, record.excelShowGridlines);
-    link(options.pageAreaPair, record.excelExportPageAreaPair);
-}
+void worksheet(RDWorksheetOptions& options, Record& record, Link link) { link(options, record.worksheet); }
 
 void odbc(QPFOdbcOptions& options, Record& record, Link link)
 {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "export/interface/QPOptions.h"
 #include "interfaces/Enumerations.h"
 #include "ktlib/base/KTString.h"
 
@@ -8,6 +9,16 @@ struct RDExportPages {
     bool all = true;
     std::int32_t first = 1;
     std::int32_t last = 1;
+};
+
+struct RDWorksheetOptions : QPFWorksheetOptions {
+    RDWorksheetOptions()
+    {
+        useConstantColumnWidth = maintainRelativeObjectPosition = true;
+        areaType = vxDetail;
+        pageAreaPair = vxExportPageAreaPairOncePerReport;
+        pageBreaks = true; // in editable RTF, too
+    }
 };
 
 // The format and the destination of a report's next export, and the options of all of them. It isn't stored.
@@ -30,24 +41,7 @@ struct RDExportOptionsRecord {
     RDExportPages pdfPages;
     RDExportPages rtfPages;
     RDExportPages wordPages;
-    bool exportPageBreaks = true; // in worksheets and editable RTF
-
-    RDExportPages excelPages {.first = 0, .last = 0};
-    bool excelTabHasColumnHeadings = true;
-    bool excelUseWorksheetFunctions = false;
-    bool excelUseConstantColumnWidth = true;
-    double excelConstantColumnWidth = 720; // twips
-    VXAreaKind excelAreaType = vxDetail;
-    std::int16_t excelAreaGroupNumber = 1;
-    bool excelUseTabularFormat = false;
-    bool excelConvertDateToString = false;
-    VXExcelExportPageAreaPair excelExportPageAreaPair = vxExportPageAreaPairOncePerReport;
-    bool excelMaintainRelativeObjectPosition = true;
-    bool excelShowGridlines = false;
-    bool excelChopPageHeader = true;
-    bool excelExportImagesInDataOnly = false;
-    bool excelUseFormatInDataOnly = false;
-    bool excelMaintainColumnAlignment = false;
+    RDWorksheetOptions worksheet;
 
     KTString odbcDataSourceName;
     KTString odbcDataSourceUserID;

@@ -9,6 +9,7 @@
 namespace {
 
 using Record = RDExportOptionsRecord;
+using Sheet = QPFWorksheetOptions;
 
 // A property that is a member of the record, and takes any value.
 template <typename Value>
@@ -19,14 +20,14 @@ struct Row {
 template <typename Value>
 Row(Value Record::*) -> Row<Value>;
 
-template <typename Value>
-struct PagesRow {
-    RDExportPages Record::*pages;
-    Value RDExportPages::*member;
-    Value& in(Record& record) const { return record.*pages.*member; }
+template <typename Part, typename Value, typename Owner>
+struct PartRow {
+    Part Record::*part;
+    Value Owner::*member;
+    Value& in(Record& record) const { return record.*part.*member; }
 };
-template <typename Value>
-PagesRow(RDExportPages Record::*, Value RDExportPages::*) -> PagesRow<Value>;
+template <typename Part, typename Value, typename Owner>
+PartRow(Part Record::*, Value Owner::*) -> PartRow<Part, Value, Owner>;
 
 // Holds no values itself: all objects of one report work on the record of its job object.
 class CMExportOptions : public VCOMDualWrapper {
@@ -54,45 +55,46 @@ public:
     static constexpr Row mailBccList {&Record::mailBccList};
     static constexpr Row formatDllName {&Record::formatDllName};
     static constexpr Row destinationDllName {&Record::destinationDllName};
-    static constexpr Row exchangeTabHasColumnHeadings {&Record::excelTabHasColumnHeadings};
-    static constexpr Row excelTabHasColumnHeadings {&Record::excelTabHasColumnHeadings};
-    static constexpr Row excelUseWorksheetFunctions {&Record::excelUseWorksheetFunctions};
-    static constexpr Row excelUseConstantColumnWidth {&Record::excelUseConstantColumnWidth};
-    static constexpr Row excelUseTabularFormat {&Record::excelUseTabularFormat};
+    static constexpr PartRow exchangeTabHasColumnHeadings {&Record::worksheet, &Sheet::hasColumnHeadings};
+    static constexpr PartRow excelTabHasColumnHeadings {&Record::worksheet, &Sheet::hasColumnHeadings};
+    static constexpr PartRow excelUseWorksheetFunctions {&Record::worksheet, &Sheet::useWorksheetFunctions};
+    static constexpr PartRow excelUseConstantColumnWidth {&Record::worksheet, &Sheet::useConstantColumnWidth};
+    static constexpr PartRow excelUseTabularFormat {&Record::worksheet, &Sheet::useTabularFormat};
     static constexpr Row applicationFileName {&Record::applicationFileName};
     static constexpr Row lotusDominoDatabaseName {&Record::lotusDominoDatabaseName};
     static constexpr Row lotusDominoFormName {&Record::lotusDominoFormName};
     static constexpr Row lotusDominoComments {&Record::lotusDominoComments};
     static constexpr Row htmlEnableSeparatedPages {&Record::htmlEnableSeparatedPages};
     static constexpr Row htmlHasPageNavigator {&Record::htmlHasPageNavigator};
-    static constexpr PagesRow pdfExportAllPages {&Record::pdfPages, &RDExportPages::all};
-    static constexpr PagesRow pdfFirstPageNumber {&Record::pdfPages, &RDExportPages::first};
-    static constexpr PagesRow pdfLastPageNumber {&Record::pdfPages, &RDExportPages::last};
-    static constexpr PagesRow rtfExportAllPages {&Record::rtfPages, &RDExportPages::all};
-    static constexpr PagesRow rtfFirstPageNumber {&Record::rtfPages, &RDExportPages::first};
-    static constexpr PagesRow rtfLastPageNumber {&Record::rtfPages, &RDExportPages::last};
+    static constexpr PartRow pdfExportAllPages {&Record::pdfPages, &RDExportPages::all};
+    static constexpr PartRow pdfFirstPageNumber {&Record::pdfPages, &RDExportPages::first};
+    static constexpr PartRow pdfLastPageNumber {&Record::pdfPages, &RDExportPages::last};
+    static constexpr PartRow rtfExportAllPages {&Record::rtfPages, &RDExportPages::all};
+    static constexpr PartRow rtfFirstPageNumber {&Record::rtfPages, &RDExportPages::first};
+    static constexpr PartRow rtfLastPageNumber {&Record::rtfPages, &RDExportPages::last};
     static constexpr Row xmlFileName {&Record::xmlFileName};
     static constexpr Row xmlAllowMultipleFiles {&Record::xmlAllowMultipleFiles};
-    static constexpr PagesRow wordwExportAllPages {&Record::wordPages, &RDExportPages::all};
-    static constexpr PagesRow wordwFirstPageNumber {&Record::wordPages, &RDExportPages::first};
-    static constexpr PagesRow wordwLastPageNumber {&Record::wordPages, &RDExportPages::last};
+    static constexpr PartRow wordwExportAllPages {&Record::wordPages, &RDExportPages::all};
+    static constexpr PartRow wordwFirstPageNumber {&Record::wordPages, &RDExportPages::first};
+    static constexpr PartRow wordwLastPageNumber {&Record::wordPages, &RDExportPages::last};
     static constexpr Row useDefaultCharactersPerInch {&Record::useDefaultCharactersPerInch};
     static constexpr Row userDefinedCharactersPerInch {&Record::userDefinedCharactersPerInch};
-    static constexpr Row excelPageBreaks {&Record::exportPageBreaks};
-    static constexpr Row excelConvertDateToString {&Record::excelConvertDateToString};
-    static constexpr PagesRow excelExportAllPages {&Record::excelPages, &RDExportPages::all};
-    static constexpr PagesRow excelFirstPageNumber {&Record::excelPages, &RDExportPages::first};
-    static constexpr PagesRow excelLastPageNumber {&Record::excelPages, &RDExportPages::last};
+    static constexpr PartRow excelPageBreaks {&Record::worksheet, &Sheet::pageBreaks};
+    static constexpr PartRow excelConvertDateToString {&Record::worksheet, &Sheet::convertDateToString};
+    static constexpr PartRow excelExportAllPages {&Record::worksheet, &Sheet::allPages};
+    static constexpr PartRow excelFirstPageNumber {&Record::worksheet, &Sheet::firstPage};
+    static constexpr PartRow excelLastPageNumber {&Record::worksheet, &Sheet::lastPage};
     static constexpr Row mailUserName {&Record::mailUserName};
     static constexpr Row mailPassword {&Record::mailPassword};
-    static constexpr Row excelExportPageAreaPair {&Record::excelExportPageAreaPair};
-    static constexpr Row excelMaintainRelativeObjectPosition {&Record::excelMaintainRelativeObjectPosition};
-    static constexpr Row excelShowGridlines {&Record::excelShowGridlines};
-    static constexpr Row excelChopPageHeader {&Record::excelChopPageHeader};
-    static constexpr Row excelExportImagesInDataOnly {&Record::excelExportImagesInDataOnly};
-    static constexpr Row excelUseFormatInDataOnly {&Record::excelUseFormatInDataOnly};
-    static constexpr Row excelMaintainColumnAlignment {&Record::excelMaintainColumnAlignment};
-    static constexpr Row exportPageBreaks {&Record::exportPageBreaks};
+    static constexpr PartRow excelExportPageAreaPair {&Record::worksheet, &Sheet::pageAreaPair};
+    static constexpr PartRow excelMaintainRelativeObjectPosition {
+        &Record::worksheet, &Sheet::maintainRelativeObjectPosition};
+    static constexpr PartRow excelShowGridlines {&Record::worksheet, &Sheet::showGridlines};
+    static constexpr PartRow excelChopPageHeader {&Record::worksheet, &Sheet::chopPageHeader};
+    static constexpr PartRow excelExportImagesInDataOnly {&Record::worksheet, &Sheet::imagesInDataOnly};
+    static constexpr PartRow excelUseFormatInDataOnly {&Record::worksheet, &Sheet::useFormatInDataOnly};
+    static constexpr PartRow excelMaintainColumnAlignment {&Record::worksheet, &Sheet::maintainColumnAlignment};
+    static constexpr PartRow exportPageBreaks {&Record::worksheet, &Sheet::pageBreaks};
 
     VCOMValue getRow(const auto& row) const { return toRowValue(row.in(getRecord())); }
     void setRow(const auto& row, const VCOMValue& given)
@@ -111,12 +113,15 @@ public:
     KTCode setDestinationType(VXExportDestinationType);
     VXExchangeDestinationType getExchangeDestinationType() const { return getRecord().exchangeDestinationType; }
     KTCode setExchangeDestinationType(VXExchangeDestinationType);
-    VXAreaKind getExcelAreaType() const { return getRecord().excelAreaType; }
+    VXAreaKind getExcelAreaType() const { return static_cast<VXAreaKind>(getRecord().worksheet.areaType); }
     KTCode setExcelAreaType(VXAreaKind);
-    std::int16_t getExcelAreaGroupNumber() const { return getRecord().excelAreaGroupNumber; }
+    std::int16_t getExcelAreaGroupNumber() const
+    {
+        return static_cast<std::int16_t>(getRecord().worksheet.areaGroupNumber);
+    }
     KTCode setExcelAreaGroupNumber(std::int16_t);
-    double getExcelConstantColumnWidth() const { return getRecord().excelConstantColumnWidth; }
-    void setExcelConstantColumnWidth(double width) { getRecord().excelConstantColumnWidth = width; }
+    double getExcelConstantColumnWidth() const { return getRecord().worksheet.constantColumnWidth; }
+    void setExcelConstantColumnWidth(double width) { getRecord().worksheet.constantColumnWidth = width; }
 
     void reset() { getRecord() = {}; }
     KTCode promptForExportOptions() { return getSettings().promptForExportOptions(); }
@@ -160,7 +165,7 @@ KTCode CMExportOptions::setExcelAreaType(VXAreaKind kind)
 {
     if ((kind < vxReportHeader || kind > vxGroupFooter) && kind != vxPageFooter && kind != vxReportFooter)
         return refusals::invalidArgument;
-    getRecord().excelAreaType = kind;
+    getRecord().worksheet.areaType = static_cast<std::uint16_t>(kind);
     return success;
 }
 
@@ -168,7 +173,7 @@ KTCode CMExportOptions::setExcelAreaGroupNumber(std::int16_t number)
 {
     if (number < 0 || std::cmp_greater(number, getDefinition().getNGroups()))
         return KTRStoreError(codes::invalidGroupNumber);
-    getRecord().excelAreaGroupNumber = number;
+    getRecord().worksheet.areaGroupNumber = static_cast<std::uint16_t>(number);
     return success;
 }
 
