@@ -1,16 +1,14 @@
 #include "Target.h"
 
 #include "ktlib/archive/KTArchiveLayout.h"
+#include "ktlib/archive/KTArchivedClass.h"
 #include "ktlib/archive/KTMainArchive.h"
 #include "ktlib/objects/KTObArray.h"
-#include "ktlib/objects/KTRuntimeClass.h"
 
 namespace {
 
 class Node final : public KTObject {
 public:
-    static const KTRuntimeClass runtimeClass;
-    const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
     ~Node() override { m_children.deleteAll(); }
 
     KTCode serialize(KTArchive& archive) override
@@ -21,7 +19,7 @@ public:
             since(2, archived<&Node::m_child>()),
         };
         TRY(loadMembers(archive, {.oldest = 0, .newest = 3, .fields = fields}, this));
-        return archive.loadArray(m_children, runtimeClass);
+        return archive.loadArray(m_children, &isA<Node>);
     }
 
 private:
@@ -30,14 +28,13 @@ private:
     std::unique_ptr<Node> m_child;
     KTObArray m_children;
 };
-const KTRuntimeClass Node::runtimeClass {"N", sizeof(Node), 0, &KTObject::runtimeClass, &createObject<Node>};
 
 } // namespace
 
 void readInput(std::span<const std::byte> input)
 {
-    static const KTRuntimeClass* const classes[] = {&Node::runtimeClass};
-    registerRuntimeClasses(classes);
+    static constexpr KTArchivedClass classes[] = {KTArchivedClass::of<Node>("N")};
+    registerArchivedClasses(classes);
 
     KTMemFile file(std::vector(input.begin(), input.end()));
     KTMainArchive archive(file, KTArchive::Mode::load);

@@ -19,9 +19,6 @@
 #include "reportdef/fieldmgr/parameters/RDPromptingVarFieldDefinition.h"
 #include "reportdef/report/RDMakers.h"
 
-const KTRuntimeClass DBDatabaseDefinition::runtimeClass {"DBDatabaseDefinition", sizeof(DBDatabaseDefinition),
-    KTRuntimeClass::notArchived, &KTObjectWithProxy::runtimeClass, nullptr};
-
 DBDatabaseDefinition::DBDatabaseDefinition(RDReportDefinition& owner)
     : m_owner(owner)
     , m_root(&getQueryEngineRoot())

@@ -85,14 +85,12 @@ struct DBVerifyResult {
 // in one step (see DBStructureChange). A failure leaves the report as it was.
 class DBDatabaseDefinition final : public KTObjectWithProxy, public RDDatabase {
 public:
-    static const KTRuntimeClass runtimeClass;
     static constexpr std::u16string_view hiddenTableName = u"VortaneHiddenTable";
 
     explicit DBDatabaseDefinition(RDReportDefinition& owner);
     ~DBDatabaseDefinition() override;
     static DBDatabaseDefinition& of(const RDReportDefinition&); // it must have a database
 
-    const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
     RDReportDefinition& getOwner() const { return m_owner; }
     KTDoc* getDocument() const override;
     QERoot& getEngineRoot() const { return *m_root; }

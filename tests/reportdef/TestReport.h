@@ -207,14 +207,14 @@ public:
     void dependeeChanged(KTObject& sender, const KTChange& change) override
     {
         heard.push_back(change.code);
-        senderClass = &sender.GetRuntimeClass();
+        senderClass = nameOfClass(sender);
         if (change.code == KTChange::goingAway)
             use.set(nullptr);
     }
 
     RDFieldUse<> use;
     std::vector<std::uint16_t> heard;
-    const KTRuntimeClass* senderClass = nullptr; // as it was when it told
+    KTString senderClass; // as it was when it told
 };
 
 // Records in memory, written and then read back. `report` is the one that references belong to.

@@ -53,7 +53,7 @@ template <typename Bodies, template <typename> class Front, typename... MoreFron
 void registerProxy()
 {
     using Represented = typename Bodies::Represented;
-    registerProxyMaker(Represented::runtimeClass, [](KTObjectWithProxy& object) -> Ref<KTProxy> {
+    registerProxyMaker(&isA<Represented>, [](KTObjectWithProxy& object) -> Ref<KTProxy> {
         return makeAutomationObject<Bodies, Front, MoreFronts...>(static_cast<Represented&>(object));
     });
 }

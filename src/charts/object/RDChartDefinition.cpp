@@ -5,9 +5,6 @@
 #include "ktlib/base/KTError.h"
 #include "messages/ktlib.h"
 
-const KTRuntimeClass RDChartDefinition::runtimeClass {"RDChartDefinition", sizeof(RDChartDefinition),
-    KTRuntimeClass::notArchived, &RDAnalysisObjectDefinition::runtimeClass, nullptr};
-
 RDChartDefinition::RDChartDefinition(
     RDReport& report, std::unique_ptr<RDValueGridDefinitionBase> values, std::shared_ptr<RDChartStyle> style)
     : RDAnalysisObjectDefinition(report, std::move(values))

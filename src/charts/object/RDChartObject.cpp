@@ -11,9 +11,6 @@
 #include "reportdef/reportobj/sections/RDArea.h"
 #include "reportdef/reportobj/sections/RDSection.h"
 
-const KTRuntimeClass RDChartObject::runtimeClass {
-    "RDChartObject", sizeof(RDChartObject), KTRuntimeClass::notArchived, &RDAnalysisObject::runtimeClass, nullptr};
-
 void registerChartObject()
 {
     registerReportObjectMaker(

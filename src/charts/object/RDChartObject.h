@@ -5,13 +5,10 @@
 // A chart in a section. Until a run gives it data, it is its own chart source and shows made-up numbers.
 class RDChartObject final : public RDAnalysisObject, public DSChartSource {
 public:
-    static const KTRuntimeClass runtimeClass;
-
     RDChartObject(); // for loading
     RDChartObject(RDSection&, std::shared_ptr<RDChartDefinition>);
     ~RDChartObject() override;
 
-    const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
     RDReportObjectType getObjectTypeCode() const override { return RDReportObjectType::chart; }
     bool isChartObject() const override { return true; }
     KTString getKindName() const override { return u"Graph"; }

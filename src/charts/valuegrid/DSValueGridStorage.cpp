@@ -241,7 +241,7 @@ KTCode DSValueGridStorage::loadHeaderValues(KTRecordArchive& archive, Headers& h
     if (count == 0)
         return success;
     RDFieldHold<> field;
-    TRY(loadFieldRef(archive, field, RDFieldDefinition::runtimeClass));
+    TRY(loadFieldRef(archive, field, &isA<RDFieldDefinition>));
     if (!field)
         return KTRStoreError(codes::notSupported);
     headers.field.set(field.get());

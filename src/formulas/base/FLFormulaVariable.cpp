@@ -10,9 +10,6 @@
 
 // --- Declarations
 
-const KTRuntimeClass FLFormulaVariable::runtimeClass {"FLFormulaVariable", sizeof(FLFormulaVariable),
-    KTRuntimeClass::notArchived, &KTObjectWithDependencies::runtimeClass, nullptr};
-
 FLFormulaVariable::FLFormulaVariable(
     FLFormulaVariableManager& manager, KTString name, FLType type, FLScope scope, const FLFormula* owner)
     : m_manager(manager)
@@ -80,9 +77,6 @@ const KTRecordLayout& FLFormulaVariable::layout()
 }
 
 // --- The variables of a report
-
-const KTRuntimeClass FLFormulaVariableManager::runtimeClass {"FLFormulaVariableManager",
-    sizeof(FLFormulaVariableManager), KTRuntimeClass::notArchived, &KTObject::runtimeClass, nullptr};
 
 FLFormulaVariableManager::FLFormulaVariableManager(FLFormulaInterface& interface)
     : m_interface(interface)
@@ -240,9 +234,6 @@ KTCode FLFormulaVariableManager::loadVariables(KTRecordArchive& archive)
 }
 
 // --- Values
-
-const KTRuntimeClass FLFormulaVariableValueSet::runtimeClass {"FLFormulaVariableValueSet",
-    sizeof(FLFormulaVariableValueSet), KTRuntimeClass::notArchived, &KTObject::runtimeClass, nullptr};
 
 std::atomic<std::uint64_t> FLFormulaVariableValueSet::changeCount;
 

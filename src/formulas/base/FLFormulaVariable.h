@@ -18,11 +18,8 @@ struct KTRecordLayout;
 // The declaration of a variable and how much it is used.
 class FLFormulaVariable final : public KTObjectWithDependencies {
 public:
-    static const KTRuntimeClass runtimeClass;
-
     FLFormulaVariable(FLFormulaVariableManager&, KTString name, FLType, FLScope, const FLFormula* owner);
     ~FLFormulaVariable() override;
-    const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
 
     const KTString& getName() const { return m_name; }
     void setName(KTString);
@@ -68,11 +65,8 @@ private:
 // The variables of a report. Those of scope shared live in the manager of the main report.
 class FLFormulaVariableManager final : public KTObject {
 public:
-    static const KTRuntimeClass runtimeClass;
-
     explicit FLFormulaVariableManager(FLFormulaInterface&);
     ~FLFormulaVariableManager() override;
-    const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
 
     // Names are compared without case. `owner` counts for local variables only.
     FLFormulaVariable* findVariable(std::u16string_view name, FLScope, const FLFormula* owner) const;
@@ -116,13 +110,10 @@ struct FLUserFunctionLibraryState {
 // in the evaluator.
 class FLFormulaVariableValueSet final : public KTObject {
 public:
-    static const KTRuntimeClass runtimeClass;
-
     enum class Kind : std::int32_t { any = 0, reading = 1, printing = 2, shared = 3, interfaceDefault = 4 };
 
     explicit FLFormulaVariableValueSet(Kind);
     ~FLFormulaVariableValueSet() override;
-    const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
     void dependeeChanged(KTObject& sender, const KTChange&) override;
 
     void addRef() { ++m_references; }

@@ -1,5 +1,6 @@
 #include "ktlib/archive/KTArchive.h"
 
+#include "ktlib/archive/KTArchivedClass.h"
 #include "ktlib/base/KTError.h"
 #include "ktlib/objects/KTObArray.h"
 #include "messages/ktlib.h"
@@ -34,8 +35,8 @@ KTCode KTArchive::storeObject(KTObject* object)
 {
     if (!object)
         return store(std::uint32_t {0});
-    const KTRuntimeClass& itsClass = object->GetRuntimeClass();
-    if (itsClass.schema == KTRuntimeClass::notArchived)
+    const KTArchivedClass* itsClass = findArchivedClass(*object);
+    if (!itsClass)
         return KTRStoreError(codes::notSupported);
 
     std::uint32_t number = 0;
@@ -43,10 +44,10 @@ KTCode KTArchive::storeObject(KTObject* object)
     TRY(store(number));
     if (!isNewObject)
         return success;
-    bool isNewClass = isNew(m_classNumbers, &itsClass, number);
+    bool isNewClass = isNew(m_classNumbers, itsClass, number);
     TRY(store(number));
     if (isNewClass)
-        TRY(store(KTString::fromUtf8(itsClass.name)));
+        TRY(store(KTString::fromUtf8(itsClass->name)));
     return object->serialize(*this);
 }
 
@@ -91,22 +92,22 @@ KTCode KTArchive::load(KTString& text)
     return success;
 }
 
-KTCode KTArchive::loadClass(const KTRuntimeClass*& found)
+KTCode KTArchive::loadClass(const KTArchivedClass*& found)
 {
     std::uint32_t number = 0;
     TRY(load(number));
     if (number == m_classes.size() + 1) {
         KTString name;
         TRY(load(name));
-        m_classes.push_back(findRuntimeClass(name.toUtf8()));
+        m_classes.push_back(findArchivedClass(name.toUtf8()));
     }
     found = number > 0 && number <= m_classes.size() ? m_classes[number - 1] : nullptr;
-    return found && found->create ? success : KTRStoreError(codes::notSupported);
+    return found ? success : KTRStoreError(codes::notSupported);
 }
 
-KTCode KTArchive::loadObject(KTObject*& object) { return loadObjectOfClass(object, KTObject::runtimeClass); }
+KTCode KTArchive::loadObject(KTObject*& object) { return loadObjectOfClass(object, &isA<KTObject>); }
 
-KTCode KTArchive::loadObjectOfClass(KTObject*& object, const KTRuntimeClass& wanted)
+KTCode KTArchive::loadObjectOfClass(KTObject*& object, KTClassTest isWanted)
 {
     object = nullptr;
     std::uint32_t number = 0;
@@ -115,7 +116,7 @@ KTCode KTArchive::loadObjectOfClass(KTObject*& object, const KTRuntimeClass& wan
         return success;
     if (number <= m_objects.size()) {
         KTObject* known = m_objects[number - 1].object;
-        if (!known->GetRuntimeClass().isKindOf(wanted))
+        if (!isWanted(*known))
             return KTRStoreError(codes::notSupported);
         object = known;
         return success;
@@ -123,11 +124,11 @@ KTCode KTArchive::loadObjectOfClass(KTObject*& object, const KTRuntimeClass& wan
 
     if (number != m_objects.size() + 1 || m_depth == maxDepth)
         return KTRStoreError(codes::invalidFileHandle);
-    const KTRuntimeClass* itsClass = nullptr;
+    const KTArchivedClass* itsClass = nullptr;
     TRY(loadClass(itsClass));
-    if (!itsClass->isKindOf(wanted))
-        return KTRStoreError(codes::notSupported);
     std::unique_ptr<KTObject> made = itsClass->create();
+    if (!isWanted(*made))
+        return KTRStoreError(codes::notSupported);
     KTObject* loaded = made.get();
     m_objects.push_back({loaded, std::move(made)}); // before its parts, which refer back to it
     ++m_depth;
@@ -149,13 +150,13 @@ KTCode KTArchive::take(KTObject& object)
     return success;
 }
 
-KTCode KTArchive::loadArray(KTObArray& array, const KTRuntimeClass& elementClass, Elements elements)
+KTCode KTArchive::loadArray(KTObArray& array, KTClassTest isElement, Elements elements)
 {
     std::uint16_t count = 0;
     TRY(loadCount(count, sizeof(std::uint32_t)));
     for (; count > 0; --count) {
         KTObject* element = nullptr;
-        TRY(loadObjectOfClass(element, elementClass));
+        TRY(loadObjectOfClass(element, isElement));
         if (element && elements == Elements::taken)
             TRY(take(*element));
         if (!array.add(element)) {

@@ -10,6 +10,7 @@
 #include <vector>
 
 class KTDoc;
+struct KTArchivedClass;
 class KTObArray;
 
 // The typed stream of the oldest reports: values without names or lengths, and objects by the names of their classes.
@@ -86,7 +87,7 @@ public:
     KTCode loadObject(T*& object)
     {
         KTObject* loaded = nullptr;
-        KTCode code = loadObjectOfClass(loaded, T::runtimeClass);
+        KTCode code = loadObjectOfClass(loaded, &isA<T>);
         object = static_cast<T*>(loaded);
         return code;
     }
@@ -102,8 +103,7 @@ public:
         return code;
     }
     // Adds the elements; those that are taken belong to the array from then on, also when a later one fails.
-    KTCode loadArray(
-        KTObArray&, const KTRuntimeClass& elementClass = KTObject::runtimeClass, Elements = Elements::taken);
+    KTCode loadArray(KTObArray&, KTClassTest isElement = &isA<KTObject>, Elements = Elements::taken);
 
 protected:
     KTFileBuffer m_file;
@@ -118,8 +118,8 @@ private:
 
     template <typename T>
     KTCode loadCheckedCount(T& count, std::size_t entrySize);
-    KTCode loadObjectOfClass(KTObject*&, const KTRuntimeClass&);
-    KTCode loadClass(const KTRuntimeClass*&);
+    KTCode loadObjectOfClass(KTObject*&, KTClassTest);
+    KTCode loadClass(const KTArchivedClass*&);
     KTCode take(KTObject&);
 
     Mode m_mode;
@@ -127,7 +127,7 @@ private:
     int m_depth = 0;
     // Objects and classes are numbered from 1 as they first occur.
     std::vector<LoadedObject> m_objects;
-    std::vector<const KTRuntimeClass*> m_classes;
+    std::vector<const KTArchivedClass*> m_classes;
     std::unordered_map<const void*, std::uint32_t> m_objectNumbers;
     std::unordered_map<const void*, std::uint32_t> m_classNumbers;
 };

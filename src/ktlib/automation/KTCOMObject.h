@@ -26,11 +26,7 @@ using plat::Variant;
 // A member of type KTConnectionPoint makes it a source of events.
 class KTCOMObject : public KTObject, public plat::Object {
 public:
-    static const KTRuntimeClass runtimeClass;
-
     explicit KTCOMObject(KTDoc* document = nullptr);
-
-    const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
 
     // The document it was made for, and the automation object that represents that document.
     virtual KTDoc* getDocument() const { return m_document; }

@@ -1,4 +1,1 @@
 #include "ktlib/automation/KTChangeData.h"
-
-const KTRuntimeClass KTChangeData::runtimeClass {
-    "KTChangeData", sizeof(KTChangeData), KTRuntimeClass::notArchived, &KTDualObject::runtimeClass, nullptr};

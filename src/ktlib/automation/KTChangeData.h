@@ -6,10 +6,7 @@
 // invalidates it. A host that holds it longer gets E_POINTER from members written with `answer`.
 class KTChangeData : public KTDualObject {
 public:
-    static const KTRuntimeClass runtimeClass;
     using KTDualObject::KTDualObject;
-
-    const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
 
     std::uint32_t flag = 0; // for listeners
 

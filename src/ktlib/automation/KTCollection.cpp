@@ -1,8 +1,5 @@
 #include "ktlib/automation/KTCollection.h"
 
-const KTRuntimeClass KTCollection::runtimeClass {
-    "KTCollection", sizeof(KTCollection), KTRuntimeClass::notArchived, &KTDualWrapperObject::runtimeClass, nullptr};
-
 HResult KTCollection::newEnum(Ref<IUnknown>& result)
 {
     return answer([&] { result = clone()->getIdentity(); });

@@ -7,10 +7,7 @@
 // step, so the list may change during a walk.
 class KTCollection : public plat::Implements<KTDualWrapperObject, plat::IEnumVARIANT> {
 public:
-    static const KTRuntimeClass runtimeClass;
     using Implements::Implements;
-
-    const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
 
     virtual std::int32_t getCount() = 0;
     virtual Ref<IDispatch> getItemDispatch(std::int32_t position) = 0; // from 1; none outside 1 to the count

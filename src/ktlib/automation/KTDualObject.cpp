@@ -4,9 +4,6 @@
 #include "ktlib/base/KTError.h"
 #include "platform/com/Exceptions.h"
 
-const KTRuntimeClass KTDualObject::runtimeClass {
-    "KTDualObject", sizeof(KTDualObject), KTRuntimeClass::notArchived, &KTCOMObject::runtimeClass, nullptr};
-
 HResult KTDualObject::resultOf(KTCode code) const
 {
     return code.failed() ? setComErrorFromEngineCode(getDualIID(), code) : S_OK;

@@ -8,10 +8,8 @@
 // An object with an interface of its own, for which it leaves error information.
 class KTDualObject : public plat::Implements<KTCOMObject, plat::ISupportErrorInfo> {
 public:
-    static const KTRuntimeClass runtimeClass;
     using Implements::Implements;
 
-    const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
     virtual const plat::Guid& getDualIID() const = 0;
     HResult interfaceSupportsErrorInfo(const plat::Guid& id) override { return id == getDualIID() ? S_OK : S_FALSE; }
 

@@ -6,12 +6,9 @@
 // automation object alive.
 class KTDualWrapperObject : public KTDualObject {
 public:
-    static const KTRuntimeClass runtimeClass;
-
     KTDualWrapperObject() = default;
     explicit KTDualWrapperObject(KTCOMObject* documentProxy);
 
-    const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
     KTDoc* getDocument() const override // null once the document is destroyed
     {
         return m_documentProxy ? m_documentProxy->getDocument() : nullptr;

@@ -3,9 +3,6 @@
 #include "ktlib/archive/KTArchive.h"
 #include "ktlib/base/KTResult.h"
 
-const KTRuntimeClass KTNamedObjectWithProxy::runtimeClass {"KTNamedObjectWithProxy", sizeof(KTNamedObjectWithProxy),
-    KTRuntimeClass::notArchived, &KTObjectWithProxy::runtimeClass, nullptr};
-
 KTCode KTNamedObjectWithProxy::serialize(KTArchive& archive)
 {
     if (!archive.isLoading())

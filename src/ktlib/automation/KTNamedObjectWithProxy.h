@@ -6,14 +6,10 @@
 // An object that hosts know by a name.
 class KTNamedObjectWithProxy : public KTObjectWithProxy, public KTObjectName {
 public:
-    static const KTRuntimeClass runtimeClass;
-
     KTNamedObjectWithProxy()
         : KTObjectName(*this)
     {
     }
-
-    const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
 
     KTCode serialize(KTArchive&) override; // the name
 };

@@ -7,8 +7,6 @@
 // long as anybody holds it.
 class KTObjectWithProxy : public KTObjectWithDependencies {
 public:
-    static const KTRuntimeClass runtimeClass;
-
     KTObjectWithProxy() = default;
     KTObjectWithProxy(const KTObjectWithProxy& other) // a copy gets a proxy of its own
         : KTObjectWithDependencies(other)
@@ -20,8 +18,6 @@ public:
         return *this;
     }
     ~KTObjectWithProxy() override;
-
-    const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
 
     virtual KTDoc* getDocument() const = 0; // null until the object is added to a document
     virtual plat::Guid getCoclassID() const { return {}; } // null: the object model has no class for it

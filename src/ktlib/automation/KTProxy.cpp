@@ -2,12 +2,6 @@
 
 // The two halves of the link between an object and its proxy.
 
-const KTRuntimeClass KTProxy::runtimeClass {
-    "KTProxy", sizeof(KTProxy), KTRuntimeClass::notArchived, &KTDualObject::runtimeClass, nullptr};
-
-const KTRuntimeClass KTObjectWithProxy::runtimeClass {"KTObjectWithProxy", sizeof(KTObjectWithProxy),
-    KTRuntimeClass::notArchived, &KTObjectWithDependencies::runtimeClass, nullptr};
-
 // Only proxies know this id. Asking for it returns the KTProxy itself.
 static constexpr plat::Guid proxyId {"{B1A6C0F4-2D57-4E83-A9C6-70E4D83B15F2}"};
 

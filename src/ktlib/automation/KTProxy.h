@@ -8,12 +8,8 @@ class KTObjectWithProxy;
 // host releases it, and its members return E_POINTER.
 class KTProxy : public KTDualObject {
 public:
-    static const KTRuntimeClass runtimeClass;
-
     explicit KTProxy(KTObjectWithProxy& object);
     ~KTProxy() override;
-
-    const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
 
     KTObjectWithProxy* getRealObject() const { return m_object; } // null once it is destroyed
 

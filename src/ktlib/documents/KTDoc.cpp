@@ -15,9 +15,6 @@
 static constexpr std::uint32_t lastStreamID = 99999;
 static constexpr std::size_t longestElementName = 31;
 
-const KTRuntimeClass KTDoc::runtimeClass {
-    "KTDoc", sizeof(KTDoc), KTRuntimeClass::notArchived, &KTObject::runtimeClass, nullptr};
-
 KTDoc::KTDoc() = default;
 
 KTDoc::KTDoc(KTDoc& parent, std::uint32_t childID)

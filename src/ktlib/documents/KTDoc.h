@@ -30,8 +30,6 @@ enum class KTOpenMode : std::uint32_t {
 // new one.
 class KTDoc : public KTObject {
 public:
-    static const KTRuntimeClass runtimeClass;
-
     KTDoc();
     KTDoc(KTDoc& parent, std::uint32_t childID); // for createChild() alone
     KTDoc(const KTDoc&) = delete;
@@ -39,8 +37,6 @@ public:
     // Children use their parent until they are destroyed, so the destructor of a derived class begins with
     // KTDoc::DeleteContents().
     ~KTDoc() override;
-
-    const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
 
     // --- Public state
     KTOpenMode openMode = KTOpenMode::neverOpened;

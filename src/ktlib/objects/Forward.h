@@ -13,4 +13,3 @@ class KTRecordArchive;
 class KTSortableObject;
 class KTSortedObArray;
 class KTStatusSink;
-struct KTRuntimeClass;

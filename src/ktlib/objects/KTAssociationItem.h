@@ -13,10 +13,6 @@ using KTAssociationKey = std::variant<const KTObject*, std::uint32_t, std::u16st
 // An item of a list that is searched by key.
 class KTAssociationItem : public KTObject {
 public:
-    static const KTRuntimeClass runtimeClass;
-
-    const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
-
     virtual bool isKey(const KTAssociationKey&) const = 0;
 };
 

@@ -1,8 +1,5 @@
 #include "ktlib/objects/KTObArray.h"
 
-const KTRuntimeClass KTObArray::runtimeClass {
-    "KTObArray", sizeof(KTObArray), KTRuntimeClass::notArchived, &KTObject::runtimeClass, nullptr};
-
 std::int32_t KTObArray::indexOf(const KTObject* element) const
 {
     auto found = std::ranges::find(m_elements, element);

@@ -13,13 +13,10 @@
 // Arrays that count uses of their elements override add, insert, setAt and removeAt.
 class KTObArray : public KTObject {
 public:
-    static const KTRuntimeClass runtimeClass;
     static constexpr std::size_t maxCount = 65535;
 
     KTObArray() = default;
     KTObArray(std::uint16_t expectedCount, std::uint16_t /*growth*/) { m_elements.reserve(expectedCount); }
-
-    const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
 
     std::uint16_t getCount() const { return static_cast<std::uint16_t>(m_elements.size()); }
     bool isEmpty() const { return m_elements.empty(); }

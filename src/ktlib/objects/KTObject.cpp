@@ -4,17 +4,7 @@
 #include "ktlib/objects/KTSortableObject.h"
 #include "ktlib/objects/KTStatusSink.h"
 
-const KTRuntimeClass KTObject::runtimeClass {
-    "KTObject", sizeof(KTObject), KTRuntimeClass::notArchived, nullptr, nullptr};
-
-const KTRuntimeClass KTSortableObject::runtimeClass {
-    "KTSortableObject", sizeof(KTSortableObject), KTRuntimeClass::notArchived, &KTObject::runtimeClass, nullptr};
-
-const KTRuntimeClass KTAssociationItem::runtimeClass {
-    "KTAssociationItem", sizeof(KTAssociationItem), KTRuntimeClass::notArchived, &KTObject::runtimeClass, nullptr};
-
-const KTRuntimeClass KTStatusSink::runtimeClass {
-    "KTStatusSink", sizeof(KTStatusSink), KTRuntimeClass::notArchived, &KTObject::runtimeClass, nullptr};
+#include <cxxabi.h>
 
 void KTObject::dependeeChanged(KTObject&, const KTChange&) { }
 
@@ -23,3 +13,10 @@ KTCode KTObject::serialize(KTArchive&) { return success; }
 KTCode KTObject::store(KTRecordArchive&) { return success; }
 
 void KTStatusSink::showPercentage(std::uint32_t, std::uint32_t, std::uint32_t, KTCode) { }
+
+KTString nameOfClass(const KTObject& object)
+{
+    const std::unique_ptr<char, decltype(&std::free)> name(
+        abi::__cxa_demangle(typeid(object).name(), nullptr, nullptr, nullptr), &std::free);
+    return KTString::fromUtf8(name.get());
+}

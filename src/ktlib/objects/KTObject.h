@@ -1,9 +1,9 @@
 #pragma once
 
 #include "ktlib/base/KTCode.h"
+#include "ktlib/base/KTString.h"
 #include "ktlib/objects/Forward.h"
 #include "ktlib/objects/KTChange.h"
-#include "ktlib/objects/KTRuntimeClass.h"
 
 #include <cstdint>
 #include <memory>
@@ -29,14 +29,10 @@ private:
 // The base of nearly everything.
 class KTObject {
 public:
-    static const KTRuntimeClass runtimeClass;
-
     KTObject() = default;
     KTObject(const KTObject&) = default;
     KTObject& operator=(const KTObject&) = default;
     virtual ~KTObject() = default;
-
-    virtual const KTRuntimeClass& GetRuntimeClass() const { return runtimeClass; }
 
     // An object that this one depends on has changed.
     virtual void dependeeChanged(KTObject& sender, const KTChange&);
@@ -51,14 +47,25 @@ private:
     KTSenders m_senders;
 };
 
-// Returns the object as T if it is of that run-time class, else null.
+// Returns the object as T if it is one, else null.
 template <typename T>
 T* castTo(KTObject* object)
 {
-    return object && object->GetRuntimeClass().isKindOf(T::runtimeClass) ? static_cast<T*>(object) : nullptr;
+    return dynamic_cast<T*>(object);
 }
 template <typename T>
 const T* castTo(const KTObject* object)
 {
-    return object && object->GetRuntimeClass().isKindOf(T::runtimeClass) ? static_cast<const T*>(object) : nullptr;
+    return dynamic_cast<const T*>(object);
 }
+
+// For functions that are told at run time which class is wanted.
+using KTClassTest = bool (*)(const KTObject&);
+template <typename T>
+bool isA(const KTObject& object)
+{
+    return castTo<T>(&object) != nullptr;
+}
+
+// The name of its class, for dumps.
+KTString nameOfClass(const KTObject&);

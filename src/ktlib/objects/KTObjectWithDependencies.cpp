@@ -5,9 +5,6 @@
 #pragma GCC diagnostic ignored "-Wdangling-pointer"
 #endif
 
-const KTRuntimeClass KTObjectWithDependencies::runtimeClass {"KTObjectWithDependencies",
-    sizeof(KTObjectWithDependencies), KTRuntimeClass::notArchived, &KTObject::runtimeClass, nullptr};
-
 // The places of a dependent in its senders' lists.
 struct KTSenders::Registrations {
     struct Registration {

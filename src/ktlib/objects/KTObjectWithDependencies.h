@@ -7,14 +7,10 @@
 // An object that notifies other objects, its dependents, when it changes.
 class KTObjectWithDependencies : public KTObject {
 public:
-    static const KTRuntimeClass runtimeClass;
-
     KTObjectWithDependencies() = default;
     KTObjectWithDependencies(const KTObjectWithDependencies&); // dependents belong to the original alone
     KTObjectWithDependencies& operator=(const KTObjectWithDependencies&);
     ~KTObjectWithDependencies() override; // sends goingAway to dependents that have not had it yet
-
-    const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
 
     // Registrations are counted. A dependent is notified once per change, until it was removed as often as added.
     void addDependent(KTObject&);

@@ -5,9 +5,6 @@
 // An object with an order of its own. Sorted arrays keep such objects.
 class KTSortableObject : public KTObject {
 public:
-    static const KTRuntimeClass runtimeClass;
-
-    const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
     bool isSortable() const override { return true; }
 
     // Returns true when this object sorts before the other.

@@ -7,10 +7,6 @@
 // while nothing changes.
 class KTStatusSink : public KTObject {
 public:
-    static const KTRuntimeClass runtimeClass;
-
-    const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
-
     virtual void showIdleMessage() { }
     virtual void showPercentage(std::uint32_t current, std::uint32_t total, std::uint32_t scale, KTCode message);
     virtual void clearStatusSink() { }

@@ -8,9 +8,6 @@
 #include "messages/ktlib.h"
 #include "platform/files/File.h"
 
-const KTRuntimeClass KTOleItem::runtimeClass {"KTOleItem", sizeof(KTOleItem), 0, &KTObject::runtimeClass,
-    [] { return std::unique_ptr<KTObject>(new KTOleItem()); }};
-
 KTCode KTOleItem::take(std::optional<plat::OleObject> object)
 {
     if (!object)

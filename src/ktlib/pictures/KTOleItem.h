@@ -13,13 +13,9 @@ class KTPort;
 // changes.
 class KTOleItem : public KTObject, public KTDocItem {
 public:
-    static const KTRuntimeClass runtimeClass;
-
     enum class Notification : std::uint32_t { changed = 0, stateChanged = 4, aspectChanged = 5 };
 
     using KTDocItem::KTDocItem;
-
-    const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
 
     // Each of these replaces the item's content. After a failure the content is unchanged.
     KTCode createFromDIB(const KTDIB&);

@@ -6,7 +6,6 @@
 // into the plain structs of this namespace, which the archive owns and which check nothing but classes and versions.
 // Then a Builder makes today's objects from them. Every pointer in these structs may be null.
 namespace v5 {
-
 inline constexpr std::uint16_t firstVersion = 0x0500;
 inline constexpr std::uint16_t secondVersion = 0x0501;
 inline constexpr std::uint16_t thirdVersion = 0x0502;
@@ -23,13 +22,7 @@ enum class Slip : std::uint16_t {
 };
 KTArchive* getSlipStream(KTArchive&, Slip); // null when the file has none
 
-// Gives a struct the run-time class by which references to it are checked. Classes.cpp has the names in the file.
-template <typename Self, typename Base = KTObject>
-struct Archived : Base {
-    static inline const KTRuntimeClass runtimeClass {"", 0, KTRuntimeClass::notArchived, &Base::runtimeClass, nullptr};
-    const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
-};
-void registerClasses();
+void registerClasses(); // with their names in the file
 
 // An array of objects, without its null entries.
 template <typename T>

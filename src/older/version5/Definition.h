@@ -5,7 +5,7 @@
 
 namespace v5 {
 
-struct Guideline : Archived<Guideline> {
+struct Guideline : KTObject {
     Twips position = 0;
     Twips spaceAbove = 0; // only horizontal ones have these two
     Twips spaceBelow = 0;
@@ -16,13 +16,13 @@ struct HorizontalGuideline final : Guideline {
     KTCode serialize(KTArchive&) override;
 };
 
-struct Ruler final : Archived<Ruler> {
+struct Ruler final : KTObject {
     List<Guideline> guidelines;
 
     KTCode serialize(KTArchive&) override;
 };
 
-struct Section final : Archived<Section> {
+struct Section final : KTObject {
     KTString name;
     Twips height = 0;
     Ruler* ruler = nullptr;
@@ -32,7 +32,7 @@ struct Section final : Archived<Section> {
     KTCode serialize(KTArchive&) override;
 };
 
-struct Area final : Archived<Area> {
+struct Area final : KTObject {
     KTString name;
     SectionOptions options;
     List<Section> sections;
@@ -41,24 +41,24 @@ struct Area final : Archived<Area> {
     KTCode serialize(KTArchive&) override;
 };
 
-struct AreaPair : Archived<AreaPair> {
+struct AreaPair : KTObject {
     Area* header = nullptr;
     Area* footer = nullptr;
 
     KTCode serialize(KTArchive&) override;
 };
-struct PagePair final : Archived<PagePair, AreaPair> {
+struct PagePair final : AreaPair {
     KTCode serialize(KTArchive&) override;
 };
-struct ReportPair final : Archived<ReportPair, AreaPair> {
+struct ReportPair final : AreaPair {
     KTCode serialize(KTArchive&) override;
 };
-struct DetailPair final : Archived<DetailPair, AreaPair> {
+struct DetailPair final : AreaPair {
     std::uint16_t copiesToPrint = 1;
 
     KTCode serialize(KTArchive&) override;
 };
-struct GroupPair final : Archived<GroupPair, AreaPair> {
+struct GroupPair final : AreaPair {
     bool repeatHeader = false;
     bool keepTogether = false;
     GroupOptions options;
@@ -66,7 +66,7 @@ struct GroupPair final : Archived<GroupPair, AreaPair> {
     KTCode serialize(KTArchive&) override;
 };
 
-struct ReportPrinter final : Archived<ReportPrinter> {
+struct ReportPrinter final : KTObject {
     std::shared_ptr<Printer> printer;
 
     KTCode serialize(KTArchive&) override;
@@ -88,7 +88,7 @@ struct Margins : PageMargins {
     KTCode serialize(KTArchive& archive) { return loadValues(archive, left, right, top, bottom); }
 };
 
-struct Definition final : Archived<Definition> {
+struct Definition final : KTObject {
     RDReportKind reportKind = RDReportKind::columnar;
     RDCreationKind creationKind = RDCreationKind::standard;
     VXReportFormatStyle formatStyle = vxRFStandardStyle;

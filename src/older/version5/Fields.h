@@ -9,7 +9,7 @@
 
 namespace v5 {
 
-struct Field : Archived<Field> {
+struct Field : KTObject {
     KTString name;
     RDValueType type = RDValueType::string;
     std::uint32_t size = 0;
@@ -18,13 +18,13 @@ struct Field : Archived<Field> {
     KTCode serialize(KTArchive&) override;
 };
 
-struct DatabaseField final : Archived<DatabaseField, Field> {
+struct DatabaseField final : Field {
     RDColumnPtr column;
 
     KTCode serialize(KTArchive&) override;
 };
 
-struct Formula final : Archived<Formula, Field> {
+struct Formula final : Field {
     KTString text;
     FLFormulaKind kind = FLFormulaKind::formulaField;
     RDResultKind resultKind = RDResultKind::none;
@@ -32,20 +32,20 @@ struct Formula final : Archived<Formula, Field> {
     KTCode serialize(KTArchive&) override;
 };
 
-struct SpecialField final : Archived<SpecialField, Field> {
+struct SpecialField final : Field {
     std::int32_t kind = 0;
 
     KTCode serialize(KTArchive&) override;
 };
 
-struct GroupName final : Archived<GroupName, Field> {
+struct GroupName final : Field {
     RDGroupKind groupKind = RDGroupKind::none;
     std::uint16_t groupNumber = 0;
 
     KTCode serialize(KTArchive&) override;
 };
 
-struct Summary final : Archived<Summary, Field> {
+struct Summary final : Field {
     KTObject* group = nullptr; // an AreaPair
     KTObject* crossTab = nullptr; // a CrossTab
     Field* field = nullptr;
@@ -54,7 +54,7 @@ struct Summary final : Archived<Summary, Field> {
     KTCode serialize(KTArchive&) override;
 };
 
-struct Parameter final : Archived<Parameter, Field> {
+struct Parameter final : Field {
     std::uint16_t id = 0;
     Field* linkedField = nullptr;
     VXParameterFieldType parameterType = vxReportParameter;
@@ -66,7 +66,7 @@ private:
     KTCode loadAdditions(KTArchive& slip, std::uint16_t version);
 };
 
-struct FieldManager final : Archived<FieldManager> {
+struct FieldManager final : KTObject {
     List<DatabaseField> databaseFields;
     List<Formula> formulas;
     List<SpecialField> specialFields;
@@ -77,20 +77,20 @@ struct FieldManager final : Archived<FieldManager> {
     KTCode serialize(KTArchive&) override;
 };
 
-struct SortField final : Archived<SortField> {
+struct SortField final : KTObject {
     Field* field = nullptr;
     VXSortDirection direction = vxAscendingOrder;
 
     KTCode serialize(KTArchive&) override;
 };
 
-struct ValueRange final : Archived<ValueRange> {
+struct ValueRange final : KTObject {
     RDValueRange range;
 
     KTCode serialize(KTArchive&) override;
 };
 
-struct ValueRangeList final : Archived<ValueRangeList> {
+struct ValueRangeList final : KTObject {
     List<ValueRange> ranges;
     RDValueRangeList::Others others = RDValueRangeList::Others::oneGroup;
 
@@ -113,14 +113,14 @@ struct GroupOptions {
     KTCode serialize(KTArchive&);
 };
 
-struct Variable final : Archived<Variable> {
+struct Variable final : KTObject {
     KTString name;
     FLType type = FLType::none;
 
     KTCode serialize(KTArchive&) override;
 };
 
-struct VariableManager final : Archived<VariableManager> {
+struct VariableManager final : KTObject {
     List<Variable> variables;
 
     KTCode serialize(KTArchive&) override;

@@ -12,21 +12,21 @@ namespace v5 {
 // The formulas that a format has.
 using Conditions = std::vector<std::pair<RDFormattingKind, const Formula*>>;
 
-struct FieldFormat final : Archived<FieldFormat> {
+struct FieldFormat final : KTObject {
     RDFieldFormatInstance values;
     Conditions common, currency, number, boolean, date, time, dateTime, string;
 
     KTCode serialize(KTArchive&) override;
 };
 
-struct Border final : Archived<Border> {
+struct Border final : KTObject {
     RDAdornmentTypeInstance values;
     Conditions conditions;
 
     KTCode serialize(KTArchive&) override;
 };
 
-struct FontColour final : Archived<FontColour> {
+struct FontColour final : KTObject {
     KTFontDesc font;
     std::uint32_t colour = 0;
     Conditions conditions;
@@ -34,7 +34,7 @@ struct FontColour final : Archived<FontColour> {
     KTCode serialize(KTArchive&) override;
 };
 
-struct ObjectFormat final : Archived<ObjectFormat> {
+struct ObjectFormat final : KTObject {
     RDReportObjectFormatInstance values;
     Conditions conditions;
 

@@ -6,7 +6,7 @@
 
 namespace v5 {
 
-struct Cell : Archived<Cell> {
+struct Cell : KTObject {
     TwipSize margins;
     TwipSize gaps;
     List<FieldObject> objects; // one for each summarised field
@@ -15,7 +15,7 @@ struct Cell : Archived<Cell> {
 };
 
 // A level of the rows or of the columns.
-struct GridGroup : Archived<GridGroup> {
+struct GridGroup : KTObject {
     bool isActive = true; // only active levels have cells
     std::uint32_t backgroundColour = 0;
     List<Cell> cells;
@@ -29,7 +29,7 @@ protected:
     static KTCode skipIndex(KTArchive&);
 };
 
-struct Grid : Archived<Grid, Object> {
+struct Grid : Object {
     std::uint8_t gridID = 0;
     bool showGrid = true;
     bool hasLineStyles = true;
@@ -40,10 +40,10 @@ struct Grid : Archived<Grid, Object> {
     const List<GridGroup>& getGroups(RDGridAxis axis) const { return axis == RDGridAxis::rows ? rows : columns; }
     KTCode serialize(KTArchive&) override;
 };
-struct CrossTab final : Archived<CrossTab, Grid> { };
+struct CrossTab final : Grid { };
 
 // This class itself is that of charts on the report's groups.
-struct ChartDefinition : Archived<ChartDefinition> {
+struct ChartDefinition : KTObject {
     RDOldChart settings;
     std::uint32_t streamNumber = 0; // of the graph
     KTObject* summary = nullptr;
@@ -51,20 +51,20 @@ struct ChartDefinition : Archived<ChartDefinition> {
     KTCode serialize(KTArchive&) override;
 };
 
-struct DetailChartDefinition final : Archived<DetailChartDefinition, ChartDefinition> {
+struct DetailChartDefinition final : ChartDefinition {
     Field* conditionField = nullptr;
     List<Field> values;
 
     KTCode serialize(KTArchive&) override;
 };
 
-struct CrossTabChartDefinition final : Archived<CrossTabChartDefinition, ChartDefinition> {
+struct CrossTabChartDefinition final : ChartDefinition {
     CrossTab* crossTab = nullptr;
 
     KTCode serialize(KTArchive&) override;
 };
 
-struct Chart final : Archived<Chart, Graphic> {
+struct Chart final : Graphic {
     ChartDefinition* definition = nullptr;
     TwipSize chartSize;
 

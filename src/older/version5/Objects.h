@@ -10,7 +10,7 @@ namespace v5 {
 
 // --- Places
 
-struct ContainerRef : Archived<ContainerRef> {
+struct ContainerRef : KTObject {
     TwipPoint offset;
 
     KTCode serialize(KTArchive&) override; // of a place in a section or a grid
@@ -25,7 +25,7 @@ struct HeadingContainerRef final : ContainerRef {
     KTCode serialize(KTArchive&) override;
 };
 
-struct Connection : Archived<Connection> {
+struct Connection : KTObject {
     RDHorizontalEdge horizontalEdge = RDHorizontalEdge::left;
     RDVerticalEdge verticalEdge = RDVerticalEdge::top;
     Twips firstOffset = 0;
@@ -40,7 +40,7 @@ struct GuidelineConnection final : Connection {
 
 // --- Objects
 
-struct Object : Archived<Object> {
+struct Object : KTObject {
     KTString name;
     ContainerRef* container = nullptr;
     List<Connection> connections;
@@ -64,7 +64,7 @@ struct InGrid final : Base {
     }
 };
 
-struct FieldObject : Archived<FieldObject, Object> {
+struct FieldObject : Object {
     Field* field = nullptr;
     FontColour* fontColour = nullptr;
     FieldFormat* fieldFormat = nullptr;
@@ -72,30 +72,30 @@ struct FieldObject : Archived<FieldObject, Object> {
     KTCode serialize(KTArchive&) override;
 };
 
-struct Element : Archived<Element> {
+struct Element : KTObject {
     FontColour* fontColour = nullptr;
 
     KTCode serialize(KTArchive&) override;
 };
-struct TextElement final : Archived<TextElement, Element> {
+struct TextElement final : Element {
     KTString text;
 
     KTCode serialize(KTArchive&) override;
 };
-struct FieldElement final : Archived<FieldElement, Element> {
+struct FieldElement final : Element {
     Field* field = nullptr;
     FieldFormat* fieldFormat = nullptr;
 
     KTCode serialize(KTArchive&) override;
 };
 
-struct TabStop final : Archived<TabStop> {
+struct TabStop final : KTObject {
     RDTabStop stop;
 
     KTCode serialize(KTArchive&) override;
 };
 
-struct Paragraph final : Archived<Paragraph> {
+struct Paragraph final : KTObject {
     List<Element> elements;
     Twips leftIndent = 0;
     Twips rightIndent = 0;
@@ -106,7 +106,7 @@ struct Paragraph final : Archived<Paragraph> {
     KTCode serialize(KTArchive&) override;
 };
 
-struct TextObject : Archived<TextObject, Object> {
+struct TextObject : Object {
     List<Paragraph> paragraphs;
     bool suppressIfDuplicated = false;
     bool dropBlankFieldParagraphs = false;
@@ -115,7 +115,7 @@ struct TextObject : Archived<TextObject, Object> {
     KTCode serialize(KTArchive&) override;
 };
 
-struct Drawing : Archived<Drawing, Object> {
+struct Drawing : Object {
     KTObject* endSection = nullptr;
     TwipPoint end;
     bool extendsToBottom = false;
@@ -123,16 +123,16 @@ struct Drawing : Archived<Drawing, Object> {
 
     KTCode serialize(KTArchive&) override;
 };
-struct Line final : Archived<Line, Drawing> { };
-struct Box final : Archived<Box, Drawing> { };
+struct Line final : Drawing { };
+struct Box final : Drawing { };
 
-struct Graphic : Archived<Graphic, Object> {
+struct Graphic : Object {
     KTPictureFormat pictureFormat;
 
     KTCode serialize(KTArchive&) override;
 };
 
-struct BlobObject final : Archived<BlobObject, Graphic> {
+struct BlobObject final : Graphic {
     Field* field = nullptr;
     TwipSize naturalSize;
     std::uint32_t streamNumber = 0;
@@ -140,19 +140,19 @@ struct BlobObject final : Archived<BlobObject, Graphic> {
     KTCode serialize(KTArchive&) override;
 };
 
-struct OleItem final : Archived<OleItem> {
+struct OleItem final : KTObject {
     std::unique_ptr<RDOleItem> item = std::make_unique<RDOleItem>(); // until the builder takes it
 
     KTCode serialize(KTArchive& archive) override { return item->serialize(archive); }
 };
 
-struct OleObject final : Archived<OleObject, Graphic> {
+struct OleObject final : Graphic {
     OleItem* item = nullptr;
 
     KTCode serialize(KTArchive&) override;
 };
 
-struct Link final : Archived<Link> {
+struct Link final : KTObject {
     std::uint16_t parameterID = 0;
     Field* mainReportField = nullptr;
     std::optional<RDFieldKind> subreportFieldKind;
@@ -161,13 +161,13 @@ struct Link final : Archived<Link> {
     KTCode serialize(KTArchive&) override;
 };
 
-struct Links final : Archived<Links> {
+struct Links final : KTObject {
     List<Link> items;
 
     KTCode serialize(KTArchive&) override;
 };
 
-struct Subreport final : Archived<Subreport, Object> {
+struct Subreport final : Object {
     std::uint32_t childID = 0;
     FontColour* fontColour = nullptr;
     Links* links = nullptr;

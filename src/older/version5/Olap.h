@@ -8,20 +8,20 @@ namespace v5 {
 
 // --- Cubes and their fields. The field of a cell's value is a plain Field.
 
-struct Cube final : Archived<Cube> {
+struct Cube final : KTObject {
     RDOlapCubeInfo info;
 
     KTCode serialize(KTArchive&) override;
 };
 
-struct DimensionField final : Archived<DimensionField, Field> {
+struct DimensionField final : Field {
     KTString dimensionName;
     Cube* cube = nullptr;
 
     KTCode serialize(KTArchive&) override;
 };
 
-struct LevelField final : Archived<LevelField, Field> {
+struct LevelField final : Field {
     std::int16_t level = -1;
     DimensionField* dimension = nullptr;
 
@@ -35,20 +35,20 @@ struct SelectedMember : RDOlapFieldInfo {
 };
 
 // A part of a selection of the first version.
-struct Hierarchy final : Archived<Hierarchy> {
+struct Hierarchy final : KTObject {
     TextList<SelectedMember> members; // until the selection takes them
 
     KTCode serialize(KTArchive&) override;
 };
 
-struct Selection final : Archived<Selection> {
+struct Selection final : KTObject {
     std::shared_ptr<RDOlapDimensionSelection> selection = std::make_shared<RDOlapDimensionSelection>();
 
     KTCode serialize(KTArchive&) override;
 };
 
 // Names the member of a page dimension, or the fields that give it.
-struct PageCondition final : Archived<PageCondition> {
+struct PageCondition final : KTObject {
     DimensionField* dimension = nullptr;
     KTString memberName;
     List<Field> memberFields;
@@ -58,18 +58,18 @@ struct PageCondition final : Archived<PageCondition> {
 
 // --- Grids and the charts on them
 
-struct OlapCell final : Archived<OlapCell, Cell> {
+struct OlapCell final : Cell {
     KTCode serialize(KTArchive&) override;
 };
 
-struct OlapGroup final : Archived<OlapGroup, GridGroup> {
+struct OlapGroup final : GridGroup {
     Selection* selection = nullptr;
     LevelField* field = nullptr;
 
     KTCode serialize(KTArchive&) override;
 };
 
-struct OlapGrid final : Archived<OlapGrid, Grid> {
+struct OlapGrid final : Grid {
     Cube* cube = nullptr;
     List<PageCondition> conditions;
     bool qualifiesDimensions = true;
@@ -77,7 +77,7 @@ struct OlapGrid final : Archived<OlapGrid, Grid> {
     KTCode serialize(KTArchive&) override;
 };
 
-struct OlapChartDefinition final : Archived<OlapChartDefinition, ChartDefinition> {
+struct OlapChartDefinition final : ChartDefinition {
     OlapGrid* grid = nullptr;
     List<PageCondition> conditions;
     std::int32_t valueKind = 0;

@@ -165,7 +165,7 @@ private:
         TRY(readBytes(expected->getValueType(), length, value));
         RDFieldHold<> field;
         if (!TRY(readPlain<bool>()))
-            TRY(loadFieldRef(m_archive, field, RDFieldDefinition::runtimeClass));
+            TRY(loadFieldRef(m_archive, field, &isA<RDFieldDefinition>));
         if (field.get() != expected)
             return damaged();
         return value;

@@ -208,7 +208,7 @@ KTCode DSOLAPGrid::loadNode(KTRecordArchive& archive, RDGridAxis axis)
     if (text)
         TRY(archive.load(lacksField));
     if (!lacksField)
-        TRY(loadFieldRef(archive, field, RDFieldDefinition::runtimeClass));
+        TRY(loadFieldRef(archive, field, &isA<RDFieldDefinition>));
     const auto secondValue = TRY(loadPlain<std::uint16_t>(archive));
     std::uint16_t flags = 0;
     TRY(archive.load(flags));

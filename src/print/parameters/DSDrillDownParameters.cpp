@@ -75,7 +75,7 @@ static KTCode storeFieldAndValue(KTRecordArchive& archive, const RDFieldSlot& sl
 
 static KTCode loadFieldAndValue(KTRecordArchive& archive, RDFieldSlot& slot, RDValueBytes& value)
 {
-    TRY(loadFieldRef(archive, slot, RDFieldDefinition::runtimeClass));
+    TRY(loadFieldRef(archive, slot, &isA<RDFieldDefinition>));
     value = TRY(loadValueOfType(archive, typeOf(slot), archive.getRecordVersion() < recordVersion));
     return success;
 }

@@ -167,7 +167,7 @@ KTCode DSBoundField::store(KTRecordArchive& archive) const { return storeFieldRe
 KTCode DSBoundField::load(KTRecordArchive& archive)
 {
     m_layout = 0;
-    return loadFieldRef(archive, m_field, RDFieldDefinition::runtimeClass);
+    return loadFieldRef(archive, m_field, &isA<RDFieldDefinition>);
 }
 
 void DSBoundField::dependeeChanged(KTObject&, const KTChange& change)

@@ -7,9 +7,6 @@
 #include "reportdef/report/RDAreaPair.h"
 #include "reportdef/report/RDGrid.h"
 
-const KTRuntimeClass DSFieldManagerInterface::runtimeClass {"DSFieldManagerInterface", sizeof(DSFieldManagerInterface),
-    KTRuntimeClass::notArchived, &RDFieldManagerInterface::runtimeClass, nullptr};
-
 DSFieldManagerInterface::DSFieldManagerInterface(RDFieldManager& manager)
     : RDFieldManagerInterface(manager.getReport())
     , m_manager(manager)

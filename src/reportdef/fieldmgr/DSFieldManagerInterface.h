@@ -5,12 +5,9 @@
 // The fields that one run of the report needs, in the manager's order. They belong to the manager.
 class DSFieldManagerInterface final : public RDFieldManagerInterface {
 public:
-    static const KTRuntimeClass runtimeClass;
-
     explicit DSFieldManagerInterface(RDFieldManager&);
     ~DSFieldManagerInterface() override; // sends no change hints for the summaries that it releases
 
-    const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
     RDFieldManager& getManager() const { return m_manager; }
 
     // Only fields that are in use are taken, each once.

@@ -8,9 +8,6 @@
 #include "reportdef/fieldmgr/values/RDValueTypes.h"
 #include "reportdef/report/RDRecordFields.h"
 
-const KTRuntimeClass RDDatabaseFieldDefinition::runtimeClass {"RDDatabaseFieldDefinition",
-    sizeof(RDDatabaseFieldDefinition), KTRuntimeClass::notArchived, &RDFieldDefinition::runtimeClass, nullptr};
-
 RDDatabaseFieldDefinition::RDDatabaseFieldDefinition(RDFieldManager* manager, RDColumnPtr column)
     : RDFieldDefinition(manager)
 {

@@ -6,12 +6,10 @@
 // A column of a table of the report. It is read only while the field is used.
 class RDDatabaseFieldDefinition final : public RDFieldDefinition {
 public:
-    static const KTRuntimeClass runtimeClass;
     static constexpr RDFieldKind kindCode = RDFieldKind::database;
 
     explicit RDDatabaseFieldDefinition(RDFieldManager*, RDColumnPtr = nullptr); // without a column until it is loaded
 
-    const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
     RDFieldKind getFieldKindCode() const override { return kindCode; }
     FLFieldKind getFieldKind() const override { return FLFieldKind::database; }
 

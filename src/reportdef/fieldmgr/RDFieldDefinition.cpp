@@ -8,9 +8,6 @@
 #include "reportdef/report/RDMakers.h"
 #include "reportdef/report/RDRecordFields.h"
 
-const KTRuntimeClass RDFieldDefinition::runtimeClass {"RDFieldDefinition", sizeof(RDFieldDefinition),
-    KTRuntimeClass::notArchived, &KTObjectWithProxy::runtimeClass, nullptr};
-
 RDFieldDefinition::RDFieldDefinition(RDFieldManager* manager)
     : m_manager(manager)
     , m_valueSize(mostTextBytes)
@@ -248,7 +245,7 @@ KTCode RDFieldDefinition::storeEncapsulated(KTRecordArchive& archive) const
 
 KTString RDFieldDefinition::dump() const
 {
-    KTString out = KTString::fromUtf8(GetRuntimeClass().name) + u"\n";
+    KTString out = nameOfClass(*this) + u"\n";
     dumpRecord(out, getLayout(), this);
     return out;
 }

@@ -66,14 +66,11 @@ private:
 // of a report. Other objects refer to a field through an RDFieldUse or an RDFieldHold.
 class RDFieldDefinition : public KTObjectWithProxy, public FLField {
 public:
-    static const KTRuntimeClass runtimeClass;
-
     explicit RDFieldDefinition(RDFieldManager*); // null for a field that belongs to no report
     RDFieldDefinition(const RDFieldDefinition&) = delete;
     RDFieldDefinition& operator=(const RDFieldDefinition&) = delete;
     ~RDFieldDefinition() override;
 
-    const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
     RDFieldManager* getFieldManager() const { return m_manager; }
     RDReport* getReport() const;
     KTDoc* getDocument() const override;

@@ -9,9 +9,6 @@
 #include "reportdef/fieldmgr/parameters/RDPromptingVarFieldDefinition.h"
 #include "reportdef/fieldmgr/totals/RDSummaryFieldDefinition.h"
 
-const KTRuntimeClass RDFieldManager::runtimeClass {"RDFieldManager", sizeof(RDFieldManager),
-    KTRuntimeClass::notArchived, &RDFieldManagerInterface::runtimeClass, nullptr};
-
 // From those that are built on others to those that others are built on.
 static constexpr RDFieldKind removalOrder[] = {
     RDFieldKind::runningTotal,

@@ -20,12 +20,9 @@ struct RDRunningTotalSettings;
 // that returns null or an error has created nothing.
 class RDFieldManager final : public RDFieldManagerInterface {
 public:
-    static const KTRuntimeClass runtimeClass;
-
     explicit RDFieldManager(RDReport&);
     ~RDFieldManager() override; // notifies the dependents of all fields, and logs fields that are still in use
 
-    const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
     bool isCheckDeferred() const override;
     bool isClosing() const { return m_isClosing; } // during destruction; changes of use are no longer reported
     RDColumnSource* getColumnSource() const { return m_report.getColumnSource(); } // null without a database
@@ -82,7 +79,7 @@ public:
     static bool isExtendedSpecialVarField(const RDFieldDefinition&); // unknown to old readers, who get a similar one
     KTCode storeFieldRef(KTRecordArchive&, const RDFieldDefinition*) const;
     // Without a slot, this only checks that the reference is valid.
-    KTCode loadFieldRef(KTRecordArchive&, RDFieldSlot*, const KTRuntimeClass& expected);
+    KTCode loadFieldRef(KTRecordArchive&, RDFieldSlot*, KTClassTest isExpected);
     // References in a temporary stream, which only this process reads back.
     KTCode storeFieldRefToStream(KTFileBase&, const RDFieldDefinition*) const;
     KTResult<RDFieldDefinition*> loadFieldRefFromStream(KTFileBase&) const;
@@ -114,7 +111,7 @@ public:
 private:
     struct PendingReference {
         RDFieldSlot* slot;
-        const KTRuntimeClass* expected;
+        KTClassTest isExpected;
         RDFieldKind kind;
         std::uint16_t index;
         KTString specialVarName; // empty for other kinds

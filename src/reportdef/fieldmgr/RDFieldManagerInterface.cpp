@@ -10,9 +10,6 @@
 #include "reportdef/fieldmgr/totals/RDGroupNameFieldDefinition.h"
 #include "reportdef/fieldmgr/totals/RDRunningTotalFieldDefinition.h"
 
-const KTRuntimeClass RDFieldManagerInterface::runtimeClass {"RDFieldManagerInterface", sizeof(RDFieldManagerInterface),
-    KTRuntimeClass::notArchived, &KTObject::runtimeClass, nullptr};
-
 // --- By kind
 
 RDFieldDefinition* RDFieldManagerInterface::getField(RDFieldKind kind, std::size_t index) const

@@ -16,14 +16,11 @@ enum class RDGroupKind : std::int32_t;
 // set of all fields; DSFieldManagerInterface is the set that a run needs.
 class RDFieldManagerInterface : public KTObject {
 public:
-    static const KTRuntimeClass runtimeClass;
-
     explicit RDFieldManagerInterface(RDReport& report)
         : m_report(report)
     {
     }
 
-    const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
     RDReport& getReport() const { return m_report; }
     virtual bool isCheckDeferred() const { return false; } // the report is built or loaded: nothing is compiled
 

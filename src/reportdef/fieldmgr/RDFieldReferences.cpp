@@ -76,10 +76,10 @@ KTCode RDFieldManager::storeFieldRef(KTRecordArchive& archive, const RDFieldDefi
     return archive.store(index);
 }
 
-KTCode RDFieldManager::loadFieldRef(KTRecordArchive& archive, RDFieldSlot* slot, const KTRuntimeClass& expected)
+KTCode RDFieldManager::loadFieldRef(KTRecordArchive& archive, RDFieldSlot* slot, KTClassTest isExpected)
 {
     KTString name; // for readers of the file, but for one case
-    PendingReference reference {slot, &expected, {}, noIndex, {}};
+    PendingReference reference {slot, isExpected, {}, noIndex, {}};
     TRY(archive.load(name));
     TRY(archive.loadEnum(reference.kind));
     TRY(archive.load(reference.index));
@@ -102,9 +102,9 @@ KTCode RDFieldManager::putReference(const PendingReference& reference) const
                 field = candidate;
         }
     }
-    bool isExpected = field && field->GetRuntimeClass().isKindOf(*reference.expected);
+    const bool suits = field && reference.isExpected(*field);
     if (reference.slot)
-        reference.slot->setField(isExpected ? field : nullptr);
+        reference.slot->setField(suits ? field : nullptr);
     return success;
 }
 
@@ -154,16 +154,16 @@ KTCode storeFieldRef(KTRecordArchive& archive, const RDFieldDefinition* field)
     return manager ? manager->storeFieldRef(archive, field) : KTRStoreError(codes::notSupported);
 }
 
-KTCode loadFieldRef(KTRecordArchive& archive, RDFieldSlot& slot, const KTRuntimeClass& expected)
+KTCode loadFieldRef(KTRecordArchive& archive, RDFieldSlot& slot, KTClassTest isExpected)
 {
     RDFieldManager* manager = getManager(archive);
-    return manager ? manager->loadFieldRef(archive, &slot, expected) : KTRStoreError(codes::notSupported);
+    return manager ? manager->loadFieldRef(archive, &slot, isExpected) : KTRStoreError(codes::notSupported);
 }
 
 KTCode passFieldRef(KTRecordArchive& archive)
 {
     RDFieldManager* manager = getManager(archive);
-    return manager ? manager->loadFieldRef(archive, nullptr, RDFieldDefinition::runtimeClass)
+    return manager ? manager->loadFieldRef(archive, nullptr, &isA<RDFieldDefinition>)
                    : KTRStoreError(codes::notSupported);
 }
 

@@ -12,7 +12,7 @@
 // handle's class loads as null; a reference to a missing field is an error.
 
 KTCode storeFieldRef(KTRecordArchive&, const RDFieldDefinition*);
-KTCode loadFieldRef(KTRecordArchive&, RDFieldSlot&, const KTRuntimeClass& expected);
+KTCode loadFieldRef(KTRecordArchive&, RDFieldSlot&, KTClassTest isExpected);
 KTCode passFieldRef(KTRecordArchive&); // skips a reference, which must still be valid
 inline constexpr std::size_t leastFieldRefSize = 10; // an empty name, kind and place
 void dumpFieldRef(KTString& out, const RDFieldDefinition*);
@@ -23,7 +23,7 @@ inline constexpr KTRecordKind fieldReferenceKind {
         return storeFieldRef(archive, static_cast<const Handle*>(value)->getField());
     },
     [](KTRecordArchive& archive, void* value) {
-        return loadFieldRef(archive, *static_cast<Handle*>(value), Handle::Field::runtimeClass);
+        return loadFieldRef(archive, *static_cast<Handle*>(value), &isA<typename Handle::Field>);
     },
     [](KTString& out, const void* value) { dumpFieldRef(out, static_cast<const Handle*>(value)->getField()); },
 };
@@ -41,7 +41,7 @@ inline constexpr KTRecordKind givenFieldReferenceKind {
     },
     [](KTRecordArchive& archive, void* object) {
         auto& handle = static_cast<KTMemberClass<member>*>(object)->*member;
-        return loadFieldRef(archive, handle, KTMemberType<member>::Field::runtimeClass);
+        return loadFieldRef(archive, handle, &isA<typename KTMemberType<member>::Field>);
     },
     [](KTString& out, const void* object) {
         dumpFieldRef(out, std::invoke(get, *static_cast<const KTMemberClass<member>*>(object)));
@@ -72,7 +72,7 @@ inline constexpr KTRecordKind fieldReferencesKind {
         handles.clear();
         handles.reserve(count); // pending references point to the elements
         for (; count > 0; --count)
-            TRY(loadFieldRef(archive, handles.emplace_back(owner), Handle::Field::runtimeClass));
+            TRY(loadFieldRef(archive, handles.emplace_back(owner), &isA<typename Handle::Field>));
         return success;
     },
     [](KTString& out, const void* object) {

@@ -10,9 +10,6 @@
 
 // --- Dimensions
 
-const KTRuntimeClass RDOlapDimensionFieldDefinition::runtimeClass {"RDOlapDimensionFieldDefinition",
-    sizeof(RDOlapDimensionFieldDefinition), KTRuntimeClass::notArchived, &RDFieldDefinition::runtimeClass, nullptr};
-
 RDOlapDimensionFieldDefinition::RDOlapDimensionFieldDefinition(
     RDFieldManager* manager, std::shared_ptr<RDOlapCubeInfo> cube)
     : RDOlapFieldDefinition(manager)
@@ -63,9 +60,6 @@ RDOlapDimensionFieldDefinition& getOrCreateOlapDimensionField(
 }
 
 // --- Levels
-
-const KTRuntimeClass RDOlapGenerationFieldDefinition::runtimeClass {"RDOlapGenerationFieldDefinition",
-    sizeof(RDOlapGenerationFieldDefinition), KTRuntimeClass::notArchived, &RDFieldDefinition::runtimeClass, nullptr};
 
 RDOlapGenerationFieldDefinition::RDOlapGenerationFieldDefinition(RDFieldManager* manager)
     : RDOlapFieldDefinition(manager)
@@ -130,9 +124,6 @@ RDOlapGenerationFieldDefinition& getOrCreateOlapGenerationField(
 }
 
 // --- The value of a cell
-
-const KTRuntimeClass RDOlapGridSummaryFieldDefinition::runtimeClass {"RDOlapGridSummaryFieldDefinition",
-    sizeof(RDOlapGridSummaryFieldDefinition), KTRuntimeClass::notArchived, &RDFieldDefinition::runtimeClass, nullptr};
 
 RDOlapGridSummaryFieldDefinition::RDOlapGridSummaryFieldDefinition(RDFieldManager* manager)
     : RDOlapFieldDefinition(manager)

@@ -20,12 +20,10 @@ protected:
 // One dimension of one cube.
 class RDOlapDimensionFieldDefinition final : public RDOlapFieldDefinition {
 public:
-    static const KTRuntimeClass runtimeClass;
     static constexpr RDFieldKind kindCode = RDFieldKind::olapDimension;
 
     explicit RDOlapDimensionFieldDefinition(RDFieldManager*, std::shared_ptr<RDOlapCubeInfo> = nullptr);
 
-    const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
     RDFieldKind getFieldKindCode() const override { return kindCode; }
 
     RDOlapCubeInfo* getCubeInfo() const { return m_cube.get(); } // null if the file named none
@@ -48,13 +46,11 @@ private:
 // One level of a dimension. A row or column of a grid shows its members.
 class RDOlapGenerationFieldDefinition final : public RDOlapFieldDefinition {
 public:
-    static const KTRuntimeClass runtimeClass;
     static constexpr RDFieldKind kindCode = RDFieldKind::olapGeneration;
 
     explicit RDOlapGenerationFieldDefinition(RDFieldManager*); // for loading
     RDOlapGenerationFieldDefinition(RDFieldManager*, RDOlapDimensionFieldDefinition&, std::int16_t level);
 
-    const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
     RDFieldKind getFieldKindCode() const override { return kindCode; }
 
     RDOlapDimensionFieldDefinition* getDimensionField() const { return m_dimension.get(); } // null if the file has none
@@ -75,12 +71,10 @@ private:
 // The value of a cell. All OLAP grids of a report share it.
 class RDOlapGridSummaryFieldDefinition final : public RDOlapFieldDefinition {
 public:
-    static const KTRuntimeClass runtimeClass;
     static constexpr RDFieldKind kindCode = RDFieldKind::olapGridSummary;
 
     explicit RDOlapGridSummaryFieldDefinition(RDFieldManager*);
 
-    const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
     RDFieldKind getFieldKindCode() const override { return kindCode; }
     const KTRecordLayout& getLayout() const override;
 };

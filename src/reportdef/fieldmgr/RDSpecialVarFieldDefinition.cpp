@@ -7,9 +7,6 @@
 #include "reportdef/fieldmgr/values/RDValueTypes.h"
 #include "reportdef/report/RDRecordFields.h"
 
-const KTRuntimeClass RDSpecialVarFieldDefinition::runtimeClass {"RDSpecialVarFieldDefinition",
-    sizeof(RDSpecialVarFieldDefinition), KTRuntimeClass::notArchived, &RDFieldDefinition::runtimeClass, nullptr};
-
 namespace {
 
 struct KindRow {

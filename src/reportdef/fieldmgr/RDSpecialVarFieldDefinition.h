@@ -7,7 +7,6 @@
 // A value that the engine provides: page numbers, dates, the report's title and so on. There is one field per kind.
 class RDSpecialVarFieldDefinition final : public RDFieldDefinition {
 public:
-    static const KTRuntimeClass runtimeClass;
     static constexpr RDFieldKind kindCode = RDFieldKind::specialVar;
 
     using Kind = FLSpecialField::Kind;
@@ -16,7 +15,6 @@ public:
 
     RDSpecialVarFieldDefinition(RDFieldManager*, std::int32_t kind = 0); // numbers from files may lie beyond the table
 
-    const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
     RDFieldKind getFieldKindCode() const override { return kindCode; }
     FLFieldKind getFieldKind() const override { return FLFieldKind::specialVariable; }
     int getSpecialVariableKind() const override { return m_kind; }

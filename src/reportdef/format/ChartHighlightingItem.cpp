@@ -112,7 +112,7 @@ KTCode ChartHighlightingItem::loadField(KTRecordArchive& archive)
     if (isOfChart)
         field.set(nullptr);
     else
-        TRY(loadFieldRef(archive, field, RDFieldDefinition::runtimeClass));
+        TRY(loadFieldRef(archive, field, &isA<RDFieldDefinition>));
 
     valueIndex = 0;
     bool isSummary = false;

@@ -131,7 +131,7 @@ KTCode RDFormatOptionsBase::load(KTRecordArchive& archive)
         if (archive.getNBytesLeftInRecord() == 0)
             break; // an older file
         RDFieldUse<RDFormulaFieldDefinition> formula;
-        TRY(loadFieldRef(archive, formula, RDFormulaFieldDefinition::runtimeClass));
+        TRY(loadFieldRef(archive, formula, &isA<RDFormulaFieldDefinition>));
         setLoadedFormula(kind, formula.get());
     }
     return archive.skipRestOfRecord();

@@ -9,9 +9,6 @@
 
 using enum RDGridLine;
 
-const KTRuntimeClass RDCrossTabObject::runtimeClass {
-    "RDCrossTabObject", sizeof(RDCrossTabObject), KTRuntimeClass::notArchived, &RDGridObject::runtimeClass, nullptr};
-
 RDCrossTabObject::RDCrossTabObject(RDSection* section)
     : RDGridObject(section)
     , m_definition(std::make_unique<RDCrossTabDefinition>(*this))

@@ -7,8 +7,6 @@
 // Summarises the records of the report, or of the group in whose area it lies, by rows and columns.
 class RDCrossTabObject final : public RDGridObject, public RDCrossTab {
 public:
-    static const KTRuntimeClass runtimeClass;
-
     // Returns a cross-tab that has only its grand totals. The caller inserts it into the section. It fails when the
     // report has 255 cross-tabs.
     static KTResult<std::unique_ptr<RDCrossTabObject>> create(RDSection&);
@@ -17,7 +15,6 @@ public:
     explicit RDCrossTabObject(RDSection* = nullptr); // for loading
     ~RDCrossTabObject() override;
 
-    const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
     RDReportObjectType getObjectTypeCode() const override { return RDReportObjectType::crossTab; }
     bool isCrossTabObject() const override { return true; }
     KTString getKindName() const override { return u"CrossTab"; }

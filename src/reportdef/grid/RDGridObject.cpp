@@ -7,9 +7,6 @@
 #include "reportdef/report/RDReport.h"
 #include "reportdef/reportobj/sections/RDSection.h"
 
-const KTRuntimeClass RDGridObject::runtimeClass {
-    "RDGridObject", sizeof(RDGridObject), KTRuntimeClass::notArchived, &RDReportObject::runtimeClass, nullptr};
-
 std::uint16_t RDGridObject::getGroupLevel() const
 {
     const RDSection* section = getSection();

@@ -8,11 +8,6 @@
 #include "reportdef/reportobj/RDReportObjectRecords.h"
 #include "reportdef/reportobj/sections/RDSection.h"
 
-const KTRuntimeClass RDMapDefinition::runtimeClass {"RDMapDefinition", sizeof(RDMapDefinition),
-    KTRuntimeClass::notArchived, &RDAnalysisObjectDefinition::runtimeClass, nullptr};
-const KTRuntimeClass RDMapObject::runtimeClass {
-    "RDMapObject", sizeof(RDMapObject), 0, &RDAnalysisObject::runtimeClass, &createObject<RDMapObject>};
-
 // --- The definition
 
 static constexpr KTRecordLayout endOfMapDefinition {

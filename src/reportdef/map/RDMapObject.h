@@ -6,12 +6,8 @@
 // The data of a map and the style in which it is drawn.
 class RDMapDefinition final : public RDAnalysisObjectDefinition {
 public:
-    static const KTRuntimeClass runtimeClass;
-
     explicit RDMapDefinition(RDReport&, std::unique_ptr<RDValueGridDefinitionBase> = nullptr);
     ~RDMapDefinition() override;
-
-    const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
 
     RDFieldDefinition* getValueField() const { return m_field.get(); } // only loaded and stored again
     void setValueField(RDFieldDefinition* field) { m_field.set(field); }
@@ -33,12 +29,9 @@ private:
 // A map in a section.
 class RDMapObject final : public RDAnalysisObject {
 public:
-    static const KTRuntimeClass runtimeClass;
-
     RDMapObject() = default; // for loading
     RDMapObject(RDSection&, std::shared_ptr<RDMapDefinition>);
 
-    const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
     RDReportObjectType getObjectTypeCode() const override { return RDReportObjectType::map; }
     bool isMapObject() const override { return true; }
     KTString getKindName() const override { return u"Map"; }

@@ -13,9 +13,6 @@
 
 #include <ranges>
 
-const KTRuntimeClass RDOlapGridObject::runtimeClass {
-    "RDOlapGridObject", sizeof(RDOlapGridObject), KTRuntimeClass::notArchived, &RDGridObject::runtimeClass, nullptr};
-
 RDOlapGridObject::RDOlapGridObject(RDSection* section)
     : RDGridObject(section)
     , m_definition(std::make_unique<RDOlapGridDefinition>(*this))

@@ -8,8 +8,6 @@
 // rectangle includes the labels of the page dimensions.
 class RDOlapGridObject final : public RDGridObject, public RDOlapGrid {
 public:
-    static const KTRuntimeClass runtimeClass;
-
     // Returns a grid with the dimensions of the view, and a label for each page dimension. The caller inserts it into
     // the section. It fails when the cube can't be opened, and when the report has 255 OLAP grids.
     using Levels = RDOlapGridDefinition::Levels;
@@ -21,7 +19,6 @@ public:
     explicit RDOlapGridObject(RDSection* = nullptr); // for loading
     ~RDOlapGridObject() override;
 
-    const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
     RDReportObjectType getObjectTypeCode() const override { return RDReportObjectType::olapGrid; }
     bool isOlapGridObject() const override { return true; }
     KTString getKindName() const override { return u"OlapGrid"; }

@@ -27,9 +27,6 @@ void RDSectHeadDimFmtInfo::applyTo(RDTextObject& label) const
     label.setSize(size);
 }
 
-const KTRuntimeClass RDOlapGridSectionHeadingObject::runtimeClass {"RDOlapGridSectionHeadingObject",
-    sizeof(RDOlapGridSectionHeadingObject), KTRuntimeClass::notArchived, &RDReportObject::runtimeClass, nullptr};
-
 RDOlapGridSectionHeadingObject::RDOlapGridSectionHeadingObject(RDOlapGridObject& grid)
     : m_grid(grid)
 {

@@ -36,7 +36,6 @@ struct RDSectHeadDimFmtInfo {
 // left. The grid owns this object and is laid out around it.
 class RDOlapGridSectionHeadingObject final : public RDReportObject {
 public:
-    static const KTRuntimeClass runtimeClass;
     static constexpr Twips defaultGap = 100;
 
     enum class LayoutMode : std::int32_t { hidden = 0, above = 1, left = 2 };
@@ -50,7 +49,6 @@ public:
     explicit RDOlapGridSectionHeadingObject(RDOlapGridObject&);
     ~RDOlapGridSectionHeadingObject() override;
 
-    const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
     RDReportObjectType getObjectTypeCode() const override { return RDReportObjectType::olapGridSectionHeading; }
     bool isFreelyPlaced() const override { return false; }
     KTString getToolTipText() const override;

@@ -244,7 +244,7 @@ KTCode RDOlapGridSectionHeadingObject::loadElementFields(KTRecordArchive& archiv
         std::uint16_t count = 0;
         TRY(archive.loadCount(count, leastFieldRefSize));
         for (; count > 0; --count)
-            TRY(loadFieldRef(archive, element->fields.emplace_back(*this), RDFieldDefinition::runtimeClass));
+            TRY(loadFieldRef(archive, element->fields.emplace_back(*this), &isA<RDFieldDefinition>));
         std::erase_if(element->fields, [](const RDFieldUse<>& field) { return !field; });
         TRY(archive.skipRestOfRecord());
     }

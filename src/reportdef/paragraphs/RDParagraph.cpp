@@ -5,9 +5,6 @@
 #include "messages/ktlib.h"
 #include "platform/files/Text.h"
 
-const KTRuntimeClass RDParagraph::runtimeClass {
-    "RDParagraph", sizeof(RDParagraph), 0, &KTObjectWithDependencies::runtimeClass, &createObject<RDParagraph>};
-
 // --- Format
 
 std::size_t RDParagraphFormat::addTabStop(RDTabStop stop)

@@ -71,12 +71,8 @@ struct ElementChanged {
 // Offsets count code units; a field counts as 2 and a tag as 0.
 class RDParagraph final : public KTObjectWithDependencies {
 public:
-    static const KTRuntimeClass runtimeClass;
-
     RDParagraph() = default;
     ~RDParagraph() override;
-
-    const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
 
     RDParagraphFormat format;
 

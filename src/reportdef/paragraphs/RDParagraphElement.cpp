@@ -12,15 +12,6 @@
 #include "reportdef/report/RDReport.h"
 #include "values/RDDefaultFieldFormats.h"
 
-const KTRuntimeClass RDParagraphElement::runtimeClass {
-    "RDParagraphElement", sizeof(RDParagraphElement), 0, &KTObjectWithDependencies::runtimeClass, nullptr};
-const KTRuntimeClass RDTextElement::runtimeClass {
-    "RDTextElement", sizeof(RDTextElement), 0, &RDParagraphElement::runtimeClass, &createObject<RDTextElement>};
-const KTRuntimeClass RDFieldElement::runtimeClass {
-    "RDFieldElement", sizeof(RDFieldElement), 0, &RDParagraphElement::runtimeClass, &createObject<RDFieldElement>};
-const KTRuntimeClass RDTagElement::runtimeClass {
-    "RDTagElement", sizeof(RDTagElement), KTRuntimeClass::notArchived, &RDParagraphElement::runtimeClass, nullptr};
-
 RDParagraphElement::RDParagraphElement(const RDFontColour& fontColour, Twips characterSpacing)
     : fontColour(fontColour)
     , characterSpacing(characterSpacing)

@@ -13,11 +13,8 @@ struct KTRecordLayout;
 // A run of text or an embedded field, with its own font and colour.
 class RDParagraphElement : public KTObjectWithDependencies {
 public:
-    static const KTRuntimeClass runtimeClass;
-
     RDParagraphElement(const RDFontColour&, Twips characterSpacing);
 
-    const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
     virtual bool isTextElement() const { return false; }
     virtual bool isFieldElement() const { return false; }
     virtual bool isTagElement() const { return false; }
@@ -50,11 +47,8 @@ private:
 
 class RDTextElement final : public RDParagraphElement {
 public:
-    static const KTRuntimeClass runtimeClass;
-
     explicit RDTextElement(KTString text = {}, const RDFontColour& = RDFontColour(), Twips characterSpacing = 0);
 
-    const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
     bool isTextElement() const override { return true; }
     KTString getText() const override { return text; }
     std::int32_t getCharCount() const override { return text.getCharCount(); }
@@ -71,13 +65,10 @@ protected:
 // An embedded field. The element is notified of the field's changes and forwards them to its paragraph.
 class RDFieldElement final : public RDParagraphElement {
 public:
-    static const KTRuntimeClass runtimeClass;
-
     RDFieldElement();
     RDFieldElement(RDFieldDefinition*, const RDFontColour&); // with the default format of the field's type
     RDFieldElement(RDFieldDefinition*, const RDFontColour&, const RDFieldFormat&);
 
-    const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
     bool isFieldElement() const override { return true; }
     KTString getText() const override { return u"[]"; }
     std::int32_t getCharCount() const override { return 2; }
@@ -110,11 +101,9 @@ private:
 class RDTagElement final : public RDParagraphElement {
 public:
     enum class Kind : std::uint32_t { opens = 1, closes = 2 };
-    static const KTRuntimeClass runtimeClass;
 
     RDTagElement(Kind, const RDFieldElement&);
 
-    const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
     bool isTagElement() const override { return true; }
     KTString getText() const override { return {}; }
     std::unique_ptr<RDParagraphElement> clone() const override;

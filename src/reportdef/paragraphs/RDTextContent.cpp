@@ -4,9 +4,6 @@
 #include "messages/definition.h"
 #include "messages/ktlib.h"
 
-const KTRuntimeClass RDTextContent::runtimeClass {"RDTextContent", sizeof(RDTextContent), KTRuntimeClass::notArchived,
-    &KTObjectWithDependencies::runtimeClass, nullptr};
-
 // --- Paragraphs
 
 RDParagraph& RDTextContent::insertParagraph(std::unique_ptr<RDParagraph> paragraph, std::size_t index)

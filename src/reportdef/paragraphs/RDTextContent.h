@@ -7,10 +7,6 @@
 // Offsets run on from paragraph to paragraph, and paragraph breaks count as 0.
 class RDTextContent final : public KTObjectWithDependencies {
 public:
-    static const KTRuntimeClass runtimeClass;
-
-    const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
-
     // --- Paragraphs
     std::span<const std::unique_ptr<RDParagraph>> getParagraphs() const { return m_paragraphs; }
     // Appends if the index is too large.

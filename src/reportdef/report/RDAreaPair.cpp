@@ -1,8 +1,5 @@
 #include "reportdef/report/RDAreaPair.h"
 
-const KTRuntimeClass RDAreaPair::runtimeClass {
-    "RDAreaPair", sizeof(RDAreaPair), KTRuntimeClass::notArchived, &KTObjectWithDependencies::runtimeClass, nullptr};
-
 std::uint16_t RDAreaPair::getGroupLevel() const
 {
     switch (getKind()) {

@@ -13,10 +13,7 @@ enum class RDAreaSide : bool { footer, header }; // the details count as a heade
 // kinds are declared in containers/definition/RDAreaPairs.h.
 class RDAreaPair : public KTObjectWithDependencies {
 public:
-    static const KTRuntimeClass runtimeClass;
     static constexpr std::uint16_t noLevel = 0xFFFF; // the level of the page and the details
-
-    const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
 
     RDReport& getReport() const { return m_report; }
     RDAreaPairKind getKind() const { return m_kind; }

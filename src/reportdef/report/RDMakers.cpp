@@ -1,13 +1,15 @@
 #include "reportdef/report/RDMakers.h"
 
+#include <mutex>
+#include <ranges>
 #include <shared_mutex>
 
 namespace {
 
 // Hosts may work with several reports on several threads while a library registers its functions.
 struct ProxyMakers {
-    std::shared_mutex mutex; // guards the table
-    std::unordered_map<const KTRuntimeClass*, RDProxyMaker> byClass;
+    std::shared_mutex mutex; // guards the list
+    std::vector<std::pair<KTClassTest, RDProxyMaker>> list;
 };
 
 } // namespace
@@ -18,26 +20,26 @@ static ProxyMakers& getProxyMakers()
     return makers;
 }
 
-void registerProxyMaker(const KTRuntimeClass& runtimeClass, RDProxyMaker maker)
+void registerProxyMaker(KTClassTest isOfClass, RDProxyMaker maker)
 {
     ProxyMakers& makers = getProxyMakers();
     std::unique_lock lock(makers.mutex);
-    makers.byClass.insert_or_assign(&runtimeClass, maker);
+    makers.list.emplace_back(isOfClass, maker);
 }
 
-static RDProxyMaker findProxyMaker(const KTRuntimeClass& runtimeClass)
+static RDProxyMaker findProxyMaker(const KTObjectWithProxy& object)
 {
     ProxyMakers& makers = getProxyMakers();
     std::shared_lock lock(makers.mutex);
-    for (const KTRuntimeClass* candidate = &runtimeClass; candidate; candidate = candidate->base) {
-        if (auto found = makers.byClass.find(candidate); found != makers.byClass.end())
-            return found->second;
+    for (const auto& [isOfClass, maker] : makers.list | std::views::reverse) {
+        if (isOfClass(object))
+            return maker;
     }
     return nullptr;
 }
 
 Ref<KTProxy> makeProxy(KTObjectWithProxy& object)
 {
-    RDProxyMaker maker = findProxyMaker(object.GetRuntimeClass());
+    const RDProxyMaker maker = findProxyMaker(object);
     return maker ? maker(object) : nullptr;
 }

@@ -3,9 +3,6 @@
 #include "reportdef/report/RDMakers.h"
 #include "reportdef/report/RDReport.h"
 
-const KTRuntimeClass RDNamedObjectWithProxy::runtimeClass {"RDNamedObjectWithProxy", sizeof(RDNamedObjectWithProxy),
-    KTRuntimeClass::notArchived, &KTNamedObjectWithProxy::runtimeClass, nullptr};
-
 KTDoc* RDNamedObjectWithProxy::getDocument() const
 {
     RDReport* report = getReport();

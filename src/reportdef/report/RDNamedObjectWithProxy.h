@@ -8,10 +8,6 @@
 // which the host's Report object exposes it, and a proxy.
 class RDNamedObjectWithProxy : public KTNamedObjectWithProxy {
 public:
-    static const KTRuntimeClass runtimeClass;
-
-    const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
-
     // Returns false when the name is taken, which includes the names of the Report object's other members.
     bool setName(std::u16string_view);
     static constexpr std::int32_t noId = -1;

@@ -10,13 +10,6 @@
 #include "reportdef/reportobj/RDTwips.h"
 #include "reportdef/reportobj/sections/RDSection.h"
 
-const KTRuntimeClass RDDrawingObject::runtimeClass {
-    "RDDrawingObject", sizeof(RDDrawingObject), KTRuntimeClass::notArchived, &RDReportObject::runtimeClass, nullptr};
-const KTRuntimeClass RDLineObject::runtimeClass {
-    "RDLineObject", sizeof(RDLineObject), 0, &RDDrawingObject::runtimeClass, &createObject<RDLineObject>};
-const KTRuntimeClass RDBoxObject::runtimeClass {
-    "RDBoxObject", sizeof(RDBoxObject), 0, &RDDrawingObject::runtimeClass, &createObject<RDBoxObject>};
-
 RDDrawingObject::RDDrawingObject(RDSection& section, const Shape& shape)
     : RDReportObject(&section)
     , endPoint(shape.end)

@@ -7,8 +7,6 @@
 // Lines and boxes. They may end in a later section than the one where they begin.
 class RDDrawingObject : public RDReportObject {
 public:
-    static const KTRuntimeClass runtimeClass;
-
     struct Shape {
         TwipPoint start;
         RDSection* endSection = nullptr; // null means the section where it begins
@@ -21,7 +19,6 @@ public:
 
     ~RDDrawingObject() override;
 
-    const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
     bool isDrawingObject() const override { return true; }
     bool isSingleUseField() const override { return false; }
     KTString getToolTipText() const override;
@@ -62,12 +59,9 @@ private:
 
 class RDLineObject final : public RDDrawingObject {
 public:
-    static const KTRuntimeClass runtimeClass;
-
     RDLineObject() = default;
     RDLineObject(RDSection&, const Shape&);
 
-    const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
     RDReportObjectType getObjectTypeCode() const override { return RDReportObjectType::line; }
     bool isLineObject() const override { return true; }
     KTString getKindName() const override { return u"Line"; }
@@ -86,8 +80,6 @@ private:
 
 class RDBoxObject final : public RDDrawingObject {
 public:
-    static const KTRuntimeClass runtimeClass;
-
     struct Style {
         std::uint32_t fillColour = RDAdornmentTypeInstance::noColour;
         bool hasDropShadow = false;
@@ -97,7 +89,6 @@ public:
     RDBoxObject() = default;
     RDBoxObject(RDSection&, const Shape&, const Style&);
 
-    const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
     RDReportObjectType getObjectTypeCode() const override { return RDReportObjectType::box; }
     bool isBoxObject() const override { return true; }
     KTString getKindName() const override { return u"Box"; }

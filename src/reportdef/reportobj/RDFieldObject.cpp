@@ -13,11 +13,6 @@
 
 #include <unordered_set>
 
-const KTRuntimeClass RDFieldObject::runtimeClass {
-    "RDFieldObject", sizeof(RDFieldObject), 0, &RDReportObject::runtimeClass, &createObject<RDFieldObject>};
-const KTRuntimeClass RDFieldObjectInCrossTab::runtimeClass {"RDFieldObjectInCrossTab", sizeof(RDFieldObjectInCrossTab),
-    KTRuntimeClass::notArchived, &RDFieldObject::runtimeClass, nullptr};
-
 // Formatting-formula kinds
 
 RDFieldObject::RDFieldObject() = default;

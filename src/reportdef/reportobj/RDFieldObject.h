@@ -13,15 +13,12 @@
 // given another field.
 class RDFieldObject : public RDReportObject {
 public:
-    static const KTRuntimeClass runtimeClass;
-
     RDFieldObject(); // for loading
     RDFieldObject(RDSection&, RDFieldDefinition&, LogicalFont*, std::uint32_t colour);
     RDFieldObject(RDSection&, RDFieldDefinition&, const RDReportObjectFormat*, const RDAdornmentType*,
         const RDFieldFormat*, LogicalFont*, std::uint32_t colour, bool hasName = true);
     ~RDFieldObject() override;
 
-    const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
     RDReportObjectType getObjectTypeCode() const override { return RDReportObjectType::field; }
     bool isFieldObject() const override { return true; }
     KTString getKindName() const override; // derived from the field, such as "CustomerName"
@@ -113,13 +110,10 @@ private:
 // The value of a cell, row or column in a cross-tab. The grid that holds it controls its size and lifetime.
 class RDFieldObjectInCrossTab : public RDFieldObject {
 public:
-    static const KTRuntimeClass runtimeClass;
-
     explicit RDFieldObjectInCrossTab(RDReportObject& grid); // for loading
     RDFieldObjectInCrossTab(RDReportObject& grid, RDSection&, RDFieldDefinition&, const RDReportObjectFormat*,
         const RDAdornmentType*, const RDFieldFormat*, LogicalFont*, std::uint32_t colour);
 
-    const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
     RDReportObjectType getObjectTypeCode() const override { return RDReportObjectType::fieldInCrossTab; }
     bool isInCrossTab() const override { return true; }
     bool isFreelyPlaced() const override { return false; }

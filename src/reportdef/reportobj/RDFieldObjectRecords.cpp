@@ -33,7 +33,7 @@ KTCode RDFieldObject::storeField(KTRecordArchive& archive) const
 
 KTCode RDFieldObject::loadField(KTRecordArchive& archive)
 {
-    TRY(loadFieldRef(archive, m_field, RDFieldDefinition::runtimeClass));
+    TRY(loadFieldRef(archive, m_field, &isA<RDFieldDefinition>));
     TRY(archive.loadCountOfRecords(m_storedItemCount));
     if (archive.getNBytesLeftInRecord() == 0)
         return success;

@@ -11,9 +11,6 @@
 #include "reportdef/reportobj/sections/RDGuideline.h"
 #include "reportdef/reportobj/sections/RDSection.h"
 
-const KTRuntimeClass RDReportObject::runtimeClass {"RDReportObject", sizeof(RDReportObject),
-    KTRuntimeClass::notArchived, &RDNamedObjectWithProxy::runtimeClass, nullptr};
-
 // Formatting-formula kinds
 
 RDReportObject::RDReportObject(RDSection* section)

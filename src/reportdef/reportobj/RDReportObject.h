@@ -43,13 +43,9 @@ enum class RDReportObjectType : std::int32_t {
 // values until endFormatting. The design doesn't change during that time, and only the design is stored.
 class RDReportObject : public RDNamedObjectWithProxy {
 public:
-    static const KTRuntimeClass runtimeClass;
-
     explicit RDReportObject(RDSection* = nullptr); // null until it is loaded
     RDReportObject(RDSection*, const RDReportObjectFormat*, const RDAdornmentType*); // copies the given formats
     ~RDReportObject() override;
-
-    const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
 
     // --- Kind
     virtual RDReportObjectType getObjectTypeCode() const { return RDReportObjectType::other; }

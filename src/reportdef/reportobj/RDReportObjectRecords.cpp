@@ -172,7 +172,7 @@ void RDReportObject::handOverTo(RDReportObject& heir)
 
 KTString RDReportObject::dump() const
 {
-    KTString out = KTString::fromUtf8(GetRuntimeClass().name) + u"\n";
+    KTString out = nameOfClass(*this) + u"\n";
     dumpRecord(out, getLayout(), this);
     return out;
 }

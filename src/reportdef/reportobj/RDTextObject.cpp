@@ -10,13 +10,6 @@
 #include "reportdef/reportobj/sections/RDSection.h"
 #include "reportdef/text/RDScriptTextLayout.h"
 
-const KTRuntimeClass RDTextObject::runtimeClass {
-    "RDTextObject", sizeof(RDTextObject), 0, &RDReportObject::runtimeClass, &createObject<RDTextObject>};
-const KTRuntimeClass RDFieldHeadingObject::runtimeClass {"RDFieldHeadingObject", sizeof(RDFieldHeadingObject), 0,
-    &RDTextObject::runtimeClass, &createObject<RDFieldHeadingObject>};
-const KTRuntimeClass RDTextObjectInCrossTab::runtimeClass {"RDTextObjectInCrossTab", sizeof(RDTextObjectInCrossTab),
-    KTRuntimeClass::notArchived, &RDTextObject::runtimeClass, nullptr};
-
 RDTextObject::RDTextObject(RDSection* section)
     : RDReportObject(section)
 {

@@ -20,13 +20,10 @@ struct RDCommonFont {
 // temporary overrides, and the paragraphs stay unchanged.
 class RDTextObject : public RDReportObject {
 public:
-    static const KTRuntimeClass runtimeClass;
-
     explicit RDTextObject(RDSection* = nullptr);
     RDTextObject(RDSection&, const KTString& text, const RDFontColour&);
     ~RDTextObject() override;
 
-    const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
     RDReportObjectType getObjectTypeCode() const override { return RDReportObjectType::text; }
     bool isTextObject() const override { return true; }
     bool supportsCanGrow() const override { return true; }
@@ -146,13 +143,10 @@ private:
 // The caption above the column of a field object, which it refers to by name. It is deleted together with that object.
 class RDFieldHeadingObject final : public RDTextObject {
 public:
-    static const KTRuntimeClass runtimeClass;
-
     using RDTextObject::RDTextObject;
     // Headings are stored as texts with a mark. This takes over the contents of the loaded text.
     explicit RDFieldHeadingObject(RDTextObject&& loaded);
 
-    const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
     RDReportObjectType getObjectTypeCode() const override { return RDReportObjectType::fieldHeading; }
     bool isFieldHeadingObject() const override { return true; }
     bool supportsCanGrow() const override { return false; }
@@ -167,11 +161,8 @@ RDFieldHeadingObject* findHeadingFor(RDReport&, const KTString& fieldObjectName)
 // The label of a row, column or cell in a grid, which controls its size and lifetime.
 class RDTextObjectInCrossTab : public RDTextObject {
 public:
-    static const KTRuntimeClass runtimeClass;
-
     explicit RDTextObjectInCrossTab(RDReportObject& grid);
 
-    const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
     RDReportObjectType getObjectTypeCode() const override { return RDReportObjectType::textInCrossTab; }
     bool isInCrossTab() const override { return true; }
     bool isFreelyPlaced() const override { return false; }

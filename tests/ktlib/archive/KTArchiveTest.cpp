@@ -1,8 +1,8 @@
 #include "ktlib/archive/KTArchiveLayout.h"
+#include "ktlib/archive/KTArchivedClass.h"
 #include "ktlib/archive/KTMainArchive.h"
 #include "ktlib/base/KTError.h"
 #include "ktlib/objects/KTObArray.h"
-#include "ktlib/objects/KTRuntimeClass.h"
 #include "messages/ktlib.h"
 
 namespace {
@@ -10,9 +10,6 @@ namespace {
 // A node owns its children and knows its parent, whose loading isn't over when the node refers to it.
 class Node final : public KTObject {
 public:
-    static const KTRuntimeClass runtimeClass;
-    const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
-
     KTCode serialize(KTArchive& archive) override
     {
         if (archive.isLoading()) {
@@ -38,14 +35,13 @@ public:
     std::unique_ptr<Node> child;
     std::int32_t level = 0;
 };
-const KTRuntimeClass Node::runtimeClass {"TestNode", sizeof(Node), 0, &KTObject::runtimeClass, &createObject<Node>};
 
 class KTArchiveTest : public testing::Test {
 protected:
     void SetUp() override
     {
-        static const KTRuntimeClass* const classes[] = {&Node::runtimeClass};
-        registerRuntimeClasses(classes);
+        static constexpr KTArchivedClass classes[] = {KTArchivedClass::of<Node>("TestNode")};
+        registerArchivedClasses(classes);
     }
     std::vector<std::byte> storedTree()
     {
@@ -101,7 +97,7 @@ TEST_F(KTArchiveTest, arraysTakeTheirElementsOnce)
         KTArchive archive(file, KTArchive::Mode::load);
         KTObArray loaded;
         bool isTaken = elements == KTArchive::Elements::taken;
-        EXPECT_EQ(archive.loadArray(loaded, Node::runtimeClass, elements), isTaken ? codes::notSupported : success);
+        EXPECT_EQ(archive.loadArray(loaded, &isA<Node>, elements), isTaken ? codes::notSupported : success);
         EXPECT_EQ(loaded.getCount(), isTaken ? 1 : 2);
         EXPECT_EQ(loaded.getAt(0), loaded.getAt(isTaken ? 0 : 1));
         if (isTaken)

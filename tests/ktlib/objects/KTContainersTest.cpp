@@ -196,18 +196,3 @@ TEST(KTObjectGrid, growsWithItsCells)
     EXPECT_EQ(grid.getAt(0, 3), nullptr);
     EXPECT_EQ(grid.getAt(9, 9), nullptr);
 }
-
-TEST(KTRuntimeClass, makesObjectsByName)
-{
-    static const KTRuntimeClass sinkClass {
-        "TestSink", sizeof(KTStatusSink), 0, &KTObject::runtimeClass, createObject<KTStatusSink>};
-    const KTRuntimeClass* classes[] = {&KTObArray::runtimeClass, &sinkClass};
-    registerRuntimeClasses(classes);
-
-    auto made = createObjectByClassName("TestSink");
-    ASSERT_TRUE(made.succeeded());
-    EXPECT_NE(castTo<KTStatusSink>(made->get()), nullptr);
-    EXPECT_EQ(castTo<KTSortableObject>(made->get()), nullptr);
-    EXPECT_EQ(createObjectByClassName("KTObArray").code(), codes::notSupported); // no factory
-    EXPECT_EQ(createObjectByClassName("Unheard").code(), codes::notSupported);
-}

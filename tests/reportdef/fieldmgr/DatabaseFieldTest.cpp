@@ -77,10 +77,10 @@ TEST_F(DatabaseField, referencesCountWhatIsNeeded)
     KTRecordArchive& reader = archive.toRead();
     RDFieldUse<> loaded;
     RDFieldUse<RDFormulaFieldDefinition> formula;
-    ASSERT_TRUE(loadFieldRef(reader, loaded, RDFieldDefinition::runtimeClass).succeeded());
+    ASSERT_TRUE(loadFieldRef(reader, loaded, &isA<RDFieldDefinition>).succeeded());
     EXPECT_EQ(loaded.getField(), &city);
-    ASSERT_TRUE(loadFieldRef(reader, loaded, RDFieldDefinition::runtimeClass).succeeded());
+    ASSERT_TRUE(loadFieldRef(reader, loaded, &isA<RDFieldDefinition>).succeeded());
     EXPECT_FALSE(loaded);
-    ASSERT_TRUE(loadFieldRef(archive.toRead(), formula, RDFormulaFieldDefinition::runtimeClass).succeeded());
+    ASSERT_TRUE(loadFieldRef(archive.toRead(), formula, &isA<RDFormulaFieldDefinition>).succeeded());
     EXPECT_FALSE(formula); // a column is no formula
 }

@@ -153,10 +153,10 @@ TEST_F(FieldSet, comesBackFromTheFile)
 
     // Old readers know no horizontal page numbers and find the page number. The name tells which field it was.
     RDFieldUse<> reference;
-    ASSERT_TRUE(loadFieldRef(copy.archive, reference, RDFieldDefinition::runtimeClass).succeeded());
+    ASSERT_TRUE(loadFieldRef(copy.archive, reference, &isA<RDFieldDefinition>).succeeded());
     EXPECT_EQ(
         reference.getField(), other.fields().findSpecialVarField(RDSpecialVarFieldDefinition::horizontalPageNumber));
-    ASSERT_TRUE(loadFieldRef(copy.archive, reference, RDFieldDefinition::runtimeClass).succeeded());
+    ASSERT_TRUE(loadFieldRef(copy.archive, reference, &isA<RDFieldDefinition>).succeeded());
     EXPECT_EQ(reference.getField(), &other.databaseField(u"Orders.Amount"));
 }
 

@@ -50,7 +50,7 @@ TEST(FieldUse, listenersLetGoOfAFieldThatIsRemoved)
     report.fields().removeField(field);
     EXPECT_FALSE(user.use);
     EXPECT_EQ(user.heard, (std::vector<std::uint16_t> {KTChange::goingAway}));
-    EXPECT_EQ(user.senderClass, &RDDatabaseFieldDefinition::runtimeClass); // it could still be asked anything
+    EXPECT_EQ(user.senderClass, u"RDDatabaseFieldDefinition"); // it could still be asked anything
     EXPECT_TRUE(report.hints.empty()); // the host isn't notified about a field that is being destroyed
     EXPECT_EQ(report.fields().getFields(RDFieldKind::database).size(), 0U);
 }

@@ -223,7 +223,7 @@ TEST_F(HighlightedLook, formulasAreNotInTheFieldSet)
     TestArchive copy(loaded, archive.getContent());
     ASSERT_TRUE(loaded.fields().loadFieldSet(copy.archive).succeeded());
     RDFieldUse<RDFormulaFieldDefinition> formula;
-    ASSERT_TRUE(loadFieldRef(copy.archive, formula, RDFormulaFieldDefinition::runtimeClass).succeeded());
+    ASSERT_TRUE(loadFieldRef(copy.archive, formula, &isA<RDFormulaFieldDefinition>).succeeded());
     EXPECT_EQ(loaded.fields().getFields(RDFieldKind::formula).size(), 1u);
     ASSERT_TRUE(formula);
     EXPECT_EQ(formula->getName(), u"Tax");

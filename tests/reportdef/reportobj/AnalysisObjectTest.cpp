@@ -14,7 +14,6 @@ public:
         , m_id(id)
     {
     }
-    const KTRuntimeClass& GetRuntimeClass() const override { return KTObjectWithDependencies::runtimeClass; }
     KTObjectWithDependencies& asObject() override { return *this; }
     std::uint8_t getGridId() const override { return m_id; }
     std::size_t getNSummarizedFields() const override { return summaries.size(); }
@@ -60,7 +59,6 @@ public:
 
 class TestOlapGrid final : public KTObjectWithDependencies, public RDOlapGrid {
 public:
-    const KTRuntimeClass& GetRuntimeClass() const override { return KTObjectWithDependencies::runtimeClass; }
     KTObjectWithDependencies& asObject() override { return *this; }
     std::uint8_t getGridId() const override { return 3; }
     std::vector<RDOlapDimension> getRowDimensions() const override { return rows; }

@@ -8,9 +8,6 @@
 #include "reportdef/report/RDMakers.h"
 #include "reportdef/report/RDRecordFields.h"
 
-const KTRuntimeClass RDReportAlert::runtimeClass {
-    "RDReportAlert", sizeof(RDReportAlert), KTRuntimeClass::notArchived, &KTObjectWithProxy::runtimeClass, nullptr};
-
 KTRef<RDReportAlert> RDReportAlert::create(RDReportDefinition& owner)
 {
     return KTRef<RDReportAlert>(new RDReportAlert(owner));

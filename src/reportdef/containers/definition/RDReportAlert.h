@@ -8,14 +8,11 @@
 // shared through KTRef.
 class RDReportAlert final : public KTObjectWithProxy, public FLAlert {
 public:
-    static const KTRuntimeClass runtimeClass;
-
     static KTRef<RDReportAlert> create(RDReportDefinition&); // it isn't in the definition's list yet
     static KTResult<KTRef<RDReportAlert>> createFromArchive(KTRecordArchive&, RDReportDefinition&);
     void addRef() override { ++m_references; }
     void release() override;
 
-    const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
     plat::Guid getCoclassID() const override;
     KTDoc* getDocument() const override;
     RDReportDefinition& getOwner() const { return m_owner; }

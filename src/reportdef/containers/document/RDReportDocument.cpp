@@ -19,9 +19,6 @@
 
 #include <ranges>
 
-const KTRuntimeClass RDReportDocument::runtimeClass {
-    "RDReportDocument", sizeof(RDReportDocument), KTRuntimeClass::notArchived, &KTDoc::runtimeClass, nullptr};
-
 // --- Life cycle
 
 RDReportDocument::RDReportDocument() { setSaveDataWithReport(getDatabaseOptionGroup().saveDataWithReport); }

@@ -27,13 +27,10 @@ struct RDFileVersion {
 //   TRY(document->open(path, KTOpenMode::readOnly)); // or initNew()
 class RDReportDocument final : public KTDoc, public RDReportHolder {
 public:
-    static const KTRuntimeClass runtimeClass;
-
     RDReportDocument(); // it has no definition until it is opened or initialised
     RDReportDocument(RDReportDocument& parent, std::uint32_t childID); // only for createChild
     ~RDReportDocument() override;
 
-    const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
     static RDReportDocument& of(KTDoc& document) { return static_cast<RDReportDocument&>(document); }
     static RDReportDocument* of(KTDoc* document) { return static_cast<RDReportDocument*>(document); }
 

@@ -4,10 +4,6 @@
 #include "reportdef/fieldmgr/RDFieldManager.h"
 #include "reportdef/report/RDRecordFields.h"
 
-const KTRuntimeClass RDCustomFunctionFieldDefinition::runtimeClass {"RDCustomFunctionFieldDefinition",
-    sizeof(RDCustomFunctionFieldDefinition), KTRuntimeClass::notArchived, &RDFormulaFieldDefinitionBase::runtimeClass,
-    nullptr};
-
 RDCustomFunctionFieldDefinition::RDCustomFunctionFieldDefinition(RDFieldManager* manager, const KTString& name)
     : RDFormulaFieldDefinitionBase(manager, name, {.kind = FLFormulaKind::customFunction})
 {

@@ -28,12 +28,10 @@ struct RDCustomFunctionInfo {
 // A formula that others call by name. It has no value of its own and is never shown.
 class RDCustomFunctionFieldDefinition final : public RDFormulaFieldDefinitionBase {
 public:
-    static const KTRuntimeClass runtimeClass;
     static constexpr RDFieldKind kindCode = RDFieldKind::customFunction;
 
     RDCustomFunctionFieldDefinition(RDFieldManager*, const KTString& name);
 
-    const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
     RDFieldKind getFieldKindCode() const override { return kindCode; }
 
     // Compiles the function if it has no code yet. Returns null when that fails.

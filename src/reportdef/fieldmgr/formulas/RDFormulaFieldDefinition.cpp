@@ -9,12 +9,6 @@
 #include "reportdef/fieldmgr/RDFieldManager.h"
 #include "reportdef/fieldmgr/values/RDValueTypes.h"
 
-const KTRuntimeClass RDFormulaFieldDefinitionBase::runtimeClass {"RDFormulaFieldDefinitionBase",
-    sizeof(RDFormulaFieldDefinitionBase), KTRuntimeClass::notArchived, &RDFieldDefinition::runtimeClass, nullptr};
-const KTRuntimeClass RDFormulaFieldDefinition::runtimeClass {"RDFormulaFieldDefinition",
-    sizeof(RDFormulaFieldDefinition), KTRuntimeClass::notArchived, &RDFormulaFieldDefinitionBase::runtimeClass,
-    nullptr};
-
 // --- Rules by what a formula is for
 
 namespace {

@@ -16,12 +16,8 @@
 // then, from its last compile or from the file.
 class RDFormulaFieldDefinitionBase : public RDFieldDefinition, public FLFormula {
 public:
-    static const KTRuntimeClass runtimeClass;
-
     RDFormulaFieldDefinitionBase(RDFieldManager*, const KTString& name, const RDFormulaPurpose&);
     ~RDFormulaFieldDefinitionBase() override;
-
-    const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
 
     // --- Text
     const KTString& getText() const { return m_text; }
@@ -185,12 +181,10 @@ private:
 // A formula of the report, a condition of a format, and all other formulas but custom functions.
 class RDFormulaFieldDefinition final : public RDFormulaFieldDefinitionBase {
 public:
-    static const KTRuntimeClass runtimeClass;
     static constexpr RDFieldKind kindCode = RDFieldKind::formula;
 
     using RDFormulaFieldDefinitionBase::RDFormulaFieldDefinitionBase;
 
-    const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
     RDFieldKind getFieldKindCode() const override { return kindCode; }
 
     // Returns an unused formula with the same purpose, text and linked field in the same manager, or null for null. A

@@ -8,9 +8,6 @@
 #include "reportdef/fieldmgr/RDFieldReferences.h"
 #include "reportdef/report/RDColumnSource.h"
 
-const KTRuntimeClass RDSQLExpressionFieldDefinition::runtimeClass {"RDSQLExpressionFieldDefinition",
-    sizeof(RDSQLExpressionFieldDefinition), KTRuntimeClass::notArchived, &RDFieldDefinition::runtimeClass, nullptr};
-
 RDSQLExpressionFieldDefinition::RDSQLExpressionFieldDefinition(RDFieldManager* manager, const KTString& name)
     : RDFieldDefinition(manager)
 {

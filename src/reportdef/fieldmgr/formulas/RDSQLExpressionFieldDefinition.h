@@ -6,12 +6,10 @@
 // An expression that the database computes with each record.
 class RDSQLExpressionFieldDefinition final : public RDFieldDefinition {
 public:
-    static const KTRuntimeClass runtimeClass;
     static constexpr RDFieldKind kindCode = RDFieldKind::sqlExpression;
 
     RDSQLExpressionFieldDefinition(RDFieldManager*, const KTString& name);
 
-    const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
     RDFieldKind getFieldKindCode() const override { return kindCode; }
     FLFieldKind getFieldKind() const override { return FLFieldKind::sqlExpression; }
 

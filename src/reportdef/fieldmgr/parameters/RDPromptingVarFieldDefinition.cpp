@@ -11,9 +11,6 @@
 
 #include <atomic>
 
-const KTRuntimeClass RDPromptingVarFieldDefinition::runtimeClass {"RDPromptingVarFieldDefinition",
-    sizeof(RDPromptingVarFieldDefinition), KTRuntimeClass::notArchived, &RDFieldDefinition::runtimeClass, nullptr};
-
 static std::atomic<std::uint16_t> nextParameterId = 0;
 
 // Numbers begin again after the last one, so those of the report are passed over.

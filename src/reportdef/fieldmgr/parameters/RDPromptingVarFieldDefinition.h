@@ -76,7 +76,6 @@ bool isPasswordEditMask(const KTString&);
 // there, the getters return defaults and the setters do nothing.
 class RDPromptingVarFieldDefinition final : public RDFieldDefinition {
 public:
-    static const KTRuntimeClass runtimeClass;
     static constexpr RDFieldKind kindCode = RDFieldKind::promptingVar;
 
     RDPromptingVarFieldDefinition(RDFieldManager*, const KTString& name, const KTString& promptManagerKey = {});
@@ -94,7 +93,6 @@ public:
     // Returns the name of the component's parameter, or an error when the key is unknown.
     static KTResult<KTString> getNameOfKey(RDFieldManager&, const KTString& promptManagerKey);
 
-    const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
     RDFieldKind getFieldKindCode() const override { return kindCode; }
     FLFieldKind getFieldKind() const override { return FLFieldKind::parameter; }
 

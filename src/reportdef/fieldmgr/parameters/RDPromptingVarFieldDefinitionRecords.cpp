@@ -116,8 +116,7 @@ const KTRecordLayout& RDPromptingVarFieldDefinition::Stored::layout()
             },
         .load =
             [](KTRecordArchive& archive, void* stored) {
-                return loadFieldRef(
-                    archive, *static_cast<Stored*>(stored)->linkedSlot, RDFieldDefinition::runtimeClass);
+                return loadFieldRef(archive, *static_cast<Stored*>(stored)->linkedSlot, &isA<RDFieldDefinition>);
             },
         .dump = [](KTString& out,
                     const void* stored) { dumpFieldRef(out, static_cast<const Stored*>(stored)->linkedField); },

@@ -9,9 +9,6 @@
 #include "reportdef/report/RDGrid.h"
 #include "reportdef/report/RDRecordFields.h"
 
-const KTRuntimeClass RDGroupNameFieldDefinition::runtimeClass {"RDGroupNameFieldDefinition",
-    sizeof(RDGroupNameFieldDefinition), KTRuntimeClass::notArchived, &RDFieldDefinition::runtimeClass, nullptr};
-
 RDGroupNameFieldDefinition::RDGroupNameFieldDefinition(
     RDFieldManager* manager, RDGroupKind groupKind, std::uint16_t groupNumber)
     : RDFieldDefinition(manager)

@@ -14,12 +14,10 @@ enum class RDGroupKind : std::int32_t {
 // The name of the current group. The field lives as long as it is used or held.
 class RDGroupNameFieldDefinition final : public RDFieldDefinition {
 public:
-    static const KTRuntimeClass runtimeClass;
     static constexpr RDFieldKind kindCode = RDFieldKind::groupName;
 
     RDGroupNameFieldDefinition(RDFieldManager*, RDGroupKind = RDGroupKind::none, std::uint16_t groupNumber = 0);
 
-    const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
     RDFieldKind getFieldKindCode() const override { return kindCode; }
     FLFieldKind getFieldKind() const override { return FLFieldKind::groupName; }
 

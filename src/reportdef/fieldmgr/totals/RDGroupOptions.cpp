@@ -7,9 +7,6 @@
 #include "reportdef/fieldmgr/formulas/RDFieldNames.h"
 #include "reportdef/fieldmgr/values/RDValueTypes.h"
 
-const KTRuntimeClass RDGroupOptions::runtimeClass {
-    "RDGroupOptions", sizeof(RDGroupOptions), KTRuntimeClass::notArchived, &KTObject::runtimeClass, nullptr};
-
 static const KTString& getDefaultOthersName()
 {
     static const KTString name = [] {

@@ -35,8 +35,6 @@ struct RDValueRangeList {
 // options keep two fields up to date: the name of the group, and the formula behind specified order.
 class RDGroupOptions final : public KTObject {
 public:
-    static const KTRuntimeClass runtimeClass;
-
     // By what the groups are ordered when their totals are known.
     struct SortKey {
         std::uint32_t direction;
@@ -67,8 +65,6 @@ public:
     std::unique_ptr<RDGroupOptions> clone() const; // with the place of these options, but not active
     void assign(const RDGroupOptions&); // active options keep their place and their derived fields
     ~RDGroupOptions() override;
-
-    const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
 
     // --- Condition
     RDFieldDefinition* getConditionField() const { return m_conditionField.get(); }

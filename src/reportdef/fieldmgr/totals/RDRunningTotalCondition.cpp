@@ -3,9 +3,6 @@
 #include "reportdef/fieldmgr/totals/RDRunningTotalFieldDefinition.h"
 #include "reportdef/report/RDReport.h"
 
-const KTRuntimeClass RDRunningTotalCondition::runtimeClass {"RDRunningTotalCondition", sizeof(RDRunningTotalCondition),
-    KTRuntimeClass::notArchived, &KTObjectWithDependencies::runtimeClass, nullptr};
-
 // --- What it is based on
 
 bool RDRunningTotalCondition::setKind(Kind kind)
@@ -125,11 +122,11 @@ KTCode RDRunningTotalCondition::load(KTRecordArchive& archive)
     TRY(archive.loadEnum(m_kind));
     switch (m_kind) {
     case Kind::changeOfField:
-        return loadFieldRef(archive, m_field, RDFieldDefinition::runtimeClass);
+        return loadFieldRef(archive, m_field, &isA<RDFieldDefinition>);
     case Kind::changeOfGroup:
         return archive.load(m_groupNumber);
     case Kind::formula:
-        return loadFieldRef(archive, m_formula, RDFormulaFieldDefinition::runtimeClass);
+        return loadFieldRef(archive, m_formula, &isA<RDFormulaFieldDefinition>);
     case Kind::none:
         return success;
     }

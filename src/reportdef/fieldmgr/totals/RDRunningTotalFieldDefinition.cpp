@@ -8,10 +8,6 @@
 #include "reportdef/fieldmgr/RDFieldReferences.h"
 #include "reportdef/report/RDRecordFields.h"
 
-const KTRuntimeClass RDRunningTotalFieldDefinition::runtimeClass {"RDRunningTotalFieldDefinition",
-    sizeof(RDRunningTotalFieldDefinition), KTRuntimeClass::notArchived, &RDSummaryFieldDefinitionBase::runtimeClass,
-    nullptr};
-
 RDRunningTotalFieldDefinition::RDRunningTotalFieldDefinition(
     RDFieldManager* manager, const KTString& name, const RDRunningTotalSettings& settings)
     : RDSummaryFieldDefinitionBase(manager, settings.summary)

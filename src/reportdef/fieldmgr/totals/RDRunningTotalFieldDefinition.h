@@ -10,11 +10,7 @@
 // by std::shared_ptr. Its field and formula are used while some owner is active, and only held otherwise.
 class RDRunningTotalCondition final : public KTObjectWithDependencies {
 public:
-    static const KTRuntimeClass runtimeClass;
-
     enum class Kind : std::int32_t { none = 0, changeOfField = 1, changeOfGroup = 2, formula = 3 };
-
-    const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
 
     Kind getKind() const { return m_kind; }
     RDFieldDefinition* getField() const { return m_field.get(); }
@@ -63,13 +59,11 @@ struct RDRunningTotalSettings {
 // A total that grows while records are printed.
 class RDRunningTotalFieldDefinition final : public RDSummaryFieldDefinitionBase {
 public:
-    static const KTRuntimeClass runtimeClass;
     static constexpr RDFieldKind kindCode = RDFieldKind::runningTotal;
 
     RDRunningTotalFieldDefinition(RDFieldManager*, const KTString& name, const RDRunningTotalSettings&);
     ~RDRunningTotalFieldDefinition() override;
 
-    const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
     RDFieldKind getFieldKindCode() const override { return kindCode; }
     FLFieldKind getFieldKind() const override { return FLFieldKind::runningTotal; }
 

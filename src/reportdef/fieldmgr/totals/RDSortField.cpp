@@ -4,9 +4,6 @@
 #include "reportdef/fieldmgr/RDFieldReferences.h"
 #include "reportdef/report/RDMakers.h"
 
-const KTRuntimeClass RDSortField::runtimeClass {
-    "RDSortField", sizeof(RDSortField), KTRuntimeClass::notArchived, &KTObjectWithProxy::runtimeClass, nullptr};
-
 RDSortField::RDSortField(RDFieldDefinition* field, VXSortDirection direction)
     : direction(direction)
 {

@@ -8,11 +8,8 @@
 // A field by which records or groups are sorted. When the field is removed, the sort field sends goingAway itself.
 class RDSortField final : public KTObjectWithProxy {
 public:
-    static const KTRuntimeClass runtimeClass;
-
     explicit RDSortField(RDFieldDefinition* field = nullptr, VXSortDirection = vxAscendingOrder);
 
-    const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
     KTDoc* getDocument() const override;
 
     RDFieldDefinition* getField() const;

@@ -9,10 +9,6 @@
 #include "reportdef/fieldmgr/totals/RDGroupOptions.h"
 #include "reportdef/report/RDRecordFields.h"
 
-const KTRuntimeClass RDSummaryFieldDefinition::runtimeClass {"RDSummaryFieldDefinition",
-    sizeof(RDSummaryFieldDefinition), KTRuntimeClass::notArchived, &RDSummaryFieldDefinitionBase::runtimeClass,
-    nullptr};
-
 RDSummaryFieldDefinition::RDSummaryFieldDefinition(RDFieldManager* manager, const RDSummarySettings& settings)
     : RDSummaryFieldDefinitionBase(manager, settings)
 {

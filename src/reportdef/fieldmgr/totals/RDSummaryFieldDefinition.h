@@ -8,11 +8,7 @@
 // What summaries and running totals share: an operation over the values of a field.
 class RDSummaryFieldDefinitionBase : public RDFieldDefinition {
 public:
-    static const KTRuntimeClass runtimeClass;
-
     RDSummaryFieldDefinitionBase(RDFieldManager*, const RDSummarySettings&);
-
-    const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
 
     // These also return null for a total that would be computed from itself.
     RDFieldDefinition* getSummarizedField() const override { return getUnlessRing(m_field); }
@@ -90,7 +86,6 @@ protected:
 // A summary of the report, of a group, of a cross-tab or of a chart. It lives as long as it is used or held.
 class RDSummaryFieldDefinition final : public RDSummaryFieldDefinitionBase {
 public:
-    static const KTRuntimeClass runtimeClass;
     static constexpr RDFieldKind kindCode = RDFieldKind::summary;
 
     enum class Location : std::int32_t { crossTab = 0, group = 1, valueGrid = 2 };
@@ -99,7 +94,6 @@ public:
     // Creates a summary that a chart owns. Such summaries are never in the manager's list.
     RDSummaryFieldDefinition(RDFieldManager*, const RDSummarySettings&, RDSummaryOwner&);
 
-    const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
     RDFieldKind getFieldKindCode() const override { return kindCode; }
     FLFieldKind getFieldKind() const override { return FLFieldKind::summary; }
 

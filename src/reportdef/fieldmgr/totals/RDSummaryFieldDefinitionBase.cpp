@@ -7,9 +7,6 @@
 #include "reportdef/fieldmgr/values/RDValueTypes.h"
 #include "reportdef/report/RDRecordFields.h"
 
-const KTRuntimeClass RDSummaryFieldDefinitionBase::runtimeClass {"RDSummaryFieldDefinitionBase",
-    sizeof(RDSummaryFieldDefinitionBase), KTRuntimeClass::notArchived, &RDFieldDefinition::runtimeClass, nullptr};
-
 // --- Operations
 
 static const RDSummaryOperationRow& rowOf(RDSummaryOperation operation)

@@ -12,11 +12,6 @@
 #include <mutex>
 #include <unordered_map>
 
-const KTRuntimeClass RDAnalysisObjectDefinition::runtimeClass {"RDAnalysisObjectDefinition",
-    sizeof(RDAnalysisObjectDefinition), KTRuntimeClass::notArchived, &KTObject::runtimeClass, nullptr};
-const KTRuntimeClass RDAnalysisObject::runtimeClass {
-    "RDAnalysisObject", sizeof(RDAnalysisObject), KTRuntimeClass::notArchived, &RDGraphicObject::runtimeClass, nullptr};
-
 // --- Serial numbers
 
 namespace {
@@ -188,7 +183,7 @@ KTCode RDAnalysisObjectDefinition::load(KTRecordArchive& archive) { return loadR
 
 KTString RDAnalysisObjectDefinition::dump() const
 {
-    KTString out = KTString::fromUtf8(GetRuntimeClass().name) + u"\n";
+    KTString out = nameOfClass(*this) + u"\n";
     if (m_valueGrid)
         dumpRecord(out, layout(), this);
     return out;

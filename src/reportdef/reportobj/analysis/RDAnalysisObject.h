@@ -9,12 +9,8 @@ class ChartHighlightingList;
 // Defines the data that a chart or map shows. Several objects may share it. Subclasses add the appearance.
 class RDAnalysisObjectDefinition : public KTObject {
 public:
-    static const KTRuntimeClass runtimeClass;
-
     explicit RDAnalysisObjectDefinition(RDReport&, std::unique_ptr<RDValueGridDefinitionBase> = nullptr);
     ~RDAnalysisObjectDefinition() override;
-
-    const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
 
     RDReport& getReport() const { return m_report; }
     // The serial number is unique among existing definitions, except for those loaded from other files.
@@ -50,15 +46,12 @@ private:
 // A chart or a map. It is placed in the header or footer of the report or of a group, whose values it shows.
 class RDAnalysisObject : public RDGraphicObject {
 public:
-    static const KTRuntimeClass runtimeClass;
-
     using RDGraphicObject::RDGraphicObject;
     RDAnalysisObject() = default;
     // Copies the appearance of the source. The copy belongs to no group until it is placed.
     RDAnalysisObject(const RDAnalysisObject& source, std::shared_ptr<RDAnalysisObjectDefinition>);
     ~RDAnalysisObject() override;
 
-    const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
     bool isAnalysisObject() const override { return true; }
 
     const std::shared_ptr<RDAnalysisObjectDefinition>& getDefinition() const { return m_definition; }

@@ -5,10 +5,6 @@
 #include "reportdef/report/RDReport.h"
 #include "reportdef/reportobj/analysis/RDValueGridDefinition.h"
 
-const KTRuntimeClass RDCrossTabValueGridDefinition::runtimeClass {"RDCrossTabValueGridDefinition",
-    sizeof(RDCrossTabValueGridDefinition), KTRuntimeClass::notArchived, &RDValueGridDefinitionBase::runtimeClass,
-    nullptr};
-
 RDCrossTabValueGridDefinition::RDCrossTabValueGridDefinition(
     RDReport& report, RDCrossTab* grid, std::uint16_t summaryIndex, std::int32_t layoutKind, bool usesSecondCondition)
     : RDValueGridDefinitionBase(report)

@@ -7,10 +7,6 @@
 #include "reportdef/report/RDReport.h"
 #include "reportdef/reportobj/analysis/RDValueGridDefinition.h"
 
-const KTRuntimeClass RDDetailValueGridDefinition::runtimeClass {"RDDetailValueGridDefinition",
-    sizeof(RDDetailValueGridDefinition), KTRuntimeClass::notArchived, &RDStandardValueGridDefinition::runtimeClass,
-    nullptr};
-
 RDDetailValueGridDefinition::~RDDetailValueGridDefinition()
 {
     conditionSorting = {}; // the users of the summaries are destroyed first

@@ -9,9 +9,6 @@
 
 #include <atomic>
 
-const KTRuntimeClass RDOlapValueGridDefinition::runtimeClass {"RDOlapValueGridDefinition",
-    sizeof(RDOlapValueGridDefinition), KTRuntimeClass::notArchived, &RDValueGridDefinitionBase::runtimeClass, nullptr};
-
 using Selection = RDOlapValueGridDefinition::Selection;
 
 static bool selectsOneDimension(const RDOlapValueGridDefinition::Condition& condition)

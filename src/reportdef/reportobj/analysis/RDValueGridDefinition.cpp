@@ -6,15 +6,6 @@
 #include "reportdef/report/RDRecordFields.h"
 #include "reportdef/report/RDReport.h"
 
-const KTRuntimeClass RDValueGridDefinitionBase::runtimeClass {"RDValueGridDefinitionBase",
-    sizeof(RDValueGridDefinitionBase), KTRuntimeClass::notArchived, &KTObject::runtimeClass, nullptr};
-const KTRuntimeClass RDStandardValueGridDefinition::runtimeClass {"RDStandardValueGridDefinition",
-    sizeof(RDStandardValueGridDefinition), KTRuntimeClass::notArchived, &RDValueGridDefinitionBase::runtimeClass,
-    nullptr};
-const KTRuntimeClass RDGroupValueGridDefinition::runtimeClass {"RDGroupValueGridDefinition",
-    sizeof(RDGroupValueGridDefinition), KTRuntimeClass::notArchived, &RDStandardValueGridDefinition::runtimeClass,
-    nullptr};
-
 // --- All kinds
 
 void RDValueGridDefinitionBase::setAreaPair(RDAreaPair* pair) { m_groupLevel = pair ? pair->getGroupLevel() : 0; }

@@ -17,14 +17,10 @@ enum class RDValueGridKind : std::int32_t { detail = 0, group = 1, crossTab = 2,
 // A value grid defines which data a chart or map shows.
 class RDValueGridDefinitionBase : public KTObject {
 public:
-    static const KTRuntimeClass runtimeClass;
-
     explicit RDValueGridDefinitionBase(RDReport& report)
         : m_report(report)
     {
     }
-
-    const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
 
     virtual RDValueGridKind getKind() const = 0;
     virtual std::int32_t getLayoutKind() const { return m_layoutKind; }
@@ -68,11 +64,7 @@ protected:
 // Summaries and the groups that they are shown by.
 class RDStandardValueGridDefinition : public RDValueGridDefinitionBase, public RDSummaryOwner {
 public:
-    static const KTRuntimeClass runtimeClass;
-
     using RDValueGridDefinitionBase::RDValueGridDefinitionBase;
-
-    const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
 
     std::size_t getNValueFields() const { return m_valueFields.size(); }
     RDFieldDefinition* getValueField(std::size_t index) const; // null past the end
@@ -109,12 +101,9 @@ protected:
 // Totals of the report's groups. It follows the groups below the area that holds the object.
 class RDGroupValueGridDefinition final : public RDStandardValueGridDefinition {
 public:
-    static const KTRuntimeClass runtimeClass;
-
     using RDStandardValueGridDefinition::RDStandardValueGridDefinition;
     ~RDGroupValueGridDefinition() override;
 
-    const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
     RDValueGridKind getKind() const override { return RDValueGridKind::group; }
     bool isSingleSeries() const override { return m_conditions.size() == 1 && m_valueFields.size() == 1; }
     void setAreaPair(RDAreaPair*) override;
@@ -149,12 +138,9 @@ private:
 // Values of the records themselves. The summaries belong to it.
 class RDDetailValueGridDefinition final : public RDStandardValueGridDefinition {
 public:
-    static const KTRuntimeClass runtimeClass;
-
     using RDStandardValueGridDefinition::RDStandardValueGridDefinition;
     ~RDDetailValueGridDefinition() override;
 
-    const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
     RDValueGridKind getKind() const override { return RDValueGridKind::detail; }
     bool isSingleSeries() const override;
     bool isNotCompositeQuery() const override { return canComputeWhileReading(); }
@@ -224,13 +210,10 @@ private:
 // A summarised field of a cross-tab, by its rows or columns.
 class RDCrossTabValueGridDefinition final : public RDValueGridDefinitionBase {
 public:
-    static const KTRuntimeClass runtimeClass;
-
     using RDValueGridDefinitionBase::RDValueGridDefinitionBase;
     RDCrossTabValueGridDefinition(
         RDReport&, RDCrossTab*, std::uint16_t summaryIndex, std::int32_t layoutKind, bool usesSecondCondition);
 
-    const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
     RDValueGridKind getKind() const override { return RDValueGridKind::crossTab; }
     std::int32_t getLayoutKind() const override; // as far as the cross-tab has rows and columns for it
     // Where the conditions come from
@@ -279,8 +262,6 @@ void registerOlapQualificationLoader(RDOlapQualificationLoader);
 // Values of an OLAP grid.
 class RDOlapValueGridDefinition final : public RDValueGridDefinitionBase {
 public:
-    static const KTRuntimeClass runtimeClass;
-
     // How the dimension of a condition lies on the grid.
     enum class Selection : std::uint32_t { none = 0, onRow = 1, onColumn = 2, allRows = 3, allColumns = 4 };
     struct Condition {
@@ -292,7 +273,6 @@ public:
 
     using RDValueGridDefinitionBase::RDValueGridDefinitionBase;
 
-    const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
     RDValueGridKind getKind() const override { return RDValueGridKind::olap; }
     RDOlapGrid* getGridObject() const { return m_grid.get(); }
     void setGridObject(RDOlapGrid*);

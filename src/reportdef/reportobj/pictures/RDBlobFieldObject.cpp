@@ -17,9 +17,6 @@
 #include "reportdef/reportobj/RDObjectNames.h"
 #include "reportdef/reportobj/sections/RDSection.h"
 
-const KTRuntimeClass RDBlobFieldObject::runtimeClass {"RDBlobFieldObject", sizeof(RDBlobFieldObject), 0,
-    &RDGraphicObject::runtimeClass, &createObject<RDBlobFieldObject>};
-
 static constexpr const char16_t* zlibStreamName = u"zlibBLOB";
 static constexpr const char16_t* implodedStreamName = u"BLOB";
 

@@ -9,13 +9,10 @@
 // streams: one in the current format and one for older readers.
 class RDBlobFieldObject final : public RDGraphicObject {
 public:
-    static const KTRuntimeClass runtimeClass;
-
     RDBlobFieldObject(); // for loading
     RDBlobFieldObject(RDSection&, RDFieldDefinition&);
     ~RDBlobFieldObject() override;
 
-    const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
     RDReportObjectType getObjectTypeCode() const override { return RDReportObjectType::blobField; }
     bool isBlobFieldObject() const override { return true; }
     bool supportsCanGrow() const override { return true; }

@@ -7,9 +7,6 @@
 #include "reportdef/report/RDRecordFields.h"
 #include "reportdef/report/RDReport.h"
 
-const KTRuntimeClass RDGraphicObject::runtimeClass {
-    "RDGraphicObject", sizeof(RDGraphicObject), KTRuntimeClass::notArchived, &RDReportObject::runtimeClass, nullptr};
-
 RDGraphicObject::RDGraphicObject(const RDGraphicObject& source)
     : RDReportObject(source)
     , m_pictureFormat(source.m_pictureFormat)

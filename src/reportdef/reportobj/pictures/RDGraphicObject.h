@@ -6,12 +6,8 @@
 // Shows a picture, scaled and cropped into its rectangle.
 class RDGraphicObject : public RDReportObject {
 public:
-    static const KTRuntimeClass runtimeClass;
-
     using RDReportObject::RDReportObject;
     RDGraphicObject() = default;
-
-    const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
 
     const KTPictureFormat& getPictureFormat() const; // in effect
     void setPictureFormat(const KTPictureFormat&); // also resizes the object to match

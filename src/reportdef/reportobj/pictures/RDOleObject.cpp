@@ -12,11 +12,6 @@
 #include "reportdef/report/RDReport.h"
 #include "reportdef/reportobj/sections/RDSection.h"
 
-const KTRuntimeClass RDOleItem::runtimeClass {
-    "RDOleItem", sizeof(RDOleItem), 0, &KTOleItem::runtimeClass, &createObject<RDOleItem>};
-const KTRuntimeClass RDOleObject::runtimeClass {
-    "RDOleObject", sizeof(RDOleObject), 0, &RDGraphicObject::runtimeClass, &createObject<RDOleObject>};
-
 // Formatting-formula kind
 
 // --- The item

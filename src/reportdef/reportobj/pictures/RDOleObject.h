@@ -10,11 +10,8 @@ class RDOleObject;
 // shows a blank picture.
 class RDOleItem final : public KTOleItem {
 public:
-    static const KTRuntimeClass runtimeClass;
-
     using KTOleItem::KTOleItem;
 
-    const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
     RDOleObject* getOwner() const { return m_owner; }
     void setOwner(RDOleObject*); // if the item already has an owner, this only clears it
     void OnChange(Notification, std::uint32_t parameter = 0) override;
@@ -33,13 +30,10 @@ private:
 // Shows a placed picture, or an embedded object by its picture.
 class RDOleObject final : public RDGraphicObject {
 public:
-    static const KTRuntimeClass runtimeClass;
-
     RDOleObject(); // for loading
     RDOleObject(RDSection&, std::unique_ptr<RDOleItem>);
     ~RDOleObject() override;
 
-    const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
     RDReportObjectType getObjectTypeCode() const override { return RDReportObjectType::ole; }
     bool isOleObject() const override { return true; }
     bool supportsCanGrow() const override { return true; }

@@ -9,9 +9,6 @@
 #include "reportdef/reportobj/RDTwips.h"
 #include "reportdef/reportobj/sections/RDSection.h"
 
-const KTRuntimeClass RDArea::runtimeClass {
-    "RDArea", sizeof(RDArea), KTRuntimeClass::notArchived, &RDNamedObjectWithProxy::runtimeClass, nullptr};
-
 RDArea::RDArea(RDAreaPair& pair, RDAreaSide side)
     : options(pair.getKind(), side == RDAreaSide::header, false)
     , m_areaPair(pair)

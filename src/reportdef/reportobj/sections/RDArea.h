@@ -19,12 +19,8 @@ struct RDAreaId {
 // The header or the footer half of an area pair. It owns its sections, and has options that apply to all of them.
 class RDArea final : public RDNamedObjectWithProxy {
 public:
-    static const KTRuntimeClass runtimeClass;
-
     RDArea(RDAreaPair&, RDAreaSide); // without sections
     ~RDArea() override;
-
-    const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
 
     RDReport* getReport() const override { return &m_areaPair.getReport(); }
     RDAreaPair& getAreaPair() const { return m_areaPair; }

@@ -13,9 +13,6 @@
 #include "reportdef/reportobj/RDTextObject.h"
 #include "reportdef/reportobj/sections/RDRulerDefinition.h"
 
-const KTRuntimeClass RDSection::runtimeClass {
-    "RDSection", sizeof(RDSection), KTRuntimeClass::notArchived, &RDNamedObjectWithProxy::runtimeClass, nullptr};
-
 namespace {
 
 struct SectionKind {

@@ -25,8 +25,6 @@ protected:
 // RDReportDefinition, except for setHeight.
 class RDSection final : public RDNamedObjectWithProxy {
 public:
-    static const KTRuntimeClass runtimeClass;
-
     enum class State : std::uint8_t {
         design = 1,
         running = 2, // a job formats the report, and hosts may not change it
@@ -36,7 +34,6 @@ public:
     explicit RDSection(RDArea&); // see RDArea::insertSection
     ~RDSection() override;
 
-    const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
     plat::Guid getCoclassID() const override;
 
     // --- Place

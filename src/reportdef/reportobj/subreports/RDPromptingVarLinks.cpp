@@ -56,7 +56,7 @@ KTCode RDPromptingVarLinkItem::storeFields(KTRecordArchive& archive) const
 KTCode RDPromptingVarLinkItem::loadFields(KTRecordArchive& archive)
 {
     TRY(archive.load(m_parameterID));
-    TRY(loadFieldRef(archive, m_mainReportField, RDFieldDefinition::runtimeClass));
+    TRY(loadFieldRef(archive, m_mainReportField, &isA<RDFieldDefinition>));
     bool lacksSubreportField = true;
     TRY(archive.load(lacksSubreportField));
     if (lacksSubreportField)

@@ -14,9 +14,6 @@
 #include "reportdef/reportobj/sections/RDSection.h"
 #include "reportdef/reportobj/subreports/RDPromptingVarLinks.h"
 
-const KTRuntimeClass RDSubreportObject::runtimeClass {
-    "RDSubreportObject", sizeof(RDSubreportObject), 0, &RDReportObject::runtimeClass, &createObject<RDSubreportObject>};
-
 RDSubreportObject::RDSubreportObject() = default;
 
 RDSubreportObject::RDSubreportObject(

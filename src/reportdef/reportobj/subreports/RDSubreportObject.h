@@ -8,13 +8,10 @@
 // Places a subreport, which is a child of the report's document, in a section.
 class RDSubreportObject final : public RDReportObject {
 public:
-    static const KTRuntimeClass runtimeClass;
-
     RDSubreportObject(); // for loading
     RDSubreportObject(RDSection&, LogicalFont*, std::uint32_t colour, std::uint32_t childDocumentId);
     ~RDSubreportObject() override; // also destroys the child document
 
-    const KTRuntimeClass& GetRuntimeClass() const override { return runtimeClass; }
     RDReportObjectType getObjectTypeCode() const override { return RDReportObjectType::subreport; }
     bool isSubreportObject() const override { return true; }
     bool isFreelyPlaced() const override { return false; }

@@ -1,0 +1,44 @@
+#include "ktlib/archive/KTArchivedClass.h"
+
+#include <map>
+#include <mutex>
+#include <shared_mutex>
+
+namespace {
+
+struct Registry {
+    std::shared_mutex lock; // guards the classes: any thread may ask while a module starts
+    std::map<std::string_view, const KTArchivedClass*> classes;
+};
+
+Registry& registry()
+{
+    static Registry made;
+    return made;
+}
+
+} // namespace
+
+void registerArchivedClasses(std::span<const KTArchivedClass> classes)
+{
+    std::unique_lock guard(registry().lock);
+    for (const KTArchivedClass& one : classes)
+        registry().classes.emplace(one.name, &one);
+}
+
+const KTArchivedClass* findArchivedClass(std::string_view name)
+{
+    std::shared_lock guard(registry().lock);
+    auto found = registry().classes.find(name);
+    return found == registry().classes.end() ? nullptr : found->second;
+}
+
+const KTArchivedClass* findArchivedClass(const KTObject& object)
+{
+    std::shared_lock guard(registry().lock);
+    for (const auto& [name, one] : registry().classes) {
+        if (one->getType() == typeid(object))
+            return one;
+    }
+    return nullptr;
+}
