@@ -188,6 +188,19 @@ TEST_F(Past, aGroupKeepsItsConditionsWhenTheFileIsOpened)
     EXPECT_EQ(Late(condition).string(), "{orders.amount} > 30");
 }
 
+TEST_F(Past, aGroupHasOneNameOnAllPages)
+{
+    data.run("create table towns (name varchar(9))");
+    data.run("insert into towns values ('oslo'), ('Oslo'), ('OSLO')");
+    report = application(u"NewReport");
+    addTable(u"towns");
+    report.put(u"CaseInsensitiveSQLData", true);
+    report(u"AddGroup", 0, report(u"Database")(u"Tables")[1](u"Fields")[1], +vxGCAnyValue, +vxAscendingOrder);
+    details()(u"AddFieldObject", report(u"GroupNameFields")[1], 0, 0);
+    details().put(u"Height", 9000); // one on each page
+    EXPECT_EQ(print(), "oslo oslo oslo");
+}
+
 TEST_F(Past, aBooleanGroupKeepsItsConditionInTheOnlyOrderThatHasOne)
 {
     const Late isLarge = report(u"FormulaFields")(u"Add", u"Large", u"{orders.amount} > 15");

@@ -69,6 +69,12 @@ public:
     const std::shared_ptr<const DSRecordLayout>& getRecordLayout() override { return m_layout; }
     KTCode readStoredParts(SRRecord&) override { return success; }
     KTCode computeSummaries(SRRecord&, std::uint16_t) override { return success; }
+    KTResult<KTString> getGroupName(SRRecord& record, std::uint16_t, const RDGroupOptions& options) override
+    {
+        KTString name;
+        TRY(record.getGroupNameText(options, name));
+        return name;
+    }
     KTResult<const void*> evaluateFormula(
         SRRecord& record, RDFormulaFieldDefinition& formula, FLRecordContext*) override
     {

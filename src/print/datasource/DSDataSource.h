@@ -79,6 +79,7 @@ public:
     const std::shared_ptr<const DSRecordLayout>& getRecordLayout() override { return m_layout; }
     KTCode readStoredParts(SRRecord&) override;
     KTCode computeSummaries(SRRecord&, std::uint16_t level) override;
+    KTResult<KTString> getGroupName(SRRecord&, std::uint16_t level, const RDGroupOptions&) override;
     KTResult<const void*> evaluateFormula(SRRecord&, RDFormulaFieldDefinition&, FLRecordContext*) override;
     KTResult<const void*> getConstantValue(RDFieldDefinition&) override;
     bool convertsNullFieldsToDefault() const override;

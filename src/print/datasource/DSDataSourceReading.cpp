@@ -113,6 +113,20 @@ KTCode DSDataSource::computeSummaries(SRRecord& record, std::uint16_t level)
     return group ? group->copySummaryValuesToRecord(record) : success;
 }
 
+KTResult<KTString> DSDataSource::getGroupName(SRRecord& record, std::uint16_t level, const RDGroupOptions& options)
+{
+    const RDFieldDefinition* field = options.getConditionField();
+    const bool mayDiffer = options.groupNameMode != 0 || (field && isTextType(field->getValueType()));
+    if (mayDiffer && m_totaller && &record != m_record.get()) {
+        if (std::optional<DSGroupNodeRef> group =
+                TRY(m_totaller->getNodeForViewPosition(level, record.getViewPosition())))
+            return group->getGroupName();
+    }
+    KTString name;
+    TRY(record.getGroupNameText(options, name));
+    return name;
+}
+
 // --- The passes
 
 KTCode DSDataSource::continueFirstPass(std::uint32_t recordCount)

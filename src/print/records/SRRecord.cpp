@@ -172,8 +172,7 @@ KTCode SRRecord::compute(const DSFieldPlace& place, FLRecordContext* context)
     case Origin::groupName:
         if (const RDGroupOptions* options = static_cast<RDGroupNameFieldDefinition&>(*place.field).getGroupOptions();
             options && !isEndOfData) {
-            KTString name;
-            TRY(getGroupNameText(*options, name));
+            const KTString name = TRY(m_source->getGroupName(*this, place.level, *options));
             setPrintTimeValue(place, name.isEmpty() ? nullptr : name.c_str());
         }
         break;

@@ -22,6 +22,8 @@ public:
     // Sets the summaries of the record's group at that level, if the group is complete; see
     // DSGroupNodeRef::copySummaryValuesToRecord.
     virtual KTCode computeSummaries(SRRecord&, std::uint16_t level) = 0;
+    // Returns the name of the record's group, which is that of the group's first record where their texts differ.
+    virtual KTResult<KTString> getGroupName(SRRecord&, std::uint16_t level, const RDGroupOptions&) = 0;
     // Evaluates a print-time formula for the record and returns its result. `context` is that of the caller and has the
     // record as its current one, or it is null; then the source makes a temporary one.
     virtual KTResult<const void*> evaluateFormula(SRRecord&, RDFormulaFieldDefinition&, FLRecordContext* context) = 0;
