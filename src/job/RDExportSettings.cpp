@@ -322,11 +322,13 @@ KTCode RDExportSettings::setSQLQueryString(const KTString& text)
 
 // --- Pages
 
-bool RDExportSettings::confirmPrint(PFPrintOptions& options)
+bool RDExportSettings::choosePrinter(PFPrintOptions& options, Prompt prompt)
 {
-    if (!plat::userInterface().isAttended())
-        return true;
     RDReportDefinition& definition = m_document.getDefinition();
+    if (options.printFile.isEmpty())
+        definition.useDefaultPrinterIfNone();
+    if (prompt == Prompt::no || !plat::userInterface().isAttended())
+        return true;
     std::shared_ptr<Printer> printer = definition.getMainReportPrinter();
     PFPrintDialogResult result = showPrintDialog(m_dialogParent, options, printer);
     if (result != PFPrintDialogResult::cancelled && printer != definition.getMainReportPrinter())
@@ -346,9 +348,7 @@ KTCode RDExportSettings::print(Run run, const PFPrintOptions& options)
 KTCode RDExportSettings::printOut(PFPrintOptions options, Prompt prompt)
 {
     TRY(refuseWhileRunning());
-    if (options.printFile.isEmpty())
-        m_document.getDefinition().useDefaultPrinterIfNone();
-    if (prompt == Prompt::yes && !confirmPrint(options))
+    if (!choosePrinter(options, prompt))
         return success;
     return runJob([&]() -> KTCode { return print(TRY(obtainDataSource(FirstPass::asNeeded)), options); });
 }
@@ -357,7 +357,7 @@ KTCode RDExportSettings::printForViewer(const PFPageViewContext& view)
 {
     TRY(refuseWhileRunning());
     PFPrintOptions options;
-    if (!confirmPrint(options))
+    if (!choosePrinter(options, Prompt::yes))
         return success;
     return runJob(JobKind::outputOfView, [&]() -> KTCode { return print(TRY(obtainViewSource(view)), options); });
 }

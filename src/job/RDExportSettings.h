@@ -131,7 +131,7 @@ private:
     KTResult<PFPagePlace> search(const PFViewRequest&, KTCode notFound, Search);
     PFEncapsulationProperties getViewerProperties() const;
 
-    bool confirmPrint(PFPrintOptions&); // shows the print dialog; false ends the job as cancelled
+    bool choosePrinter(PFPrintOptions&, Prompt); // false ends the job as cancelled
     KTCode print(Run, const PFPrintOptions&);
     KTCode chooseExport(RDExportOptionsRecord&); // fails with userCancelled
     KTCode runExport(RDExportOptionsRecord&, const PFPageViewContext& = {});
