@@ -8,7 +8,10 @@ TABLE_FOLDER holds
 objects.txt       library NAME {id}, then a row for each interface, whether it has a table yet or not:
                       interface IName {id} Class {id} IEventsOfTheClass      (class and events may be missing)
                       events IName {id}                                      (called late only)
-enumerations.txt  the name of each enumeration, below it its constants: VALUE NAME
+enumerations.txt  the name of each enumeration, below it its constants: VALUE NAME. A text about either may follow.
+members.txt       a text about members, NAME TEXT, that serves all interfaces whose tables have none. Interface.NAME
+                  serves that one alone.
+defaults.txt      the values of properties in new objects: Interface.NAME VALUE
 IName.txt         the members of an interface, one row for each slot. Comment lines directly above a row, or above the
                   first one, are handed on.
                       get Count 0xA1 I4
@@ -116,6 +119,7 @@ class ObjectClass:
 class Tables:
     def __init__(self, folder):
         self.interfaces, self.classes, self.enumerations = {}, [], {}
+        self.texts = {}  # about enumerations and their constants
         self.library = None
         self.read_objects(folder / "objects.txt")
         self.read_enumerations(folder / "enumerations.txt")
@@ -124,6 +128,8 @@ class Tables:
         self.paths = {path.stem: path for path in paths}
         for path in paths:
             self.read_members(path)
+        if (folder / "members.txt").exists():
+            self.describe_members(folder / "members.txt")
 
     def read_objects(self, path):
         ids = set()
@@ -143,16 +149,16 @@ class Tables:
                 fail(place, "expected: interface NAME {id} CLASS {id} EVENTS")
 
     def read_enumerations(self, path):
-        constants, seen = None, set()
+        constants = None
         for place, line in rows(path) if path.exists() else ():
-            words = line.split()
-            if len(words) == 1:
-                constants = self.enumerations.setdefault(words[0], [])
-            elif len(words) == 2 and constants is not None and words[1] not in seen:
-                constants.append((words[1], int(words[0], 0)))
-                seen.add(words[1])
-            else:
+            value, name, text = re.fullmatch(r"(-?\d+\s+)?(\w+)\s*(.*)", line).groups()
+            if name in self.texts or (value and constants is None):
                 fail(place, "expected a new name, or a value and a new name")
+            self.texts[name] = text
+            if value:
+                constants.append((name, int(value)))
+            else:
+                constants = self.enumerations.setdefault(name, [])
 
     def read_members(self, path):
         interface = self.interfaces.get(path.stem) or fail(path, "the interface has no row in objects.txt")
@@ -187,6 +193,23 @@ class Tables:
             names[key] = member
             if any(other.id == member.id and other.name != member.name for other in interface.members):
                 fail(path, f"{member.name} shares its id with another member")
+
+    def describe_members(self, path):
+        """Gives the members without a comment the text that their name has in all interfaces."""
+        texts = dict(line.split(None, 1) for _, line in rows(path))
+        used = set()
+        for interface in self.interfaces.values():
+            described = {member.name for member in interface.members or [] if member.comment or member.hidden}
+            for index, member in enumerate(interface.members or []):
+                if member.name in described:
+                    continue
+                names = [f"{interface.name}.{member.name}", member.name]
+                name = next((one for one in names if one in texts), None) or fail(path, f"{names[0]} needs a text")
+                interface.members[index] = replace(member, comment=textwrap.wrap(texts[name], 112))
+                described.add(member.name)
+                used.add(name)
+        if texts.keys() - used:
+            fail(path, f"no table needs the texts about {', '.join(sorted(texts.keys() - used))}")
 
     def members_of(self, name, wanted, place):
         if name not in self.paths:

@@ -10,9 +10,10 @@ import sys
 
 sys.dont_write_bytecode = True
 
-from generate_interfaces import GUARDS, Tables, write_if_changed
+from generate_interfaces import GUARDS, Tables, rows, write_if_changed
 
 ROOT = pathlib.Path(__file__).resolve().parent.parent
+TABLES = ROOT / "interfaces"
 REFERENCE = ROOT / "docs" / "object-model.md"
 
 INTRODUCTION = """# The object model
@@ -28,6 +29,17 @@ a result is the last argument, and `{}` leaves an optional argument out. Begin w
 - An object whose part of the report was deleted, or whose report was closed, returns `E_POINTER`.
 - A member that is refused because the report is busy returns `E_ACCESSDENIED`. Reading is allowed unless it says so.
 - A message of the engine arrives as `0x80040200` plus its number, with its text in the error information.
+- Defaults are those of new objects. A property that differs from object to object has none here.
+"""
+CONDITIONS_LINK = "[Condition formulas](#condition-formulas)"
+CONDITIONS = """
+## Condition formulas
+
+The member `ConditionFormula` takes the name of a property, or the constant. Its formula is computed anew for each
+record, and ends when the property itself is put. In the formula, `DefaultAttribute` is the property's own value.
+
+| name | constant | the formula gives | for |
+|---|---|---|---|
 """
 
 TYPE_NAMES = {
@@ -60,7 +72,7 @@ def argument_text(tables, parameter):
     return f"\\[{text}\\]" if parameter.optional else text
 
 
-def member_row(tables, slots):
+def member_row(tables, slots, default):
     """One row for a method, or for the getter and the setters of a property."""
     first = slots[0]
     is_put = first.kind.startswith("put")
@@ -75,12 +87,13 @@ def member_row(tables, slots):
         ", ".join(ACCESS[slot.kind] for slot in slots),
         ", ".join(argument_text(tables, one) for one in parameters),
         type_text(tables, result),
-        " ".join(filter(None, dict.fromkeys(notes))),
+        default if not default or default.startswith("as in ") else f"`{default}`",
+        " ".join(filter(None, dict.fromkeys(notes))).replace('"Condition formulas"', CONDITIONS_LINK),
     ]
     return f"| {' | '.join(cells)} |\n"
 
 
-def interface_text(tables, interface):
+def interface_text(tables, defaults, interface):
     by_name = {}
     for member in interface.members:
         if not member.hidden:
@@ -92,27 +105,55 @@ def interface_text(tables, interface):
     return (
         f"\n### {interface.name}\n\n"
         + "".join(f"{line}\n" for line in about + [""] * bool(about))
-        + "| member | id | use | arguments | type | |\n|---|---|---|---|---|---|\n"
-        + "".join(member_row(tables, slots) for slots in by_name.values())
+        + "| member | id | use | arguments | type | default | |\n|---|---|---|---|---|---|---|\n"
+        + "".join(
+            member_row(tables, slots, defaults.get(f"{interface.name}.{name}", "")) for name, slots in by_name.items()
+        )
     )
 
 
-def enumeration_text(name, constants):
-    return f"\n### {name}\n\n" + ", ".join(f"`{constant}` {value}" for constant, value in constants) + "\n"
+def conditions_text(tables):
+    constants = {
+        value: constant
+        for name, listed in tables.enumerations.items()
+        if name.endswith("ConditionFormulaType")
+        for constant, value in listed
+    }
+    text = CONDITIONS
+    for _, line in rows(TABLES / "conditions.txt"):
+        number, name, *interfaces = line.split()
+        constant = constants[int(number)]
+        text += f"| `{name}` | `{constant}` {number} | {tables.texts[constant]} | {', '.join(map(link, interfaces))} |\n"
+    return text
+
+
+def enumeration_text(tables, name, constants):
+    if not tables.texts[name]:
+        sys.exit(f"{name} needs a text, in enumerations.txt")
+    if any(tables.texts[constant] for constant, _ in constants):
+        listed = "".join(
+            f"- `{constant}` {value}" + f": {tables.texts[constant]}" * bool(tables.texts[constant]) + "\n"
+            for constant, value in constants
+        )
+    else:
+        listed = ", ".join(f"`{constant}` {value}" for constant, value in constants) + "\n"
+    return f"\n### {name}\n\n{tables.texts[name]}\n\n{listed}"
 
 
 def reference(tables):
+    defaults = dict(line.split(None, 1) for _, line in rows(TABLES / "defaults.txt"))
     described = [one for _, one in sorted(tables.interfaces.items()) if one.members]
     return (
         f"{INTRODUCTION}\n## Interfaces\n\n{', '.join(link(one.name) for one in described)}\n"
-        + "".join(interface_text(tables, one) for one in described)
+        + "".join(interface_text(tables, defaults, one) for one in described)
+        + conditions_text(tables)
         + "\n## Enumerations\n"
-        + "".join(enumeration_text(*one) for one in sorted(tables.enumerations.items()))
+        + "".join(enumeration_text(tables, *one) for one in sorted(tables.enumerations.items()))
     )
 
 
 def main():
-    text = reference(Tables(ROOT / "interfaces"))
+    text = reference(Tables(TABLES))
     if sys.argv[1:] != ["--check"]:
         write_if_changed(REFERENCE, text)
     elif REFERENCE.read_text(encoding="utf-8") != text:

@@ -1,0 +1,150 @@
+// Reads what the reference shows from the objects themselves: the defaults of their properties, and the names of their
+// condition formulas. With NEW_TABLES=1 it writes the two files.
+#include "UserLocale.h"
+#include "automation/Model.h"
+#include "automation/Survey.h"
+
+using namespace plat;
+
+namespace {
+
+class Defaults : public HostTest {
+protected:
+    Defaults() { data.run("create table pictures (picture blob)"); }
+
+    // Two objects of each kind, with different arguments.
+    void makeReport()
+    {
+        report = application(u"NewReport");
+        addTable(u"orders");
+        addTable(u"customers");
+        addTable(u"pictures");
+        const Late columns = report(u"Database")(u"Tables")[1](u"Fields");
+        for (int place = 1; place <= 2; ++place) {
+            const auto name = [&](std::u16string name) { return name + char16_t(u'0' + place); };
+            const auto section = [&](const char16_t* code) { return report(u"Sections")[code]; };
+            report(u"AddGroup", 0, columns[place], +vxGCAnyValue, +vxAscendingOrder);
+            report(u"FormulaFields")(u"Add", name(u"formula"), name(u"1 + "));
+            report(u"ParameterFields")(u"Add", name(u"parameter"), +(place == 1 ? vxNumberField : vxStringField));
+            report(u"SQLExpressionFields")(u"Add", name(u"expression"), name(u"1 + "));
+            const Late total = report(u"RunningTotalFields")(u"Add", name(u"total"));
+            total(u"SetSummarizedField", columns[place]);
+            report(u"ReportAlerts")(u"Add", name(u"alert"), u"", true, name(u"{orders.id} = "));
+            const int left = place * 1000;
+            section(u"D")(u"AddFieldObject", columns[place], left, 0);
+            section(u"D")(u"AddFieldObject", u"{customers.name}", left + 300, 0);
+            section(u"PF")(u"AddSpecialVarFieldObject", +vxSVTPrintDate, left, 0);
+            section(u"PF")(u"AddSpecialVarFieldObject", +vxSVTPrintTime, left + 300, 0);
+            section(u"GF1")(u"AddSummaryFieldObject", columns[3], +vxSTSum, left, 0);
+            section(u"PH")(u"AddTextObject", name(u"Order "), left, 0)(u"FieldElements")(u"Add", 3, u"{orders.id}");
+            section(u"RH")(u"AddPictureObject", text(PICTURE), left, 0);
+            section(u"D")(u"AddBlobFieldObject", u"{pictures.picture}", left, 600);
+            section(u"RF")(u"AddLineObject", left, 300, left + 900, 300);
+            section(u"RF")(u"AddBoxObject", left, 10, left + 900, 100);
+            const Late crossTab = section(u"RF")(u"AddCrossTabObject", left, 400);
+            crossTab(u"RowGroups")(u"Add", columns[place]);
+            crossTab(u"ColumnGroups")(u"Add", u"{customers.name}");
+            crossTab(u"SummaryFields")(u"Add", u"{orders.amount}");
+            const Late chart = section(u"RH")(u"AddGraphObject", +vxDetailGraph, left, 0);
+            chart(u"ConditionFields")(u"Add", columns[place]);
+            chart(u"SummaryFields")(u"Add", u"{orders.amount}");
+            section(u"RF")(u"AddSubreportObject", name(u"Part "), left, 800);
+        }
+    }
+
+    static std::string describe(const TypeReference& type, const Late& value)
+    {
+        if (type.type == vt::userDefined) {
+            for (const ConstantDescription& constant : type.referred->constants) {
+                if (constant.value == value.number())
+                    return utf8(constant.name);
+            }
+        }
+        if (type.type == vt::boolean)
+            return value.isTrue() ? "true" : "false";
+        if (type.type == vt::ui4 && value.string() == "4294967295")
+            return "0xFFFFFFFF";
+        return type.type == vt::bstr ? '"' + value.string() + '"' : value.string();
+    }
+
+    // The value of each property that a host can put, if all objects have the same.
+    std::map<std::string, std::string> readDefaults()
+    {
+        static const std::set<std::u16string_view> leftOut = {u"Name", u"Left", u"Top", u"Right", u"Bottom", u"Width",
+            u"Height", u"PrintDate", u"DataTitle", u"YAxisTitle"};
+        makeReport();
+        std::map<std::string, std::set<std::string>> values;
+        std::deque<Survey::Object> objects = Survey(report).objects;
+        const Late options = report(u"ExportOptions");
+        objects.push_back({"", options, &typeOf(options)});
+        for (const Survey::Object& object : objects) {
+            for (const FunctionDescription& member : object.type->functions) {
+                if (member.kind != CallKind::put || member.parameters.size() != 1 || leftOut.contains(member.name))
+                    continue;
+                const Late::Outcome outcome = object.late.invoke(member.name, CallKind::get, {});
+                const std::string key = utf8(object.type->name) + "." + utf8(member.name);
+                if (!failed(outcome.result) && outcome.value.getType() != vt::dispatch
+                    && outcome.value.getType() != vt::empty)
+                    values[key].insert(describe(member.parameters[0].type, outcome.value));
+            }
+        }
+        std::map<std::string, std::string> defaults;
+        for (const auto& [key, found] : values) {
+            if (found.size() == 1)
+                defaults[key] = *found.begin();
+        }
+        return defaults;
+    }
+};
+
+void compareTable(const std::string& name, const std::string& about, const std::vector<std::string>& rows)
+{
+    std::string table = "# " + about + "\n# Written by tests/automation/DefaultsTest.cpp.\n\n";
+    for (const std::string& row : rows)
+        table += row + "\n";
+    const std::string file = TABLES "/" + name;
+    if (std::getenv("NEW_TABLES"))
+        std::ofstream(file) << table;
+    EXPECT_EQ(contentOf(file), table);
+}
+
+TEST_F(Defaults, areThoseOfTheReference)
+{
+    const std::map<std::string, std::string> defaults = readDefaults();
+    const UserLocale german("de_DE");
+    std::map<std::string, std::string> others = readDefaults();
+    std::vector<std::string> rows;
+    for (const auto& [key, value] : defaults)
+        rows.push_back(key + " " + (others[key] == value ? value : "as in the user's locale"));
+    compareTable("defaults.txt", "The values of properties in new objects, if all have the same.", rows);
+}
+
+TEST_F(Defaults, conditionFormulasAreThoseOfTheReference)
+{
+    makeReport();
+    std::map<std::pair<int, std::string>, std::set<std::string>> interfaces; // by the condition's number and name
+    for (const Survey::Object& object : Survey(report).objects) {
+        const std::string refusal = object.late.invoke(u"ConditionFormula", CallKind::put, {u"-", u""}).error;
+        std::istringstream names(refusal.substr(refusal.find_last_of(':') + 1)); // which lists all that there are
+        for (std::string name; names >> name;) {
+            name = name.substr(0, name.find_first_of(",."));
+            const std::string formula = "'" + name + "'";
+            (void)object.late.invoke(u"ConditionFormula", CallKind::put, {text(name), text(formula)});
+            for (int number = 0; number < 240; ++number) {
+                const Late::Outcome found = object.late.invoke(u"ConditionFormula", CallKind::get, {number});
+                if (!failed(found.result) && Late(found.value).string() == formula)
+                    interfaces[{number, name}].insert(utf8(object.type->name));
+            }
+        }
+    }
+    std::vector<std::string> rows;
+    for (const auto& [condition, types] : interfaces) {
+        rows.push_back(std::to_string(condition.first) + " " + condition.second);
+        for (const std::string& type : types)
+            rows.back() += " " + type;
+    }
+    compareTable(
+        "conditions.txt", "The number and the name of each condition formula, and the objects that have it.", rows);
+}
+
+} // namespace
