@@ -3,6 +3,7 @@
 #include "ktlib/base/KTError.h"
 #include "ktlib/calendar/KTCalendar.h"
 #include "messages/ktlib.h"
+#include "platform/com/VariantConversion.h"
 
 #include <charconv>
 #include <cmath>

@@ -4,6 +4,7 @@
 #include "ktlib/base/KTNumber.h"
 #include "main/OptionGroups.h"
 #include "platform/com/SafeArray.h"
+#include "platform/com/VariantConversion.h"
 #include "platform/files/Settings.h"
 #include "reportdef/fieldmgr/parameters/DSPromptingVarValue.h"
 #include "reportdef/fieldmgr/parameters/RDPromptValues.h"

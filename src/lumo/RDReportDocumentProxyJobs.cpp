@@ -3,6 +3,7 @@
 #include "job/RunningJobs.h"
 #include "ktlib/automation/KTVariant.h"
 #include "lumo/RDReportDocumentProxy.h"
+#include "platform/com/VariantConversion.h"
 #include "platform/system/UserInterface.h"
 #include "print/format/PFInfo.h"
 #include "reportdef/containers/definition/RDReportDefinition.h"

@@ -261,6 +261,24 @@ TEST_F(ExampleReports, theProgramOfTheGuideRuns)
     EXPECT_EQ(run("cd sqlite && ls invoice-*"), "invoice-1001.pdf\ninvoice-1002.pdf\n");
 }
 
+TEST_F(ExampleReports, theProgramAboutDataRuns)
+{
+    run("(" + printCodeOf("docs/hosts.md", "cpp") + " | sed '/^int main()/,$d'; " + printCodeOf("docs/data.md", "cpp")
+        + ") >data.cpp && " + compileHost("data.cpp", "data"));
+    run("cd sqlite && ../data");
+    EXPECT_THAT(readPdf("sqlite/best"), HasSubstr("Aberlady Hardware 62965.36"));
+    EXPECT_THAT(readPdf("sqlite/payslips"), testing::AllOf(HasSubstr("Ada"), HasSubstr("38.50")));
+}
+
+TEST_F(ExampleReports, formulasCallTheFunctionsOfTheExample)
+{
+    run("printf '[Components]\\nCommonFiles=" BUILD_FOLDER "/examples/functions' >machine.ini");
+    const std::string formulas =
+        R"sh("MonthlyRate(100000, 0.045, 120)" "infours('DE44500105')" "MonthlyRate(1, 1, 0)")sh";
+    EXPECT_EQ(run("printf 'V\\t%s\\n' " + formulas + " | MOBELUX_SETTINGS=$PWD " BUILD_FOLDER "/bin/formula"),
+        "1036.3840875702\n\"DE44 5001 05\"\nerror: Division by zero.\t0\t20\n");
+}
+
 TEST_F(ExampleReports, everyFormatHasTheValuesThatThePagesShow)
 {
     EXPECT_EQ(

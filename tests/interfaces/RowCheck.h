@@ -2,6 +2,7 @@
 
 #include "platform/com/Dual.h"
 #include "platform/com/SafeArray.h"
+#include "platform/com/VariantConversion.h"
 #include "platform/files/Text.h"
 
 // Checks every row of an interface table: the typed call, the late call and the type information must agree. The

@@ -8,6 +8,7 @@
 #include "platform/com/Connections.h"
 #include "platform/com/ErrorInfo.h"
 #include "platform/com/Object.h"
+#include "platform/com/VariantConversion.h"
 
 // For tests that use the engine as a script would.
 

@@ -1,5 +1,6 @@
 #include "query/base/QEProperty.h"
 
+#include "platform/com/VariantConversion.h"
 #include "platform/files/Text.h"
 
 QEProperty::QEProperty(KTString name, plat::Variant value, std::uint32_t flags)

@@ -7,6 +7,7 @@
 // An object that has no fields but can Execute gives such a cursor. All rows are copied into a scratch database, on the
 // thread that owns the object, so that queries over them can do all that others can.
 #include "platform/com/Dispatch.h"
+#include "platform/com/VariantConversion.h"
 #include "query/drivers/QEDrivers.h"
 #include "query/drivers/QEValues.h"
 

@@ -1,6 +1,7 @@
 #include "query/drivers/QEValues.h"
 
 #include "platform/com/SafeArray.h"
+#include "platform/com/VariantConversion.h"
 
 #include <charconv>
 

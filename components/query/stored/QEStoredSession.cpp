@@ -1,6 +1,7 @@
 #include "query/stored/QEStoredSession.h"
 
 #include "platform/com/SafeArray.h"
+#include "platform/com/VariantConversion.h"
 #include "platform/com/VariantVisit.h"
 
 namespace {

@@ -5,6 +5,7 @@
 #include "interfaces/IApplication.h"
 #include "interfaces/IDatabaseFront.h"
 #include "ktlib/automation/KTVariant.h"
+#include "platform/com/VariantConversion.h"
 #include "print/datasource/manager/DSVerifyDatabase.h"
 #include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/containers/document/RDReportDocument.h"

@@ -1,4 +1,5 @@
 #include "dialogs/dblogon/DbLogonSheet.h"
+#include "platform/com/VariantConversion.h"
 
 namespace {
 

@@ -1,6 +1,7 @@
 #include "dialogs/dblogon/DbLogonDescriptors.h"
 
 #include "platform/com/SafeArray.h"
+#include "platform/com/VariantConversion.h"
 
 namespace logon {
 

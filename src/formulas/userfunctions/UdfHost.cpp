@@ -78,6 +78,11 @@ bool loadUdfHost(std::u16string_view path, UdfHost& host)
     bind("UdfHostEndJob", host.UdfHostEndJob);
     bind("UdfHostSaveUFLState", host.UdfHostSaveUFLState);
     bind("UdfHostRestoreUFLState", host.UdfHostRestoreUFLState);
+    if (!library.symbol("UdfHostTranslateNumberToWordsUnicode")) {
+        host.UdfHostGetVXToWordsDLLLoadStatus = getBuiltInUdfHost().UdfHostGetVXToWordsDLLLoadStatus;
+        host.UdfHostTranslateNumberToWordsUnicode = getBuiltInUdfHost().UdfHostTranslateNumberToWordsUnicode;
+        return isComplete;
+    }
     bind("UdfHostGetVXToWordsDLLLoadStatus", host.UdfHostGetVXToWordsDLLLoadStatus);
     bind("UdfHostTranslateNumberToWordsUnicode", host.UdfHostTranslateNumberToWordsUnicode);
     return isComplete;

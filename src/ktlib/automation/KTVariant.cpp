@@ -2,6 +2,7 @@
 
 #include "platform/com/Connections.h"
 #include "platform/com/SafeArray.h"
+#include "platform/com/VariantConversion.h"
 
 using plat::Variant;
 

@@ -2,6 +2,7 @@
 
 #include "platform/com/ErrorInfo.h"
 #include "platform/com/Exceptions.h"
+#include "platform/com/VariantConversion.h"
 #include "platform/com/VariantVisit.h"
 #include "platform/files/Text.h"
 

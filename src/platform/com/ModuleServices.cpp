@@ -1,5 +1,6 @@
 #include "platform/com/ModuleServices.h"
 
+#include "platform/com/VariantConversion.h"
 #include "platform/system/UserInterface.h"
 
 namespace plat {

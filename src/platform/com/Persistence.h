@@ -1,15 +1,13 @@
 #pragma once
 
 #include "platform/com/Bstr.h"
-#include "platform/com/Unknown.h"
+#include "platform/com/StructuredStorage.h"
 
 #include <cstdint>
 
 // The interfaces through which containers and script hosts use an object. Upper layers implement them.
 namespace plat {
 
-struct IStorage;
-struct IStream;
 struct ITypeInfo;
 
 struct IPersist : IUnknown {

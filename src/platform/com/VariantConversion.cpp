@@ -1,3 +1,4 @@
+#include "platform/com/VariantConversion.h"
 #include "platform/com/VariantVisit.h"
 
 #include "platform/files/Text.h"

@@ -2,6 +2,7 @@
 
 #include "ktlib/base/KTString.h"
 #include "platform/com/Dispatch.h"
+#include "platform/com/VariantConversion.h"
 
 // The classes of the outside object model.
 namespace modelClasses {

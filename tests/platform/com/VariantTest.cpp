@@ -1,6 +1,7 @@
 #include "platform/com/Exceptions.h"
 #include "platform/com/ModuleServices.h"
 #include "platform/com/SafeArray.h"
+#include "platform/com/VariantConversion.h"
 #include "platform/locale/Locale.h"
 
 using namespace plat;

@@ -4,6 +4,7 @@
 #include "ktlib/base/KTNumber.h"
 #include "ktlib/calendar/KTCalendar.h"
 #include "messages/ktlib.h"
+#include "platform/com/VariantConversion.h"
 #include "reportdef/fieldmgr/values/RDValueTypes.h"
 
 using plat::Variant;
