@@ -36,7 +36,8 @@ CONDITIONS = """
 ## Condition formulas
 
 The member `ConditionFormula` takes the name of a property, or the constant. Its formula is computed anew for each
-record, and ends when the property itself is put. In the formula, `DefaultAttribute` is the property's own value.
+record, and ends when the property itself is put. In the formula, `DefaultAttribute` is the property's own value. For
+lines and boxes, those for alignment, growing, tool tip, hyperlink, `DeltaX` and `DeltaWidth` have no effect.
 
 | name | constant | the formula gives | for |
 |---|---|---|---|

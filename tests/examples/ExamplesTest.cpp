@@ -158,7 +158,7 @@ TEST_F(Examples, theReadmesHostRunsAgainstAnInstalledEngine)
 
     std::string expected = textOf("sales.pdf");
     for (std::string program : {"host/build/host", "host/plain"}) {
-        output("rm sales.pdf && " + program);
+        output("rm sales.pdf && mkdir -p build/demo && cp sales.rpt build/demo && " + program);
         EXPECT_EQ(textOf("sales.pdf"), expected);
         EXPECT_THAT(output("ldd " + program), Not(HasSubstr("icu")));
     }
