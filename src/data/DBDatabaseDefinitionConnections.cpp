@@ -163,7 +163,7 @@ KTCode DBDatabaseDefinition::convertDatabaseDriver(const KTString& name, const s
     if (probe.getDllName().isEmpty())
         return KTRStoreError(codes::notSupported);
     if (!m_root->findDriver(probe.getDllName()))
-        return KTRStoreError(codes::dataObjectInaccessible, {}, probe.getDllName());
+        return KTRStoreErrorAt(probe.getDllName(), codes::dataObjectInaccessible);
     std::vector<std::pair<DBConnectionInfo, KTString>> drivers;
     std::vector<std::pair<QERef<QETable>, QETableInfo>> places;
     for (const DBConnectionInfo& connection : collectConnections())

@@ -24,7 +24,8 @@ KTCode Proxy::applyPrinter(std::shared_ptr<Printer> printer)
 
 KTCode Proxy::selectPrinter(std::u16string_view driver, std::u16string_view name, std::u16string_view port)
 {
-    return applyPrinter(Printer::GetPrinter(driver, name, port, getPrinter().getSettings()));
+    std::shared_ptr<Printer> printer = Printer::GetPrinter(driver, name, port, getPrinter().getSettings());
+    return printer && printer->isValid() ? applyPrinter(printer) : KTRStoreErrorAt(name, codes::invalidPrinter);
 }
 
 KTResult<bool> Proxy::printerSetupEx(std::int32_t window)

@@ -133,6 +133,29 @@ protected:
             "XX"},
         {"an area that isn't there", [&] { return report(u"Areas").invoke(u"Item", CallKind::get, {u"XX"}); }, "XX"},
         {"a subreport that isn't there", [&] { return call(report, u"OpenSubreport", {u"Sub"}); }, "Sub"},
+        {"an object that isn't there",
+            [&] { return details()(u"ReportObjects").invoke(u"Item", CallKind::get, {u"amount9"}); }, "amount9"},
+        {"deleting an object that isn't there", [&] { return call(details(), u"DeleteObject", {u"amount9"}); },
+            "amount9"},
+        {"a report to import that isn't there",
+            [&] {
+                return call(details(), u"ImportSubreport", {u"/no/such.rpt", 0, 0});
+            },
+            "/no/such.rpt"},
+        {"an alert that isn't there", [&] { return report(u"ReportAlerts").invoke(u"Item", CallKind::get, {u"late"}); },
+            "late"},
+        {"a connection's property that isn't there",
+            [&] { return tables[1](u"ConnectionProperties").invoke(u"Item", CallKind::get, {u"Sever"}); }, "Sever"},
+        {"a printer that isn't there",
+            [&] {
+                return call(report, u"SelectPrinter", {u"cups", u"Ofice", u""});
+            },
+            "Ofice"},
+        {"a driver to convert to that isn't there",
+            [&] {
+                return call(report(u"Database"), u"ConvertDatabaseDriver", {u"oracel", false});
+            },
+            "oracel"},
         {"a formula's name twice",
             [&] {
                 return call(formulas, u"Add", {u"twice", u"1"});

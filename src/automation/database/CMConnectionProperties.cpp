@@ -78,7 +78,7 @@ KTResult<Variant> CMConnectionProperties::getItem(std::u16string_view name)
         TRY(add(name, u""));
     QEProperty* property = m_properties->find(name);
     if (!property)
-        return refusals::badIndex;
+        return refuse(refusals::badIndex, codes::noSuchItem, name);
     return Variant(wrap(*property));
 }
 

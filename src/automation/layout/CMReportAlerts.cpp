@@ -118,7 +118,7 @@ public:
     {
         if (RDReportAlert* alert = TRY(find(index)))
             return alert;
-        return KTRStoreError(codes::invalidName);
+        return KTRStoreErrorAt(isStringVariant(index) ? variantToString(index) : KTString(), codes::invalidName);
     }
     KTResult<RDReportAlert*> add(std::u16string_view name, std::u16string_view defaultMessage, bool isEnabled,
         std::u16string_view condition, std::u16string_view message)

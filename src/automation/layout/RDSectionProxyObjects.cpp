@@ -305,19 +305,19 @@ Added RDSectionProxy::importSubreport(std::u16string_view path, Twips left, Twip
         return refusals::invalidArgument;
     KTResult<RDReportDocument*> subreport = getReportDocument().importSubreport(path);
     if (subreport.failed())
-        return refusals::invalidArgument;
+        return refuse(refusals::invalidArgument, codes::reportNotImported, path);
     return createSubreportObject(**subreport, {left, top});
 }
 
 // --- Finding and deleting
 
-static RDReportObject* findObjectByName(const RDSection& section, const KTString& name)
+static KTResult<RDReportObject*> findObjectByName(const RDSection& section, const KTString& name, KTCode refusal)
 {
     for (const std::unique_ptr<RDReportObject>& object : section.getObjects()) {
         if (object->getName().equalsNoCase(name))
             return object.get();
     }
-    return nullptr;
+    return refuse(refusal, codes::noSuchItem, name);
 }
 
 static KTResult<RDReportObject*> findObjectByPosition(const RDSection& section, std::int32_t position)
@@ -336,9 +336,8 @@ public:
     {
         if (isIntegerVariant(index))
             return findObjectByPosition(getOwner(), variantToLong(index));
-        if (RDReportObject* object =
-                isStringVariant(index) ? findObjectByName(getOwner(), variantToString(index)) : nullptr)
-            return object;
+        if (isStringVariant(index))
+            return findObjectByName(getOwner(), variantToString(index), refusals::badIndex);
         return refusals::badIndex;
     }
 };
@@ -354,8 +353,9 @@ KTResult<RDReportObject*> RDSectionProxy::findObjectToDelete(const Variant& whic
 {
     if (isIntegerVariant(which))
         return findObjectByPosition(getObject(), variantToLong(which));
-    RDReportObject* object = isStringVariant(which) ? findObjectByName(getObject(), variantToString(which))
-                                                    : objectFromVariant<RDReportObject>(which);
+    if (isStringVariant(which))
+        return findObjectByName(getObject(), variantToString(which), refusals::invalidArgument);
+    auto* object = objectFromVariant<RDReportObject>(which);
     if (!object || !getObject().indexOfObject(*object))
         return refusals::invalidArgument;
     return object;
