@@ -6,6 +6,7 @@
 #include "query/base/QEObject.h"
 #include "query/base/QEType.h"
 
+#include <typeinfo>
 #include <vector>
 
 // Something that a query can return, sort by or group by: a table column, a summary, an SQL expression or a parameter.
@@ -37,6 +38,15 @@ private:
     std::uint32_t m_length = 0;
     bool m_isMadeText = false;
 };
+
+// Returns null for a field of another class. Planning a small query asks this twenty times, and dynamic_cast took an
+// eighth of its time.
+template <typename T>
+const T* QEFieldAs(const QEField* field)
+{
+    static_assert(std::is_final_v<T>);
+    return field && typeid(*field) == typeid(T) ? static_cast<const T*>(field) : nullptr;
+}
 
 // A column of a table. The table owns it, and a reference to the column keeps the table alive.
 class QETableField final : public QEField {

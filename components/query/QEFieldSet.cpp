@@ -10,22 +10,22 @@ bool QEIsSameField(const QEField& a, const QEField& b)
         return true;
     if (typeid(a) != typeid(b) || !a.getName().equalsNoCase(b.getName()))
         return false;
-    if (const auto* column = dynamic_cast<const QETableField*>(&a))
+    if (const auto* column = QEFieldAs<QETableField>(&a))
         return column->getTable().getName().equalsNoCase(static_cast<const QETableField&>(b).getTable().getName());
-    if (const auto* summary = dynamic_cast<const QESummary*>(&a)) {
+    if (const auto* summary = QEFieldAs<QESummary>(&a)) {
         const auto& other = static_cast<const QESummary&>(b);
         return summary->getAggregate() == other.getAggregate()
             && QEIsSameField(summary->getSummarized(), other.getSummarized());
     }
-    const auto* expression = dynamic_cast<const QESQLExpression*>(&a);
+    const auto* expression = QEFieldAs<QESQLExpression>(&a);
     return expression && expression->getText() == static_cast<const QESQLExpression&>(b).getText();
 }
 
 void QEFieldSet::add(QEField* field)
 {
-    if (const auto* summary = dynamic_cast<const QESummary*>(field))
+    if (const auto* summary = QEFieldAs<QESummary>(field))
         return add(&summary->getSummarized());
-    if (!dynamic_cast<const QETableField*>(field) && !dynamic_cast<const QESQLExpression*>(field))
+    if (!QEFieldAs<QETableField>(field) && !QEFieldAs<QESQLExpression>(field))
         return;
     if (std::ranges::none_of(m_fields, [field](const auto& other) { return QEIsSameField(*other, *field); }))
         m_fields.emplace_back(field);

@@ -29,6 +29,9 @@ struct QEDialect {
     // The type in a CAST for dates with a time. Empty: parameter markers aren't cast.
     KTString dateTimeType;
 
+    // The driver returns a date before Christ as that date of the year after it.
+    bool losesEra = false;
+
     // A procedure is called without its output parameters, and is chosen by the types of the others.
     bool hasOverloads = false;
     // While the rows of a procedure are read, the connection can run nothing else.

@@ -251,9 +251,9 @@ QECode Console::showRows()
         }
     }
     bool isGrouped =
-        std::ranges::any_of(fields, [](const auto& field) { return dynamic_cast<QESummary*>(field.get()); });
+        std::ranges::any_of(fields, [](const auto& field) { return QEFieldAs<QESummary>(field.get()); });
     for (const auto& field : fields) {
-        if (isGrouped && !dynamic_cast<QESummary*>(field.get()))
+        if (isGrouped && !QEFieldAs<QESummary>(field.get()))
             m_query->addGroupField(field);
     }
     if (!m_selection->getChildren().empty())

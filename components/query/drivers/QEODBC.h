@@ -67,6 +67,7 @@ struct QEODBCServer {
     bool comparesTextsExactly = false;
     bool hasOverloads = false;
     bool hasIntervalType = false;
+    bool losesEra = false;
     std::size_t mostValues = QEDialect::fewValues;
     std::u16string_view dateTimeType;
     Cursors cursors = Cursors::none;

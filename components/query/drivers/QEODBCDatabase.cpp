@@ -82,6 +82,7 @@ static constexpr QEODBCServer servers[] = {
         .comparesTextsExactly = true,
         .hasOverloads = true,
         .hasIntervalType = true,
+        .losesEra = true,
         .mostValues = QEDialect::manyValues,
         .dateTimeType = u"TIMESTAMP",
         .cursors = QEODBCServer::Cursors::declared},
@@ -129,6 +130,7 @@ QEODBCDatabase::QEODBCDatabase(QEODBCConnection connection)
     m_dialect.comparesTextsExactly = m_server.comparesTextsExactly;
     m_dialect.hasOverloads = m_server.hasOverloads;
     m_dialect.hasIntervalType = m_server.hasIntervalType;
+    m_dialect.losesEra = m_server.losesEra;
     m_dialect.mostValues = m_server.mostValues;
     m_dialect.dateTimeType = m_server.dateTimeType;
     m_readsLongValuesInBlocks = getFlag(SQL_GETDATA_EXTENSIONS, SQL_GD_BLOCK)

@@ -64,6 +64,7 @@ private:
 
     QESQLiteHandle<sqlite3> m_handle;
     std::optional<std::pair<dev_t, ino_t>> m_file; // none for a scratch database
+    std::chrono::steady_clock::time_point m_lastCheck; // by isAlive()
     QEDialect m_dialect;
     const QESQLiteStatement* m_running = nullptr;
     bool m_runsOwnStatements = false;

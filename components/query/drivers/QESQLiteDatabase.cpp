@@ -57,7 +57,17 @@ QESQLiteDatabase::QESQLiteDatabase(QESQLiteHandle<sqlite3> handle, bool isReadOn
     sqlite3_set_authorizer(m_handle.get(), authorize, this);
 }
 
-bool QESQLiteDatabase::isAlive() { return !m_file || findFile(m_handle.get()) == m_file; }
+bool QESQLiteDatabase::isAlive()
+{
+    // Subreports query every few microseconds, and finding the file takes a tenth of a small query. No host can end a
+    // run, replace the file and begin the next run in this time.
+    constexpr std::chrono::microseconds brief {100};
+    const auto now = std::chrono::steady_clock::now();
+    if (!m_file || now - m_lastCheck < brief)
+        return true;
+    m_lastCheck = now;
+    return findFile(m_handle.get()) == m_file;
+}
 
 // A report's SQL may read, and change scratch databases. Most pragmas act on the whole process, such as its memory
 // limit or its temporary folder.

@@ -52,9 +52,9 @@ std::size_t Plan::getNode(QETable& table)
 
 void Plan::use(const QEField& field)
 {
-    if (const auto* column = dynamic_cast<const QETableField*>(&field)) {
+    if (const auto* column = QEFieldAs<QETableField>(&field)) {
         m_nodes[getNode(column->getTable())].isUsed = true;
-    } else if (const auto* expression = dynamic_cast<const QESQLExpression*>(&field)) {
+    } else if (const auto* expression = QEFieldAs<QESQLExpression>(&field)) {
         for (const auto& table : expression->getTables())
             m_nodes[getNode(*table)].isUsed = true;
     }

@@ -84,7 +84,7 @@ const QETable* Planner::getOnlyCommand() const
     // Its rows are copied, so that subreports can use the connection.
     if (m_session->getDatabase().getDialect().isBlockedByCalls && !QEIsSelect(table.getCommandText()))
         return nullptr;
-    auto isColumn = [](const auto& field) { return dynamic_cast<const QETableField*>(field.get()) != nullptr; };
+    auto isColumn = [](const auto& field) { return QEFieldAs<QETableField>(field.get()) != nullptr; };
     return isCommand && !needsMore && std::ranges::all_of(m_query.getResultFields(), isColumn) ? &table : nullptr;
 }
 
@@ -222,9 +222,9 @@ QECode Planner::loadJoined()
 static bool belongsTo(const QEField& field, const QETable& table)
 {
     auto isIt = [&table](const QETable& other) { return other.getName().equalsNoCase(table.getName()); };
-    if (const auto* column = dynamic_cast<const QETableField*>(&field))
+    if (const auto* column = QEFieldAs<QETableField>(&field))
         return isIt(column->getTable());
-    const auto* expression = dynamic_cast<const QESQLExpression*>(&field);
+    const auto* expression = QEFieldAs<QESQLExpression>(&field);
     return expression && expression->getTables().size() == 1 && isIt(*expression->getTables().front());
 }
 

@@ -17,6 +17,7 @@ public:
     }
 
     const QEDialect& getDialect() const { return m_dialect; }
+    Values getForm() const { return m_form; }
     std::u16string_view getText() const { return m_sql; }
 
     QESQLWriter& operator<<(std::u16string_view sql)

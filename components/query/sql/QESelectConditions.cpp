@@ -114,9 +114,9 @@ QEFit QESelectWriter::writeChildren(QESelection& selection)
 // A column or an expression of the tables that the statement reads.
 bool QESelectWriter::isReadable(const QEField& field) const
 {
-    if (const auto* column = dynamic_cast<const QETableField*>(&field))
+    if (const auto* column = QEFieldAs<QETableField>(&field))
         return !m_onlyTable || column->getTable().getName().equalsNoCase(m_onlyTable->getName());
-    return !m_onlyTable && dynamic_cast<const QESQLExpression*>(&field);
+    return !m_onlyTable && QEFieldAs<QESQLExpression>(&field);
 }
 
 // False when the condition lets everything through: it has no value, or an empty one among others.
@@ -506,7 +506,7 @@ QEFit QESelectWriter::writeOtherField(const QEField& field, QEComparison compari
 // Says the same as the comparison before it, or less, in a way for which databases use an index.
 void QESelectWriter::writeTextRange(const QEField& field, std::u16string_view low, std::u16string_view lastSuffix)
 {
-    const auto* column = dynamic_cast<const QETableField*>(&field);
+    const auto* column = QEFieldAs<QETableField>(&field);
     if (low.empty() || !m_loaded.empty() || !column)
         return;
     if (m_query.getOptions().textCase == KTCase::exact || !hasCase(low)) {

@@ -17,7 +17,7 @@ QESelectWriter::QESelectWriter(QESQLWriter& out, const QEQuery& query, std::span
 
 // --- What the database can do by the engine's rules
 
-static bool isSummary(const QERef<QEField>& field) { return dynamic_cast<const QESummary*>(field.get()) != nullptr; }
+static bool isSummary(const QERef<QEField>& field) { return QEFieldAs<QESummary>(field.get()) != nullptr; }
 
 static bool isText(const QEField& field)
 {
@@ -101,7 +101,7 @@ bool QESelectWriter::canCombineRows() const
 {
     auto canCompareAll = [this](const auto& fields) {
         return std::ranges::all_of(fields, [this](const auto& field) {
-            const auto* summary = dynamic_cast<const QESummary*>(field.get());
+            const auto* summary = QEFieldAs<QESummary>(field.get());
             if (!summary)
                 return canCompare(*field, Rule::equality);
             bool isExtreme =
@@ -161,15 +161,15 @@ void QESelectWriter::writeField(const QEField& field)
         m_out.writeName(loaded->table);
         m_out << u".";
         m_out.writeName(loaded->column);
-    } else if (const auto* column = dynamic_cast<const QETableField*>(&field)) {
+    } else if (const auto* column = QEFieldAs<QETableField>(&field)) {
         m_out.writeName(column->getTable().getName());
         m_out << u".";
         m_out.writeName(column->getSourceName());
-    } else if (const auto* expression = dynamic_cast<const QESQLExpression*>(&field)) {
+    } else if (const auto* expression = QEFieldAs<QESQLExpression>(&field)) {
         m_out << u"(" << expression->getText() << u"\n)"; // whose last line may be a comment
-    } else if (const auto* summary = dynamic_cast<const QESummary*>(&field)) {
+    } else if (const auto* summary = QEFieldAs<QESummary>(&field)) {
         writeSummary(*summary);
-    } else if (const auto* parameter = dynamic_cast<const QEParameter*>(&field)) {
+    } else if (const auto* parameter = QEFieldAs<QEParameter>(&field)) {
         const plat::Variant* value = m_query.getParameterValues().find(*parameter);
         m_out.writeValue(value ? *value : parameter->getValue(), parameter->getType());
     }
@@ -177,7 +177,7 @@ void QESelectWriter::writeField(const QEField& field)
 
 void QESelectWriter::writeComparable(const QEField& field)
 {
-    if (dynamic_cast<const QESummary*>(&field) || isMadeText(field))
+    if (QEFieldAs<QESummary>(&field) || isMadeText(field))
         return writeField(field);
     const KTString& function = getFunction(field.getType());
     if (!function.isEmpty()) {
@@ -232,16 +232,26 @@ void QESelectWriter::writeSummary(const QESummary& summary)
     }
 }
 
+void QESelectWriter::writeResult(const QEField& field)
+{
+    auto write = [&] { combinesRows() ? writeComparable(field) : writeField(field); };
+    const bool mayLoseEra = m_dialect.losesEra && field.getType() == QEType::date && m_loaded.empty()
+        && m_out.getForm() == QESQLWriter::Values::bound;
+    if (!mayLoseEra)
+        return write();
+    m_out << u"CASE WHEN ";
+    write();
+    m_out << u" >= '0001-01-01' THEN ";
+    write();
+    m_out << u" END";
+}
+
 void QESelectWriter::writeResultFields()
 {
-    bool isCombined = combinesRows();
     std::u16string_view separator = m_query.getOptions().isDistinct ? u"DISTINCT " : u"";
     for (const auto& field : m_query.getResultFields()) {
         m_out << separator;
-        if (isCombined)
-            writeComparable(*field);
-        else
-            writeField(*field);
+        writeResult(*field);
         separator = u", ";
     }
 }
@@ -411,7 +421,7 @@ void QESelectWriter::writeGroups()
     std::u16string_view separator = u"\nGROUP BY ";
     for (const auto& field : m_query.getGroupFields()) {
         m_out << separator;
-        writeComparable(*field);
+        writeResult(*field);
         separator = u", ";
     }
 }
@@ -421,7 +431,8 @@ void QESelectWriter::writeSorts()
     std::u16string_view separator = u"\nORDER BY ";
     for (const QESort& sort : m_query.getSorts()) {
         m_out << separator;
-        writeComparable(*sort.field);
+        // Combined rows can only be sorted by what is selected.
+        combinesRows() ? writeResult(*sort.field) : writeComparable(*sort.field);
         bool isDescending = sort.order == QESortOrder::descending;
         m_out << (isDescending ? u" DESC" : u"");
         if (!m_dialect.sortsNullsFirst)

@@ -77,6 +77,7 @@ private:
     bool canCompare(const QEField&, Rule) const;
     void writeComparable(const QEField&); // in a form that compares by the engine's rules
     void writeSummary(const QESummary&);
+    void writeResult(const QEField&);
     const QELoadedField* findLoaded(const QEField&) const;
     const QELoadedLink* findLoaded(const QETableLink&) const;
     void writeLink(const QETableLink&, const QETable& joined);

@@ -34,12 +34,12 @@ std::vector<QEParameter*> QEQueryDefinition::getParameters() const
 
 static QEResult<QEStoredTerm> toStored(const QEField& field, const QESessionWriter& session)
 {
-    if (const auto* summary = dynamic_cast<const QESummary*>(&field)) {
+    if (const auto* summary = QEFieldAs<QESummary>(&field)) {
         QEStoredTerm term = TRY(toStored(summary->getSummarized(), session));
         term.aggregate = static_cast<std::uint32_t>(summary->getAggregate());
         return term;
     }
-    const auto* expression = dynamic_cast<const QESQLExpression*>(&field);
+    const auto* expression = QEFieldAs<QESQLExpression>(&field);
     if (!expression)
         return QEStoredTerm {.id = TRY(session.getId(field))};
     QEStoredTerm term {

@@ -308,7 +308,12 @@ TEST(Query, answersFromPostgreSql)
     run("create type mood as enum ('sad', 'glad')");
     run("create table moods (id uuid, mood mood, more json)");
     run("insert into moods values ('a0eebc99-9c0b-4ef8-bb6d-6bb9bd380a11', 'glad', '{}'), (null, 'sad', null)");
+    run("create table finds (id integer, made date)");
+    run("insert into finds values (1, '0044-03-15 BC'), (2, '0044-03-15'), (3, null), (4, '0300-01-01 BC')");
     const Question asked[] = {
+        {{"finds", "--field", "id", "--field", "made", "--sort", "id"}, "1 null|2 0044-03-15|3 null|4 null"},
+        {{"finds", "--field", "made", "--distinct", "--sort", "made"}, "null|0044-03-15"},
+        {{"finds", "--field", "made", "--field", "count(id)", "--sort", "made"}, "null 3|0044-03-15 1"},
         {{"moods", "--field", "mood", "--where", "id = A0EEBC99-9C0B-4EF8-BB6D-6BB9BD380A11"}, "glad"},
         {{"moods", "--field", "more", "--where", "mood <> sad"}, "{}"},
         {{"moods", "--field", "more", "--field", "mood", "--distinct", "--sort", "more"}, "null sad|{} glad"},
