@@ -1,16 +1,21 @@
-// Work that goes through the public interface. Each command prints its measurement.
+// Work that goes through the public interface. Each command prints its measurement, if any.
 //
-//   host-workloads first-page DATABASE FOLDER         seconds until page 1 of an unsorted listing is in a print file
-//   host-workloads csv DATABASE FILE                  prints nothing; exports the table "wide"
-//   host-workloads save DATABASE FILE                 seconds for saving a listing with its data
-//   host-workloads pictures DATABASE TABLE FILE       prints nothing; exports the columns "id" and "picture"
-//   host-workloads small DATABASE FOLDER THREADS N    one-page reports a second, and the growth of memory in KiB
+//   host-workloads first-page DATABASE FOLDER           seconds until page 1 of an unsorted listing is in a print file
+//   host-workloads listing DATABASE FILE                exports the table "orders" in the file's format
+//   host-workloads csv DATABASE FILE                    exports the table "wide"
+//   host-workloads save DATABASE FILE                   seconds for saving a listing with its data
+//   host-workloads pictures DATABASE TABLE FILE         exports the columns "id" and "picture"
+//   host-workloads small DATABASE FOLDER THREADS N      one-page reports a second, and the growth of memory in KiB
+//   host-workloads invoices REPORT FILE kept|opened N   exports N invoices, of a report kept open or opened for each
+//   host-workloads subreports DATABASE FILE N           exports N records with a linked subreport each
+//   host-workloads parameter DATABASE FILE N            exports the records that match one of N values of a parameter
 
 #include "Designer.h"
 
 #include <chrono>
 #include <fstream>
 #include <iostream>
+#include <map>
 #include <thread>
 #include <vector>
 
@@ -52,6 +57,12 @@ void firstPage(const std::string& database, const std::string& folder)
     std::cout << best << "\n";
 }
 
+void exportListing(const std::string& database, const std::string& output)
+{
+    Engine engine;
+    engine.exportReport(*designListing(engine, database), output);
+}
+
 void exportWideTable(const std::string& database, const std::string& output)
 {
     constexpr int columnCount = 20;
@@ -89,6 +100,58 @@ void saveWithData(const std::string& database, const std::string& output)
     const auto start = Clock::now();
     engine.check(report->SaveAs(plat::fromUtf8(output), vxDefaultFileFormat));
     std::cout << secondsSince(start) << "\n";
+}
+
+void exportInvoices(const std::string& path, const std::string& output, bool isKept, int count)
+{
+    Engine engine;
+    Ref<IReport> report = engine.openReport(path);
+    for (int number = 0; number < count; ++number) {
+        if (!isKept) {
+            report = nullptr;
+            report = engine.openReport(path);
+        }
+        for (std::int32_t position : {1, 2}) { // the first and the last invoice
+            Ref<IParameterFieldDefinition> limit;
+            engine.check(engine.get(*report, &IReport::get_ParameterFields)->get_Item(position, limit));
+            engine.check(limit->ClearCurrentValueAndRange());
+            engine.check(limit->AddCurrentValue(1001.0 + number % 144));
+        }
+        engine.exportReport(*report, output);
+    }
+}
+
+void exportSubreports(const std::string& database, const std::string& output, int count)
+{
+    Engine engine;
+    Ref<IReport> report = engine.newReport();
+    Designer design(engine, report);
+    design.addTable(database, u"orders");
+    design.select(plat::fromUtf8("{orders.id} <= " + std::to_string(count)));
+    design.startSection(u"D", points(12), {.size = 8});
+    design.addField(u"{orders.id}", {0, points(60)});
+    Ref<ISubreportObject> subreport = design.addSubreport(u"Date", {points(70), points(200)});
+    Designer inner(engine, engine.get(*subreport, &ISubreportObject::OpenSubreport));
+    inner.addTable(database, u"orders");
+    inner.suppress({u"RH", u"RF"});
+    inner.startSection(u"D", points(12), {.size = 8});
+    inner.addField(u"{orders.ordered_on}", {0, points(180)});
+    Ref<ISubreportLink> link;
+    engine.check(engine.get(*subreport, &ISubreportObject::get_Links)->Add(u"{orders.id}", u"{orders.id}", link));
+    engine.exportReport(*report, output);
+}
+
+void exportMatches(const std::string& database, const std::string& output, int valueCount)
+{
+    Engine engine;
+    Ref<IReport> report = designListing(engine, database);
+    Ref<IParameterFieldDefinition> wanted;
+    engine.check(engine.get(*report, &IReport::get_ParameterFields)->Add(u"Wanted", vxNumberField, wanted));
+    engine.check(wanted->put_EnableMultipleValues(true));
+    for (int value = 1; value <= valueCount; ++value)
+        engine.check(wanted->AddCurrentValue(7.0 * value));
+    engine.check(report->put_RecordSelectionFormula(u"{orders.id} = {?Wanted}"));
+    engine.exportReport(*report, output);
 }
 
 void runSmallReport(const Engine& engine, const std::string& path, const std::string& output, int number)
@@ -134,18 +197,18 @@ void smallReports(const std::string& database, const std::string& folder, int th
 
 int main(int argumentCount, char** arguments)
 {
-    return runProgram("host-workloads", [&] {
-        if (argumentCount == 4 && arguments[1] == std::string_view("save"))
-            saveWithData(arguments[2], arguments[3]);
-        else if (argumentCount == 4 && arguments[1] == std::string_view("csv"))
-            exportWideTable(arguments[2], arguments[3]);
-        else if (argumentCount == 5)
-            exportPictures(arguments[2], arguments[3], arguments[4]);
-        else if (argumentCount == 4)
-            firstPage(arguments[2], arguments[3]);
-        else if (argumentCount == 6)
-            smallReports(arguments[2], arguments[3], std::stoi(arguments[4]), std::stoi(arguments[5]));
-        else
-            throw std::runtime_error("wrong arguments");
-    });
+    const std::vector<std::string> given(arguments + 1, arguments + argumentCount);
+    auto number = [&given](std::size_t position) { return std::stoi(given.at(position)); };
+    const std::map<std::string, std::function<void()>> commands = {
+        {"first-page", [&] { firstPage(given.at(1), given.at(2)); }},
+        {"listing", [&] { exportListing(given.at(1), given.at(2)); }},
+        {"csv", [&] { exportWideTable(given.at(1), given.at(2)); }},
+        {"save", [&] { saveWithData(given.at(1), given.at(2)); }},
+        {"pictures", [&] { exportPictures(given.at(1), given.at(2), given.at(3)); }},
+        {"small", [&] { smallReports(given.at(1), given.at(2), number(3), number(4)); }},
+        {"invoices", [&] { exportInvoices(given.at(1), given.at(2), given.at(3) == "kept", number(4)); }},
+        {"subreports", [&] { exportSubreports(given.at(1), given.at(2), number(3)); }},
+        {"parameter", [&] { exportMatches(given.at(1), given.at(2), number(3)); }},
+    };
+    return runProgram("host-workloads", [&] { commands.at(given.at(0))(); });
 }

@@ -62,6 +62,35 @@ def measure_sales(rows, rounds, programs, scratch):
     return figures | {"memory": max(costs["report"].memory, costs["counted"].memory)}
 
 
+def measure_documents(programs, scratch):
+    database = get_sales(100_000, scratch)
+    costs = compare({name: [programs / "sales-report", database, scratch / f"out.{name}"]
+                     for name in ("pdf", "html", "rtf", "doc", "xls")}, rounds=3)
+    return {name: cost.seconds for name, cost in costs.items()}
+
+
+def measure_invoices(programs, scratch):
+    subprocess.check_call([programs / "example-reports", scratch])
+    command = programs / "host-workloads", "invoices", scratch / "invoice.rpt", scratch / "invoice.pdf"
+    costs = compare({"kept": [*command, "kept", "1000"], "tenth": [*command, "kept", "100"],
+                     "opened": [*command, "opened", "1000"]}, rounds=3)
+    return {name: cost.seconds for name, cost in costs.items()}
+
+
+def measure_parameter(programs, scratch):
+    database = get_sales(100_000, scratch)
+    costs = compare({count: [programs / "host-workloads", "parameter", database, scratch / "out.pdf", count]
+                     for count in ("400", "4000")}, rounds=5)
+    return {count: cost.seconds for count, cost in costs.items()}
+
+
+def measure_start(programs, scratch):
+    whole, tiny = get_sales(100_000, scratch), get_sales(20, scratch)
+    costs = compare({name: [programs / "sales-report", database, scratch / "out.pdf"]
+                     for name, database in (("whole", whole), ("tiny", tiny))}, rounds=9)
+    return {name: cost.seconds for name, cost in costs.items()}
+
+
 def measure_first_page(programs, scratch):
     return {name: numbers_from(programs / "host-workloads", "first-page", get_sales(rows, scratch), scratch)[0]
             for name, rows in (("few", 1000), ("many", 1_000_000))}

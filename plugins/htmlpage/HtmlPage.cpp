@@ -1,8 +1,10 @@
 #include "plugins/htmlpage/HtmlPage.h"
 
+#include "platform/files/Text.h"
 #include "plugins/htmlpage/HtmlText.h"
 
 #include <charconv>
+#include <map>
 
 using namespace pages;
 
@@ -33,33 +35,101 @@ constexpr double twipsPerPoint = 20;
 
 // --- Values of style properties
 
-std::string decimal(double value)
-{
-    char text[32];
-    return {text, std::to_chars(text, std::end(text), std::round(value * 100) / 100).ptr};
-}
-
 // Edges lie on whole pixels, so that neighbours meet without a seam.
-long toPixels(Twips length) { return std::lround(length / twipsPerPixel); }
-std::string pixels(long count) { return std::to_string(count) + "px"; }
-std::string length(double twips) { return decimal(twips / twipsPerPixel) + "px"; }
+struct Pixels {
+    explicit Pixels(Twips length)
+        : count(std::lround(length / twipsPerPixel))
+    {
+    }
+    Pixels operator-(Pixels other) const
+    {
+        other.count = count - other.count;
+        return other;
+    }
+    auto operator<=>(const Pixels&) const = default;
 
-std::string colour(Colour value)
+    long count;
+};
+
+struct Length {
+    double twips;
+};
+
+struct Points {
+    Twips twips;
+};
+
+struct ColourCode {
+    Colour colour;
+};
+
+struct Escaped {
+    std::string_view text;
+};
+
+void addPart(std::string& out, std::string_view text) { out += text; }
+void addPart(std::string& out, Escaped part) { appendEscaped(out, part.text); }
+
+void addPart(std::string& out, long number)
 {
-    char text[8];
-    std::snprintf(text, sizeof text, "#%02x%02x%02x", value & 0xFF, value >> 8 & 0xFF, value >> 16 & 0xFF);
-    return text;
+    char text[24];
+    out.append(text, std::to_chars(text, std::end(text), number).ptr);
 }
 
-std::string place(const TwipRect& rect, const TwipRect& parent)
+void addPart(std::string& out, Pixels length)
 {
-    auto extent = [](Twips from, Twips to) { return pixels(std::max(toPixels(to) - toPixels(from), 0L)); };
-    return "left:" + pixels(toPixels(rect.left) - toPixels(parent.left))
-        + ";top:" + pixels(toPixels(rect.top) - toPixels(parent.top)) + ";width:" + extent(rect.left, rect.right)
-        + ";height:" + extent(rect.top, rect.bottom);
+    addPart(out, length.count);
+    out += "px";
 }
 
-std::string fontStyle(const Font& font, std::string_view lineHeight)
+// With at most two decimal places
+void addDecimal(std::string& out, double value)
+{
+    const long hundredths = std::lround(value * 100);
+    if (hundredths < 0)
+        out += '-';
+    addPart(out, std::abs(hundredths) / 100);
+    const auto rest = static_cast<char>(std::abs(hundredths) % 100);
+    if (rest != 0)
+        out.append({'.', static_cast<char>('0' + rest / 10)});
+    if (rest % 10 != 0)
+        out += static_cast<char>('0' + rest % 10);
+}
+
+void addPart(std::string& out, Length length)
+{
+    addDecimal(out, length.twips / twipsPerPixel);
+    out += "px";
+}
+
+void addPart(std::string& out, Points size)
+{
+    addDecimal(out, size.twips / twipsPerPoint);
+    out += "pt";
+}
+
+void addPart(std::string& out, ColourCode code)
+{
+    constexpr std::string_view digits = "0123456789abcdef";
+    out += '#';
+    for (int shift : {4, 0, 12, 8, 20, 16}) // red, green and blue
+        out += digits[code.colour >> shift & 15];
+}
+
+template <typename... Parts>
+void add(std::string& out, const Parts&... parts)
+{
+    (addPart(out, parts), ...);
+}
+
+void addPlace(std::string& out, const TwipRect& rect, const TwipRect& parent)
+{
+    auto extent = [](Twips from, Twips to) { return std::max(Pixels(to) - Pixels(from), Pixels(0)); };
+    add(out, "left:", Pixels(rect.left) - Pixels(parent.left), ";top:", Pixels(rect.top) - Pixels(parent.top),
+        ";width:", extent(rect.left, rect.right), ";height:", extent(rect.top, rect.bottom));
+}
+
+void addFontStyle(std::string& out, const Font& font, Twips lineHeight)
 {
     std::string face = font.face.toUtf8();
     std::erase_if(face, [](unsigned char c) { return c < ' ' || c == '\'' || c == '\\'; });
@@ -67,27 +137,21 @@ std::string fontStyle(const Font& font, std::string_view lineHeight)
     const char* fallback = family == FontFamily::monospace ? "monospace"
         : family == FontFamily::serif                      ? "serif"
                                                            : "sans-serif";
-    return std::string("font:") + (font.isItalic ? "italic " : "") + (font.isBold ? "bold " : "")
-        + decimal(font.size / twipsPerPoint) + "pt/" + std::string(lineHeight) + " '" + face + "'," + fallback;
+    add(out, "font:", font.isItalic ? "italic " : "", font.isBold ? "bold " : "", Points {font.size}, "/",
+        Length {1.0 * lineHeight}, " '", Escaped {face}, "',", fallback);
 }
 
-std::string runStyle(const Run& run, std::string_view lineHeight)
+void addColourAndLines(std::string& out, const Font& font)
 {
-    const Font& font = *run.font;
-    std::string style = fontStyle(font, lineHeight) + ";color:" + colour(font.colour);
+    add(out, ";color:", ColourCode {font.colour});
     if (font.isUnderlined || font.isStruckOut) {
-        style += std::string(";text-decoration:") + (font.isUnderlined ? " underline" : "")
-            + (font.isStruckOut ? " line-through" : "");
+        add(out, ";text-decoration:", font.isUnderlined ? " underline" : "", font.isStruckOut ? " line-through" : "");
     }
-    if (run.characterSpacing > 0)
-        style += ";letter-spacing:calc(" + length(run.characterSpacing) + " - 1ch)";
-    return style;
 }
 
-std::string boxStyle(const Box& box)
+void addBoxStyle(std::string& out, const Box& box)
 {
     const Border& border = box.border;
-    std::string style;
     for (auto [side, line] :
         {std::pair {"left", border.left}, {"top", border.top}, {"right", border.right}, {"bottom", border.bottom}}) {
         if (box.getThickness(line) == 0)
@@ -96,147 +160,202 @@ std::string boxStyle(const Box& box)
             : line == vxLSDashLine                ? "dashed"
             : line == vxLSDotLine                 ? "dotted"
                                                   : "solid";
-        long thinnest = line == vxLSDoubleLine ? 3 : 1;
-        style += std::string(";border-") + side + ":" + pixels(std::max(toPixels(box.getThickness(line)), thinnest))
-            + " " + name + " " + colour(border.colour);
+        Pixels width(box.getThickness(line));
+        width.count = std::max(width.count, line == vxLSDoubleLine ? 3L : 1L);
+        add(out, ";border-", side, ":", width, " ", name, " ", ColourCode {border.colour});
     }
     if (border.background != noColour)
-        style += ";background:" + colour(border.background);
-    if (border.cornerSize.width > 0 && border.cornerSize.height > 0)
-        style +=
-            ";border-radius:" + length(border.cornerSize.width / 2.0) + "/" + length(border.cornerSize.height / 2.0);
+        add(out, ";background:", ColourCode {border.background});
+    if (border.cornerSize.width > 0 && border.cornerSize.height > 0) {
+        add(out, ";border-radius:", Length {border.cornerSize.width / 2.0}, "/",
+            Length {border.cornerSize.height / 2.0});
+    }
     if (border.hasDropShadow)
-        style += ";box-shadow:" + length(shadowWidth) + " " + length(shadowWidth) + " " + colour(border.colour);
-    return style;
+        add(out, ";box-shadow:", Length {shadowWidth}, " ", Length {shadowWidth}, " ", ColourCode {border.colour});
 }
 
-std::string classes(std::string own, const KTString& authors)
+void addClasses(std::string& out, std::string_view own, const KTString& authors)
 {
-    if (!authors.isEmpty())
-        own += (own.empty() ? "" : " ") + authors.toUtf8();
-    return own.empty() ? "" : attribute("class", own);
+    if (own.empty() && authors.isEmpty())
+        return;
+    add(out, " class=\"", own, own.empty() || authors.isEmpty() ? "" : " ", Escaped {authors.toUtf8()}, "\"");
 }
 
 // --- Texts. The engine has broken the lines; the browser only draws them.
 
+// The part of a run that a piece shows.
+struct PieceRun {
+    const Run* run;
+    std::u16string_view text;
+};
+
 // A piece of a line that is aligned between two positions of the text's box.
 struct Piece {
-    std::vector<Run> runs;
     Twips left = 0;
     Twips right = 0;
     VXAlignment alignment = vxLeftAlign;
     Twips spareWidth = 0; // what justifying adds to the spaces
 };
 
-void trimEnd(std::vector<Run>& runs)
+void trimEnd(std::span<PieceRun>& runs)
 {
-    for (; !runs.empty(); runs.pop_back()) {
-        std::u16string_view text = runs.back().text;
+    for (; !runs.empty(); runs = runs.first(runs.size() - 1)) {
+        std::u16string_view& text = runs.back().text;
         if (std::size_t last = text.find_last_not_of(u" \t\r\n"); last != text.npos) {
-            runs.back().text = KTString(text.substr(0, last + 1));
+            text = text.substr(0, last + 1);
             return;
         }
     }
 }
 
-// A browser's font may be a little wider or narrower, so a segment is anchored at the side to which it is aligned.
-std::vector<Piece> cutMeasuredLine(const Paragraph& paragraph, const Line& line, Twips boxWidth)
+class TextWriter {
+public:
+    explicit TextWriter(std::string& out)
+        : m_out(out)
+    {
+    }
+    void add(const Object&);
+
+private:
+    void addLines(const Object&, Twips width);
+    void addMeasuredLine(const Paragraph&, const Line&, Twips boxWidth);
+    void addPlainLine(const Object&, const Paragraph&, const Line&, Twips top, Twips boxWidth);
+    void addPiece(const Piece&, std::span<PieceRun>, const Paragraph&, const Line&, Twips top);
+    void addRunStyle(const Run&, Twips lineHeight);
+
+    std::string& m_out;
+    // The texts of a page share a few fonts.
+    std::map<std::pair<const Font*, Twips>, std::string> m_runStyles; // by the font and the height of the line
+};
+
+void TextWriter::addRunStyle(const Run& run, Twips lineHeight)
 {
-    std::vector<Piece> pieces;
+    std::string& style = m_runStyles[{run.font.get(), lineHeight}];
+    if (style.empty()) {
+        addFontStyle(style, *run.font, lineHeight);
+        addColourAndLines(style, *run.font);
+    }
+    m_out += style;
+    if (run.characterSpacing > 0)
+        html::add(m_out, ";letter-spacing:calc(", Length {1.0 * run.characterSpacing}, " - 1ch)");
+}
+
+void TextWriter::addPiece(
+    const Piece& piece, std::span<PieceRun> runs, const Paragraph& paragraph, const Line& line, Twips top)
+{
+    trimEnd(runs);
+    if (runs.empty())
+        return;
+    html::add(m_out, "<p style=\"left:", Length {1.0 * piece.left}, ";top:", Length {1.0 * top}, ";");
+    if (piece.alignment == vxRightAlign || piece.alignment == vxHorCenterAlign) {
+        html::add(m_out, "width:", Length {1.0 * piece.right - piece.left},
+            piece.alignment == vxRightAlign ? ";text-align:right;" : ";text-align:center;");
+    }
+    if (piece.spareWidth > 0) {
+        std::ptrdiff_t spaces = 0;
+        for (const PieceRun& each : runs)
+            spaces += std::ranges::count(each.text, u' ');
+        if (spaces > 0)
+            html::add(m_out, "word-spacing:", Length {piece.spareWidth / static_cast<double>(spaces)}, ";");
+    }
+
+    // The largest font decides where the baseline lies, also in a piece that doesn't use it.
+    const Font& largest = getLargestFont(line);
+    const bool isOfOneFont = runs.size() == 1 && runs[0].run->font->size == largest.size;
+    isOfOneFont ? addRunStyle(*runs[0].run, getHeight(line)) : addFontStyle(m_out, largest, getHeight(line));
+    m_out += paragraph.isRightToLeft ? "\" dir=\"rtl\">" : "\">";
+    for (const auto& [run, text] : runs) {
+        if (!isOfOneFont && !text.empty()) {
+            m_out += "<span style=\"";
+            addRunStyle(*run, 0);
+            m_out += "\">";
+        }
+        appendEscaped(m_out, plat::toUtf8(text));
+        if (!isOfOneFont && !text.empty())
+            m_out += "</span>";
+    }
+    m_out += "</p>";
+}
+
+// A browser's font may be a little wider or narrower, so a segment is anchored at the side to which it is aligned.
+void TextWriter::addMeasuredLine(const Paragraph& paragraph, const Line& line, Twips boxWidth)
+{
+    std::vector<PieceRun> runs;
     for (const Segment& segment : line.segments) {
-        auto first = line.runs.begin() + static_cast<std::ptrdiff_t>(segment.firstRun);
-        Piece& piece = pieces.emplace_back(Piece {{first, first + static_cast<std::ptrdiff_t>(segment.runCount)},
-            segment.left, segment.left + segment.width});
-        if (line.segments.size() > 1)
-            continue;
-        if (paragraph.alignment == vxRightAlign || paragraph.alignment == vxHorCenterAlign) {
+        runs.clear();
+        for (const Run& run : std::span(line.runs).subspan(segment.firstRun, segment.runCount))
+            runs.push_back({&run, run.text});
+        Piece piece {segment.left, segment.left + segment.width};
+        if (line.segments.size() > 1) {
+            // Between tabs, a segment begins where it was measured.
+        } else if (paragraph.alignment == vxRightAlign || paragraph.alignment == vxHorCenterAlign) {
             piece.alignment = paragraph.alignment;
             piece.left -= boxWidth;
             piece.right += paragraph.alignment == vxHorCenterAlign ? boxWidth : 0;
         } else if (paragraph.alignment == vxJustified && &line != &paragraph.lines.back()) {
             piece.spareWidth = boxWidth - paragraph.rightIndent - piece.right;
         }
+        addPiece(piece, runs, paragraph, line, line.top);
     }
-    return pieces;
 }
 
 // A fixed currency symbol or sign goes to the edge that is opposite the number.
-std::vector<Piece> cutPlainLine(const Object& object, const Paragraph& paragraph, const Line& line, Twips boxWidth)
+void TextWriter::addPlainLine(
+    const Object& object, const Paragraph& paragraph, const Line& line, Twips top, Twips boxWidth)
 {
-    Piece piece {line.runs, paragraph.leftIndent + paragraph.firstLineIndent, boxWidth - paragraph.rightIndent,
-        paragraph.alignment};
-    if (!object.field || line.runs.size() != 1)
-        return {piece};
-    std::u16string_view text = line.runs[0].text;
-    std::u16string_view prefix = object.field->fixedPrefix;
-    std::u16string_view suffix = object.field->fixedSuffix;
-    auto part = [&](std::u16string_view characters, VXAlignment alignment) {
-        Piece result = piece;
-        result.runs[0].text = characters;
-        result.alignment = alignment;
-        return result;
+    Piece piece {
+        paragraph.leftIndent + paragraph.firstLineIndent, boxWidth - paragraph.rightIndent, paragraph.alignment};
+    std::vector<PieceRun> runs;
+    for (const Run& run : line.runs)
+        runs.push_back({&run, run.text});
+    auto addPart = [&](std::u16string_view characters, VXAlignment alignment) {
+        runs[0].text = characters;
+        piece.alignment = alignment;
+        addPiece(piece, runs, paragraph, line, top);
     };
-    if (piece.alignment == vxRightAlign && !prefix.empty() && text.starts_with(prefix))
-        return {part(prefix, vxLeftAlign), part(text.substr(prefix.size()), vxRightAlign)};
-    if (piece.alignment == vxLeftAlign && !suffix.empty() && text.ends_with(suffix))
-        return {part(text.substr(0, text.size() - suffix.size()), vxLeftAlign), part(suffix, vxRightAlign)};
-    return {piece};
-}
-
-std::string writePiece(Piece piece, const Paragraph& paragraph, const Line& line, Twips top)
-{
-    trimEnd(piece.runs);
-    if (piece.runs.empty())
-        return {};
-    std::string style = "left:" + length(piece.left) + ";top:" + length(top) + ";";
-    if (piece.alignment == vxRightAlign || piece.alignment == vxHorCenterAlign) {
-        style += "width:" + length(piece.right - piece.left)
-            + (piece.alignment == vxRightAlign ? ";text-align:right;" : ";text-align:center;");
-    }
-    std::ptrdiff_t spaces = 0;
-    for (const Run& run : piece.runs)
-        spaces += std::ranges::count(run.text.view(), u' ');
-    if (piece.spareWidth > 0 && spaces > 0)
-        style += "word-spacing:" + length(piece.spareWidth / static_cast<double>(spaces)) + ";";
-
-    // The largest font decides where the baseline lies, also in a piece that doesn't use it.
-    std::string height = length(getHeight(line));
-    std::string content;
-    if (piece.runs.size() == 1 && piece.runs[0].font->size == getLargestFont(line).size) {
-        style += runStyle(piece.runs[0], height);
-        content = escape(piece.runs[0].text.view());
+    const std::u16string_view text = line.runs.size() == 1 ? line.runs[0].text.view() : u"";
+    const std::u16string_view prefix = object.field ? object.field->fixedPrefix.view() : u"";
+    const std::u16string_view suffix = object.field ? object.field->fixedSuffix.view() : u"";
+    if (piece.alignment == vxRightAlign && !prefix.empty() && text.starts_with(prefix)) {
+        addPart(prefix, vxLeftAlign);
+        addPart(text.substr(prefix.size()), vxRightAlign);
+    } else if (piece.alignment == vxLeftAlign && !suffix.empty() && text.ends_with(suffix)) {
+        addPart(text.substr(0, text.size() - suffix.size()), vxLeftAlign);
+        addPart(suffix, vxRightAlign);
     } else {
-        style += fontStyle(getLargestFont(line), height);
-        for (const Run& run : piece.runs) {
-            if (!run.text.isEmpty())
-                content += "<span" + attribute("style", runStyle(run, "0")) + ">" + escape(run.text.view()) + "</span>";
-        }
+        addPiece(piece, runs, paragraph, line, top);
     }
-    return "<p" + attribute("style", style) + (paragraph.isRightToLeft ? " dir=\"rtl\">" : ">") + content + "</p>";
 }
 
-std::string writeText(const Object& object)
+void TextWriter::addLines(const Object& object, Twips width)
 {
-    const TwipRect& box = object.contentRect;
-    Twips width = isTurned(object) ? box.height() : box.width();
-    bool isLaidOut = object.text.isLaidOut;
-
-    std::string result;
     Twips nextTop = 0;
     for (const Paragraph& paragraph : object.text.paragraphs) {
         for (const Line& line : paragraph.lines) {
-            for (Piece& piece :
-                isLaidOut ? cutMeasuredLine(paragraph, line, width) : cutPlainLine(object, paragraph, line, width))
-                result += writePiece(std::move(piece), paragraph, line, isLaidOut ? line.top : nextTop);
+            if (object.text.isLaidOut)
+                addMeasuredLine(paragraph, line, width);
+            else
+                addPlainLine(object, paragraph, line, nextTop, width);
             nextTop += getHeight(line);
         }
     }
-    if (!isTurned(object) || result.empty())
-        return result;
-    std::string corner =
-        object.rotation == 90 ? "top:100%;transform:rotate(-90deg)" : "left:100%;transform:rotate(90deg)";
-    return "<div" + attribute("style", corner + ";transform-origin:0 0;width:" + length(width)) + ">" + result
-        + "</div>";
+}
+
+void TextWriter::add(const Object& object)
+{
+    const TwipRect& box = object.contentRect;
+    if (!isTurned(object))
+        return addLines(object, box.width());
+    const std::size_t before = m_out.size();
+    html::add(m_out, "<div style=\"",
+        object.rotation == 90 ? "top:100%;transform:rotate(-90deg)" : "left:100%;transform:rotate(90deg)",
+        ";transform-origin:0 0;width:", Length {1.0 * box.height()}, "\">");
+    const std::size_t beginning = m_out.size();
+    addLines(object, box.height());
+    if (m_out.size() == beginning)
+        m_out.resize(before);
+    else
+        m_out += "</div>";
 }
 
 // --- Pages
@@ -247,6 +366,8 @@ public:
         : m_addresses(addresses)
     {
     }
+    PageWriter(const PageWriter&) = delete;
+    PageWriter& operator=(const PageWriter&) = delete;
 
     // Objects that have no link of their own get the given one.
     void addContent(const Content&, const TwipRect& parent, const std::string& link);
@@ -259,26 +380,35 @@ private:
     {
         return addressOf ? addressOf(thing) : "";
     }
+    void addAttribute(std::string_view name, std::string_view value)
+    {
+        add(result, " ", name, "=\"", Escaped {value}, "\"");
+    }
+    void addToolTip(const Object&);
     void addBox(const Box&, const TwipRect& parent, std::string_view className, const KTString& authorsClasses = {});
     void addObjects(const Section&, const std::string& link);
     std::string findOwnLink(const Object&) const;
     bool isLinkOfPoints(const Object&) const;
     bool hasOwnLink(const Object& object) const { return isLinkOfPoints(object) || !findOwnLink(object).empty(); }
     void addObject(const Object&, const TwipRect& parent, std::string link);
-    void addGrid(const Grid&, const TwipRect& parent, const std::string& link);
-    std::string writePicture(const Object&) const;
+    void addGrid(const Object&, const TwipRect& parent, const std::string& link);
+    void addPicture(const Object&);
 
     const PageAddresses& m_addresses;
+    TextWriter m_texts {result};
     bool m_isInSubreport = false;
 };
 
 void PageWriter::addContent(const Content& content, const TwipRect& parent, const std::string& link)
 {
     for (const Section& section : content.sections) {
-        std::string style = place(section.rect, parent);
+        result += "<div";
+        addClasses(result, "", section.cssClass);
+        result += " style=\"";
+        addPlace(result, section.rect, parent);
         if (section.background != noColour)
-            style += ";background:" + colour(section.background);
-        result += "<div" + classes("", section.cssClass) + attribute("style", style) + ">\n";
+            add(result, ";background:", ColourCode {section.background});
+        result += "\">\n";
         addObjects(section, link);
         result += "</div>\n";
     }
@@ -292,7 +422,7 @@ void PageWriter::addObjects(const Section& section, const std::string& link)
     const bool isOfGroup = section.kind == Section::Kind::groupHeader || section.kind == Section::Kind::groupFooter;
     const std::string toGroup = isOfGroup ? ask(m_addresses.ofGroup, section) : "";
     if (!toGroup.empty())
-        result += "<a class=\"report-group\"" + attribute("href", toGroup) + ">\n";
+        add(result, "<a class=\"report-group\" href=\"", Escaped {toGroup}, "\">\n");
     std::vector<const Object*> linked;
     for (const Object& object : section.objects) {
         if (object.isVisible && !toGroup.empty() && hasOwnLink(object))
@@ -318,45 +448,69 @@ bool PageWriter::isLinkOfPoints(const Object& object) const
     return object.showsGroups && object.hyperlink.isEmpty() && !m_addresses.ofPoints.empty() && !m_isInSubreport;
 }
 
+void PageWriter::addToolTip(const Object& object)
+{
+    if (!object.toolTip.isEmpty())
+        addAttribute("title", object.toolTip.toUtf8());
+}
+
 void PageWriter::addBox(
     const Box& box, const TwipRect& parent, std::string_view className, const KTString& authorsClasses)
 {
-    if (box.isVisible())
-        result += "<div" + classes(std::string(className), authorsClasses)
-            + attribute("style", place(box.rect, parent) + boxStyle(box)) + "></div>\n";
+    if (!box.isVisible())
+        return;
+    result += "<div";
+    addClasses(result, className, authorsClasses);
+    result += " style=\"";
+    addPlace(result, box.rect, parent);
+    addBoxStyle(result, box);
+    result += "\"></div>\n";
 }
 
-void PageWriter::addGrid(const Grid& grid, const TwipRect& parent, const std::string& link)
+void PageWriter::addGrid(const Object& object, const TwipRect& parent, const std::string& link)
 {
-    for (const Grid::Cell& cell : grid.cells) {
-        addBox({cell.rect, {.background = cell.background}}, parent, "report-border");
-        for (const Object& object : cell.objects) {
-            if (object.isVisible)
-                addObject(object, parent, link);
+    result += "<div";
+    addClasses(result, "", object.cssClass);
+    result += " style=\"";
+    addPlace(result, object.rect, parent);
+    result += "\"";
+    addToolTip(object);
+    result += ">\n";
+    for (const Grid::Cell& cell : object.grid->cells) {
+        addBox({cell.rect, {.background = cell.background}}, object.rect, "report-border");
+        for (const Object& content : cell.objects) {
+            if (content.isVisible)
+                addObject(content, object.rect, link);
         }
     }
-    for (const Drawing& line : grid.lines)
-        addBox(getBox(line), parent, "report-border");
+    for (const Drawing& line : object.grid->lines)
+        addBox(getBox(line), object.rect, "report-border");
+    result += "</div>\n";
 }
 
-std::string PageWriter::writePicture(const Object& object) const
+void PageWriter::addPicture(const Object& object)
 {
-    PictureFile file = m_addresses.ofPicture ? makePictureFile(*object.picture) : PictureFile();
+    const PictureFile file = m_addresses.ofPicture ? makePictureFile(*object.picture) : PictureFile();
     if (file.bytes.empty())
-        return {};
+        return;
     const KTString& description = object.toolTip.isEmpty() && object.showsGroups ? object.name : object.toolTip;
-    return "<img" + attribute("src", m_addresses.ofPicture(file)) + attribute("alt", description.toUtf8())
-        + " style=\"width:100%;height:100%\">";
+    result += "<img";
+    addAttribute("src", m_addresses.ofPicture(file));
+    addAttribute("alt", description.toUtf8());
+    result += " style=\"width:100%;height:100%\">";
 }
 
 // Returns a script that adds the clicked point, in twips of the page, to the address of a link.
 std::string writePointScript(const TwipRect& rect)
 {
-    auto coordinate = [](const std::string& axis, Twips origin) {
-        return "(" + std::to_string(origin) + "+Math.round(event.offset" + axis + "*" + decimal(twipsPerPixel) + "))";
+    std::string script = "location.href=this.href";
+    auto addCoordinate = [&](const char* name, const char* axis, Twips origin) {
+        add(script, "+'&", name, "='+(", long {origin}, "+Math.round(event.offset", axis, "*",
+            static_cast<long>(twipsPerPixel), "))");
     };
-    return "location.href=this.href+'&x='+" + coordinate("X", rect.left) + "+'&y='+" + coordinate("Y", rect.top)
-        + ";return false";
+    addCoordinate("x", "X", rect.left);
+    addCoordinate("y", "Y", rect.top);
+    return script + ";return false";
 }
 
 void PageWriter::addObject(const Object& object, const TwipRect& parent, std::string link)
@@ -365,34 +519,40 @@ void PageWriter::addObject(const Object& object, const TwipRect& parent, std::st
 
     if (std::string own = findOwnLink(object); !own.empty())
         link = std::move(own);
-    if (object.grid) {
-        result += "<div" + classes("", object.cssClass) + attribute("style", place(object.rect, parent))
-            + (object.toolTip.isEmpty() ? "" : attribute("title", object.toolTip.toUtf8())) + ">\n";
-        addGrid(*object.grid, object.rect, link);
-        result += "</div>\n";
-        return;
-    }
-    std::string attributes =
-        classes("report-object", object.cssClass) + attribute("style", place(object.contentRect, parent));
-    if (!object.toolTip.isEmpty())
-        attributes += attribute("title", object.toolTip.toUtf8());
+    if (object.grid)
+        return addGrid(object, parent, link);
 
-    if (isLinkOfPoints(object)) {
+    const bool opensPoints = isLinkOfPoints(object);
+    if (opensPoints)
         link = m_addresses.ofPoints;
-        attributes +=
-            attribute("onclick", writePointScript(object.contentRect.offsetBy(m_addresses.offsetOfPoints, 0)));
-    }
+    const bool isLink = !link.empty() && !object.subreport; // Links can't be nested, so each of its objects gets it.
+    const std::size_t before = result.size();
+    result += isLink ? "<a" : "<div";
+    if (isLink)
+        addAttribute("href", link);
+    addClasses(result, "report-object", object.cssClass);
+    result += " style=\"";
+    addPlace(result, object.contentRect, parent);
+    result += "\"";
+    addToolTip(object);
+    if (opensPoints)
+        addAttribute("onclick", writePointScript(object.contentRect.offsetBy(m_addresses.offsetOfPoints, 0)));
+    result += object.subreport ? ">\n" : ">";
 
-    if (object.subreport) { // links can't be nested, so each of its objects gets the link
-        result += "<div" + attributes + ">\n";
+    const std::size_t beginning = result.size();
+    if (object.subreport) {
         const bool wasInSubreport = std::exchange(m_isInSubreport, true);
         addContent(*object.subreport, object.contentRect, link);
         m_isInSubreport = wasInSubreport;
-        result += "</div>\n";
-    } else if (std::string content = object.picture ? writePicture(object) : writeText(object); !content.empty()) {
-        result += link.empty() ? "<div" + attributes + ">" + content + "</div>\n"
-                               : "<a" + attribute("href", link) + attributes + ">" + content + "</a>\n";
+    } else if (object.picture) {
+        addPicture(object);
+    } else {
+        m_texts.add(object);
     }
+    if (result.size() == beginning && !object.subreport)
+        result.resize(before);
+    else
+        result += isLink ? "</a>\n" : "</div>\n";
 }
 
 } // namespace
@@ -407,9 +567,8 @@ std::string writePage(const Page& page, const PageAddresses& addresses)
 {
     const TwipRect paper = getPaper(page);
     PageWriter writer(addresses);
-    writer.result = "<div class=\"report-page\""
-        + attribute("style", "width:" + pixels(toPixels(paper.width())) + ";height:" + pixels(toPixels(paper.height())))
-        + ">\n";
+    add(writer.result, "<div class=\"report-page\" style=\"width:", Pixels(paper.width()),
+        ";height:", Pixels(paper.height()), "\">\n");
     writer.addContent(page, paper, {});
     return std::move(writer.result) + "</div>\n";
 }
@@ -418,7 +577,7 @@ std::string writeStyleSheet(const Page& page)
 {
     const TwipRect paper = getPaper(page);
     std::string sheet(pageStyleSheet);
-    sheet += "@page{margin:0;size:" + pixels(toPixels(paper.width())) + " " + pixels(toPixels(paper.height())) + "}\n";
+    add(sheet, "@page{margin:0;size:", Pixels(paper.width()), " ", Pixels(paper.height()), "}\n");
     return sheet;
 }
 

@@ -6,22 +6,32 @@
 
 namespace html {
 
+void appendEscaped(std::string& out, std::string_view text)
+{
+    auto isPlain = [](char c) {
+        return static_cast<unsigned char>(c) >= ' ' && c != '&' && c != '<' && c != '>' && c != '"' && c != '\x7F';
+    };
+    while (!text.empty()) {
+        const auto plain = static_cast<std::size_t>(std::ranges::find_if_not(text, isPlain) - text.begin());
+        out += text.substr(0, plain);
+        if (plain == text.size())
+            return;
+        const char c = text[plain];
+        out += c == '&' ? "&amp;"
+            : c == '<'  ? "&lt;"
+            : c == '>'  ? "&gt;"
+            : c == '"'  ? "&quot;"
+            : c == '\t' ? "\t"
+            : c == '\n' ? "\n"
+                        : ""; // HTML has no way to write the other control characters
+        text.remove_prefix(plain + 1);
+    }
+}
+
 std::string escape(std::string_view text)
 {
     std::string result;
-    result.reserve(text.size());
-    for (char c : text) {
-        if (c == '&')
-            result += "&amp;";
-        else if (c == '<')
-            result += "&lt;";
-        else if (c == '>')
-            result += "&gt;";
-        else if (c == '"')
-            result += "&quot;";
-        else if (c == '\t' || c == '\n' || (static_cast<unsigned char>(c) >= ' ' && c != '\x7F'))
-            result += c; // HTML has no way to write the other control characters
-    }
+    appendEscaped(result, text);
     return result;
 }
 
@@ -29,7 +39,11 @@ std::string escape(std::u16string_view text) { return escape(plat::toUtf8(text))
 
 std::string attribute(std::string_view name, std::string_view value)
 {
-    return " " + std::string(name) + "=\"" + escape(value) + "\"";
+    std::string result;
+    result.reserve(name.size() + value.size() + 4);
+    result.append(" ").append(name).append("=\"");
+    appendEscaped(result, value);
+    return result += '"';
 }
 
 std::string link(std::string_view address, std::string_view content, std::string_view target)

@@ -11,6 +11,7 @@ namespace html {
 // Makes a text safe both as content and between the double quotes of an attribute.
 std::string escape(std::string_view);
 std::string escape(std::u16string_view);
+void appendEscaped(std::string&, std::string_view);
 
 std::string attribute(std::string_view name, std::string_view value); // with a space in front; escapes the value
 std::string link(std::string_view address, std::string_view content, std::string_view target = {}); // content is HTML

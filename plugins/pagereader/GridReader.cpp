@@ -127,11 +127,12 @@ Grid::Cell* GridReader::findCell(PageGridPlace place, const TwipRect& object)
 
 KTCode GridReader::readInnerObject(PageRecordType type)
 {
-    ReadObject read = TRY(readObject(m_reader, type, m_tables, m_designedObjects, m_origin));
-    Grid::Cell* cell = findCell(read.place, read.object.rect);
+    Object object;
+    const ObjectReferences references = TRY(readObject(m_reader, type, m_tables, m_designedObjects, m_origin, object));
+    Grid::Cell* cell = findCell(references.place, object.rect);
     if (!cell)
         return storeDamageError();
-    cell->objects.push_back(std::move(read.object));
+    cell->objects.push_back(std::move(object));
     return success;
 }
 
@@ -166,7 +167,7 @@ KTCode readOlapLabels(RecordReader& reader, const SharedTables& tables, std::spa
         return storeDamageError();
     for (PageRecordType type; (type = TRY(reader.next())) != endOfFormattedOlapLabels;) {
         if (type == gridValue || type == gridLines || type == gridConstantText)
-            objects.insert(objects.end() - 1, TRY(readObject(reader, type, tables, designedObjects, origin)).object);
+            TRY(readObject(reader, type, tables, designedObjects, origin, *objects.emplace(objects.end() - 1)));
     }
     return success;
 }

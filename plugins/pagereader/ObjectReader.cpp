@@ -111,10 +111,12 @@ Value toValue(const PageValue& value)
 
 class ObjectReader {
 public:
-    ObjectReader(RecordReader& reader, const SharedTables& tables, std::span<const DesignedObject> designedObjects)
+    ObjectReader(RecordReader& reader, const SharedTables& tables, std::span<const DesignedObject> designedObjects,
+        Object& object)
         : m_reader(reader)
         , m_tables(tables)
         , m_designedObjects(designedObjects)
+        , m_object(object)
     {
         m_record.findValueType = [this](std::int16_t index) {
             const DesignedObject* designed = findEntry(m_designedObjects, index);
@@ -122,7 +124,7 @@ public:
         };
     }
 
-    KTResult<ReadObject> read(PageRecordType, TwipPoint origin);
+    KTResult<ObjectReferences> read(PageRecordType, TwipPoint origin);
 
 private:
     KTCode load(PageRecordType type) { return m_reader.load(m_record, *Record::findLayout(type)); }
@@ -138,18 +140,18 @@ private:
     Record m_record;
     const DesignedObject* m_designed = nullptr;
     const ObjectFormat* m_format = nullptr;
-    ReadObject m_result;
-    Object& m_object = m_result.object;
+    ObjectReferences m_references;
+    Object& m_object;
 };
 
-KTResult<ReadObject> ObjectReader::read(PageRecordType type, TwipPoint origin)
+KTResult<ObjectReferences> ObjectReader::read(PageRecordType type, TwipPoint origin)
 {
     TRY(load(type));
     if (type == PageRecordType::placeholder) {
         m_object.kind = Object::Kind::placeholder;
         m_object.name = m_record.text;
         m_object.contentRect = m_object.rect = makeRect(origin, m_record.position, m_record.size);
-        return std::move(m_result);
+        return m_references;
     }
     if (type == PageRecordType::captionLines) {
         type = PageRecordType::formattedCaption;
@@ -158,8 +160,8 @@ KTResult<ReadObject> ObjectReader::read(PageRecordType type, TwipPoint origin)
     }
     TRY(takeHeader(origin));
     TRY(takeContent(type));
-    m_result.place = {m_record.row, m_record.column};
-    return std::move(m_result);
+    m_references.place = {m_record.row, m_record.column};
+    return m_references;
 }
 
 KTCode ObjectReader::takeHeader(TwipPoint origin)
@@ -221,13 +223,13 @@ KTCode ObjectReader::takeContent(PageRecordType type)
         m_object.kind = type == formattedCaption ? Object::Kind::subreportCaption : Object::Kind::subreport;
         m_object.subreportName = m_designed->contentName;
         m_object.tabText = m_record.tabText;
-        m_result.embeddedPageIndex = m_record.embeddedPageIndex;
+        m_references.embeddedPageIndex = m_record.embeddedPageIndex;
         placeText();
         return success;
     default:
         m_object.kind = Object::Kind::picture;
         m_object.showsGroups = m_designed->dataKind & DesignedObject::groupData;
-        m_result.pictureIndex = m_record.pictureIndex;
+        m_references.pictureIndex = m_record.pictureIndex;
         return success;
     }
 }
@@ -271,10 +273,10 @@ void ObjectReader::placeText(std::size_t lineCount)
 
 } // namespace
 
-KTResult<ReadObject> readObject(RecordReader& reader, PageRecordType type, const SharedTables& tables,
-    std::span<const DesignedObject> designedObjects, TwipPoint origin)
+KTResult<ObjectReferences> readObject(RecordReader& reader, PageRecordType type, const SharedTables& tables,
+    std::span<const DesignedObject> designedObjects, TwipPoint origin, Object& object)
 {
-    return ObjectReader(reader, tables, designedObjects).read(type, origin);
+    return ObjectReader(reader, tables, designedObjects, object).read(type, origin);
 }
 
 } // namespace pages

@@ -23,17 +23,16 @@ struct DesignedObject {
 // Reads the list of a report's objects, from the record after the one that begins it.
 KTResult<std::vector<DesignedObject>> readDesignedObjects(RecordReader&, const SharedTables&);
 
-// An object with what it refers to in later parts of the file.
-struct ReadObject {
-    Object object;
+// What an object refers to in later parts of the file.
+struct ObjectReferences {
     std::int16_t pictureIndex = noPageIndex;
     std::int16_t embeddedPageIndex = noPageIndex;
     PageGridPlace place; // of an object in a grid
 };
 
-// Reads a formatted object from the current record on. `origin` is the corner of its section.
-KTResult<ReadObject> readObject(
-    RecordReader&, PageRecordType, const SharedTables&, std::span<const DesignedObject>, TwipPoint origin);
+// Fills a new object from the current record on. `origin` is the corner of its section.
+KTResult<ObjectReferences> readObject(
+    RecordReader&, PageRecordType, const SharedTables&, std::span<const DesignedObject>, TwipPoint origin, Object&);
 
 TwipRect makeRect(TwipPoint origin, TwipPoint position, TwipSize);
 

@@ -206,7 +206,9 @@ KTResult<Section> PageReader::readSectionHead(TwipPoint origin)
 
 KTCode PageReader::readObjects(Content& content)
 {
+    constexpr std::size_t usualObjects = 8; // more are moved when the list grows, which costs as much as reading them
     Section& section = content.sections.back();
+    section.objects.reserve(usualObjects);
     for (PageRecordType type; (type = TRY(m_reader.next())) != PageRecordType::endOfFormattedSection;) {
         if (!PageObjectRecord::findLayout(type))
             continue;
@@ -215,15 +217,16 @@ KTCode PageReader::readObjects(Content& content)
             TRY(readOlapLabels(m_reader, m_tables, m_designedObjects, origin, section.objects));
             continue;
         }
-        ReadObject read = TRY(readObject(m_reader, type, m_tables, m_designedObjects, origin));
-        if (read.object.kind == Object::Kind::grid)
-            read.object.grid = TRY(readGrid(m_reader, m_tables, m_designedObjects, origin));
         const ObjectPlace place {&content, content.sections.size() - 1, section.objects.size()};
-        if (read.object.kind == Object::Kind::picture)
-            m_pictures.emplace(PictureKey {m_ordinal, read.pictureIndex}, place);
-        if (read.object.kind == Object::Kind::subreport && &content == &m_page)
-            m_subreports.emplace(read.embeddedPageIndex, place);
-        section.objects.push_back(std::move(read.object));
+        Object& object = section.objects.emplace_back();
+        const ObjectReferences references =
+            TRY(readObject(m_reader, type, m_tables, m_designedObjects, origin, object));
+        if (object.kind == Object::Kind::grid)
+            object.grid = TRY(readGrid(m_reader, m_tables, m_designedObjects, origin));
+        if (object.kind == Object::Kind::picture)
+            m_pictures.emplace(PictureKey {m_ordinal, references.pictureIndex}, place);
+        if (object.kind == Object::Kind::subreport && &content == &m_page)
+            m_subreports.emplace(references.embeddedPageIndex, place);
     }
     return success;
 }

@@ -211,7 +211,9 @@ Text makePlainText(std::u16string_view value, const Paragraph& format, const std
 {
     Text text;
     auto add = [&](std::u16string_view line) {
-        text.paragraphs.emplace_back(format).lines.push_back({.runs = {{.text = line, .font = font}}});
+        Run& run = text.paragraphs.emplace_back(format).lines.emplace_back().runs.emplace_back();
+        run.text = line;
+        run.font = font;
     };
     for (auto line : std::views::split(value, u'\n'))
         add({line.begin(), line.end()});

@@ -131,9 +131,11 @@ void Workbook::add(const Block& block)
         sheet.columnCount = std::max(sheet.columnCount, row.cells.size());
         writeRow(sheet.rowCount++, row);
     }
-    for (const Range& range : block.mergedRanges)
-        sheet.mergedRanges.push_back(
-            {first + range.firstRow, first + range.lastRow, range.firstColumn, range.lastColumn});
+    for (const Range& range : block.mergedRanges) {
+        auto pack = [](std::size_t index) { return static_cast<std::uint16_t>(index); };
+        sheet.mergedRanges.push_back({pack(first + range.firstRow), pack(first + range.lastRow),
+            pack(range.firstColumn), pack(range.lastColumn)});
+    }
     for (PlacedPicture picture : block.pictures) {
         picture.top.index += first;
         picture.bottom.index += first;
@@ -286,12 +288,14 @@ Bytes Workbook::writeSheetTail(const Sheet& sheet, const Setup& setup)
     Bytes out = pictures.writeDrawing(placed);
     const int view = usualView | (setup.showsGridlines ? gridlines : 0) | (&sheet == &m_sheets[0] ? selected : 0);
     out.record(RecordType::sheetWindow, Bytes().u16(view).zeros(4).u16(gridColour).zeros(10));
-    for (std::span<const Range> rest = sheet.mergedRanges; !rest.empty();) {
+    for (std::span rest = sheet.mergedRanges; !rest.empty();) {
         const std::size_t count = std::min(rest.size(), maxListLength);
         Bytes body;
         body.u16(count);
-        for (const Range& range : rest.first(count))
-            body.u16(range.firstRow).u16(range.lastRow).u16(range.firstColumn).u16(range.lastColumn);
+        for (const auto& range : rest.first(count)) {
+            for (std::uint16_t index : range)
+                body.u16(index);
+        }
         out.record(RecordType::mergedRanges, body);
         rest = rest.subspan(count);
     }

@@ -282,13 +282,19 @@ KTCode KTRecordArchive::load(KTString& text, std::uint32_t* consumed)
 {
     std::uint64_t start = m_file->getPosition();
     std::uint32_t count = 0;
-    TRY(loadCount(count, sizeof(char16_t)));
-    std::u16string units(count, u'\0');
-    if (KTCode code = loadBlock(units.data(), count * sizeof(char16_t)); code.failed()) {
-        (void)m_file->seek(start);
-        return code;
+    TRY(loadBlock(&count, sizeof count));
+    if (count == 0) { // as for most texts of a page's objects
+        text.clear();
+    } else {
+        const bool fits = count <= (m_end - m_file->getPosition()) / sizeof(char16_t);
+        std::u16string units(fits ? count : 0, u'\0');
+        KTCode code = fits ? loadBlock(units.data(), count * sizeof(char16_t)) : KTRStoreError(codes::endOfFile);
+        if (code.failed()) {
+            (void)m_file->seek(start);
+            return code;
+        }
+        text = std::move(units);
     }
-    text = std::move(units);
     if (consumed)
         *consumed += static_cast<std::uint32_t>(m_file->getPosition() - start);
     return success;

@@ -11,6 +11,8 @@
 #include <cstdint>
 #include <memory>
 #include <optional>
+#include <typeinfo>
+#include <utility>
 #include <vector>
 
 class KTDoc;
@@ -44,7 +46,19 @@ public:
     void setSavedDataFormat(std::uint16_t format) { m_savedDataFormat = format; }
     bool hasNarrowSavedTexts = false; // the saved data is of a version with single-byte texts
     KTDoc* getDocument() const { return m_document; }
-    void setDocument(KTDoc* document) { m_document = document; } // for parts of another document
+    // The document as what it also is, or null. Many values of a file ask for it, so the last answer is kept.
+    template <typename T>
+    T* getDocumentAs() const
+    {
+        if (std::exchange(m_knownType, &typeid(T)) != &typeid(T))
+            m_knownAs = dynamic_cast<T*>(m_document);
+        return static_cast<T*>(m_knownAs);
+    }
+    void setDocument(KTDoc* document) // for parts of another document
+    {
+        m_document = document;
+        m_knownType = nullptr;
+    }
 
     // --- Writing
     KTCode startRecord(KTRecordType type, std::uint16_t version, std::uint16_t level);
@@ -196,4 +210,6 @@ private:
     std::uint16_t m_version;
     std::uint16_t m_savedDataFormat;
     KTDoc* m_document;
+    mutable const std::type_info* m_knownType = nullptr;
+    mutable void* m_knownAs = nullptr;
 };

@@ -150,6 +150,8 @@ public:
 
     // The target is mirrored by a negative width or height.
     virtual void drawBitmap(const Bitmap&, const Rect& source, const Rect& target, Smooth) = 0;
+    // Draws a picture file with so many pixels if the document can hold it as it is. Otherwise it returns false.
+    virtual bool drawFile(std::span<const std::byte> /*file*/, Size, const Rect& /*target*/) { return false; }
 
     // The reference point is on the upper edge of the text's cell. The clip rectangle has logical units.
     virtual void drawGlyphs(Point, const GlyphRun&, const Rect* clip) = 0;

@@ -234,6 +234,10 @@ std::u16string fromNarrow(std::string_view bytes, CodePage page)
     return text;
 }
 
-bool isLeadByte(std::uint8_t byte, CodePage page) { return page != utf8Page && getTable(page).isLead[byte]; }
+bool isLeadByte(std::uint8_t byte, CodePage page)
+{
+    return byte > 0x7F && page != utf8Page
+        && getTable(page).isLead[byte]; // ASCII needs no table, whose making takes long
+}
 
 } // namespace plat

@@ -18,6 +18,15 @@ struct Destroy {
 template <typename T, void destroy(T*)>
 using Owned = std::unique_ptr<T, Destroy<T, destroy>>;
 
+// The tables that a PDF reader draws with. Without the others, HarfBuzz is done in a third of the time.
+hb_blob_t* referenceDrawingTable(hb_face_t*, hb_tag_t tag, void* whole)
+{
+    static constexpr hb_tag_t drawn[] = {compactTable, HB_TAG('c', 'v', 't', ' '), HB_TAG('f', 'p', 'g', 'm'),
+        HB_TAG('g', 'l', 'y', 'f'), HB_TAG('h', 'e', 'a', 'd'), HB_TAG('h', 'h', 'e', 'a'), HB_TAG('h', 'm', 't', 'x'),
+        HB_TAG('l', 'o', 'c', 'a'), HB_TAG('m', 'a', 'x', 'p'), HB_TAG('p', 'r', 'e', 'p')};
+    return std::ranges::count(drawn, tag) > 0 ? hb_face_reference_table(static_cast<hb_face_t*>(whole), tag) : nullptr;
+}
+
 std::string takeBytes(hb_blob_t* reference)
 {
     Owned<hb_blob_t, hb_blob_destroy> blob(reference);
@@ -134,12 +143,10 @@ std::optional<FontSubset> FontSubset::create(const InstalledFace& installed, std
     hb_subset_input_set_flags(input.get(), HB_SUBSET_FLAGS_NO_HINTING | HB_SUBSET_FLAGS_NOTDEF_OUTLINE);
     for (std::uint16_t glyph : glyphs)
         hb_set_add(hb_subset_input_glyph_set(input.get()), glyph);
-    // The text is already shaped.
-    for (const char* table : {"GSUB", "GPOS", "GDEF", "BASE", "MATH", "vhea", "vmtx", "VORG"})
-        hb_set_add(hb_subset_input_set(input.get(), HB_SUBSET_SETS_DROP_TABLE_TAG), hb_tag_from_string(table, -1));
 
     hb_face_t* whole = hb_font_get_face(installed.getShapingFont());
-    Owned<hb_subset_plan_t, hb_subset_plan_destroy> plan(hb_subset_plan_create_or_fail(whole, input.get()));
+    Owned<hb_face_t, hb_face_destroy> drawn(hb_face_create_for_tables(referenceDrawingTable, whole, nullptr));
+    Owned<hb_subset_plan_t, hb_subset_plan_destroy> plan(hb_subset_plan_create_or_fail(drawn.get(), input.get()));
     Owned<hb_face_t, hb_face_destroy> face(plan ? hb_subset_plan_execute_or_fail(plan.get()) : nullptr);
     if (!face)
         return std::nullopt;

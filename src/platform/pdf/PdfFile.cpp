@@ -100,16 +100,18 @@ std::string_view PdfFile::compress(std::string_view bytes, Compression compressi
 
 PdfObject PdfFile::addStream(std::string_view entries, std::string_view bytes, Compression compression)
 {
+    if (compression != Compression::none)
+        return addCompressedStream(entries, compress(bytes, compression));
     PdfObject object = reserve();
     beginObject(object);
-    m_buffer << "<<" << entries;
-    if (compression != Compression::none) {
-        bytes = compress(bytes, compression);
-        m_buffer << "/Filter/FlateDecode";
-    }
-    m_buffer << "/Length " << bytes.size() << ">>\nstream\n" << bytes << "\nendstream";
+    m_buffer << "<<" << entries << "/Length " << bytes.size() << ">>\nstream\n" << bytes << "\nendstream";
     endObject();
     return object;
+}
+
+PdfObject PdfFile::addCompressedStream(std::string_view entries, std::string_view compressed)
+{
+    return addStream(std::string(entries) + "/Filter/FlateDecode", compressed, Compression::none);
 }
 
 void PdfFile::finish(PdfObject catalog, PdfObject information)

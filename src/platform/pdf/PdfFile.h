@@ -67,6 +67,9 @@ public:
     PdfObject add(std::string_view content);
     // `entries` are further entries of the stream's dictionary.
     PdfObject addStream(std::string_view entries, std::string_view bytes, Compression);
+    // The same for bytes that compress() has returned.
+    PdfObject addCompressedStream(std::string_view entries, std::string_view compressed);
+    std::string_view compress(std::string_view bytes, Compression); // valid until the next call
 
     void finish(PdfObject catalog, PdfObject information);
 
@@ -81,7 +84,6 @@ private:
 
     void beginObject(PdfObject);
     void endObject();
-    std::string_view compress(std::string_view bytes, Compression);
     std::uint64_t getPosition() const { return m_flushed + m_buffer.view().size(); }
     void flush();
 

@@ -1,5 +1,7 @@
 #include "platform/pdf/PdfImages.h"
 
+#include "platform/pictures/ConvertedPictures.h"
+
 #include <libdeflate.h>
 
 namespace plat {
@@ -81,6 +83,91 @@ std::string packBits(const Bitmap& bitmap, const Rect& part, std::uint32_t secon
 
 } // namespace
 
+// The part of a PNG file that a PDF reader can decode itself.
+struct PngParts {
+    std::string entries; // of the stream's dictionary
+    std::string pixels; // compressed
+};
+
+// Returns nothing for a file whose colours are to be adapted, or whose pixels come in several passes.
+static std::optional<PngParts> readPlainPng(std::string_view file)
+{
+    constexpr std::size_t signature = 8, overhead = 12, headerLength = 13;
+    auto number = [&](std::size_t at) {
+        std::uint32_t value = 0;
+        for (std::size_t i = at; i < at + 4; ++i)
+            value = value << 8 | static_cast<std::uint8_t>(file[i]);
+        return value;
+    };
+    if (!file.starts_with("\x89PNG\r\n\x1A\n"))
+        return {};
+    PngParts parts;
+    std::string_view header;
+    std::string_view palette;
+    for (std::size_t at = signature; at + overhead <= file.size() && number(at) <= file.size() - at - overhead;) {
+        const std::string_view name = file.substr(at + 4, 4);
+        const std::string_view content = file.substr(at + 8, number(at));
+        if (name == "IHDR")
+            header = content;
+        else if (name == "PLTE")
+            palette = content;
+        else if (name == "IDAT")
+            parts.pixels += content;
+        else if (name == "tRNS" || name == "gAMA" || name == "iCCP" || name == "cHRM")
+            return {};
+        at += overhead + content.size();
+    }
+
+    enum : char { grey = 0, colours = 2, indexed = 3 };
+    if (header.size() != headerLength || header[8] > 8 || header[12] != 0)
+        return {};
+    const char kind = header[9];
+    PdfText entries;
+    if (kind == indexed && !palette.empty() && palette.size() % 3 == 0) {
+        entries << "/ColorSpace[/Indexed/DeviceRGB " << palette.size() / 3 - 1 << "<";
+        for (char c : palette) {
+            constexpr std::string_view digits = "0123456789ABCDEF";
+            const auto byte = static_cast<std::uint8_t>(c);
+            entries << digits.substr(byte >> 4, 1) << digits.substr(byte & 15, 1);
+        }
+        entries << ">]";
+    } else if (kind == grey || kind == colours) {
+        entries << "/ColorSpace" << (kind == grey ? "/DeviceGray" : "/DeviceRGB");
+    } else {
+        return {};
+    }
+    const int bits = header[8];
+    entries << "/BitsPerComponent " << bits << "/DecodeParms<</Predictor 15/Colors " << (kind == colours ? 3 : 1)
+            << "/BitsPerComponent " << bits << "/Columns " << number(signature + 8) << ">>";
+    parts.entries = entries.view();
+    return parts;
+}
+
+PdfObject PdfImages::findFile(std::span<const std::byte> file, Size pixels)
+{
+    const std::string_view bytes = asCharacters(file);
+    constexpr std::uint64_t asFile = 2; // where the keys of bitmaps say whether they have an opacity
+    const Key key {std::hash<std::string_view>()(bytes), libdeflate_crc32(0, bytes.data(), bytes.size()), bytes.size(),
+        0, 0, asFile};
+    const auto [known, isNew] = m_byContent.try_emplace(key);
+    if (isNew)
+        known->second = writeFile(bytes, pixels);
+    return known->second;
+}
+
+PdfObject PdfImages::writeFile(std::string_view file, Size pixels)
+{
+    PdfText entries;
+    entries << "/Subtype/Image/Width " << pixels.width << "/Height " << pixels.height << "/Interpolate true";
+    if (const std::optional<PngParts> png = readPlainPng(file))
+        return m_file.addCompressedStream((entries << png->entries).view(), png->pixels);
+    if (const std::string_view space = findJpegColourSpace(file); !space.empty()) {
+        entries << "/BitsPerComponent 8/ColorSpace" << space << "/Filter/DCTDecode";
+        return m_file.addStream(entries.view(), file, PdfFile::Compression::none);
+    }
+    return PdfObject::none;
+}
+
 PdfObject PdfImages::find(const Bitmap& bitmap, const Rect& part, Smooth smooth)
 {
     auto keyOf = [&](std::uint64_t first, std::uint64_t second) {
@@ -104,6 +191,28 @@ PdfObject PdfImages::find(const Bitmap& bitmap, const Rect& part, Smooth smooth)
         m_byIdentity.emplace(keyOf(bitmap.identity, 0), object);
     }
     return object;
+}
+
+// The same logo stands on all invoices of a day, and compressing it takes longer than drawing the rest of a page.
+PdfObject PdfImages::writePixels(
+    std::string_view entries, const Bitmap& bitmap, const Rect& part, std::initializer_list<int> shifts)
+{
+    static ConvertedPictures recent;
+    constexpr std::size_t largestLogo = 1 << 20;
+    const auto source = std::as_bytes(std::span(bitmap.pixels));
+    const auto kept = source.size() <= largestLogo ? source : std::span<const std::byte>();
+    const ConvertedPictures::Options options {
+        part.left, part.top, part.right, part.bottom, static_cast<std::int32_t>(bitmap.width * 4 + shifts.size())};
+    auto compressed = kept.empty() ? nullptr : recent.find(kept, options);
+    if (!compressed) {
+        const std::string_view made =
+            m_file.compress(extractChannels(bitmap, part, shifts), PdfFile::Compression::small);
+        if (kept.empty())
+            return m_file.addCompressedStream(entries, made);
+        const auto bytes = std::as_bytes(std::span(made));
+        compressed = recent.add(kept, options, {bytes.begin(), bytes.end()});
+    }
+    return m_file.addCompressedStream(entries, asCharacters(std::span(*compressed)));
 }
 
 PdfObject PdfImages::write(const Bitmap& bitmap, const Rect& part, Smooth smooth)
@@ -130,14 +239,11 @@ PdfObject PdfImages::write(const Bitmap& bitmap, const Rect& part, Smooth smooth
     } else {
         entries = describe("/DeviceRGB");
     }
-    if (bitmap.hasOpacity) {
-        entries << "/SMask "
-                << m_file.addStream(describe("/DeviceGray").view(), extractChannels(bitmap, part, {opacity}),
-                       PdfFile::Compression::small);
-    }
-    const std::string pixels =
-        twoColours ? packBits(bitmap, part, (*twoColours)[1]) : extractChannels(bitmap, part, {red, green, blue});
-    return m_file.addStream(entries.view(), pixels, PdfFile::Compression::small);
+    if (bitmap.hasOpacity)
+        entries << "/SMask " << writePixels(describe("/DeviceGray").view(), bitmap, part, {opacity});
+    if (!twoColours)
+        return writePixels(entries.view(), bitmap, part, {red, green, blue});
+    return m_file.addStream(entries.view(), packBits(bitmap, part, (*twoColours)[1]), PdfFile::Compression::small);
 }
 
 } // namespace plat

@@ -16,11 +16,14 @@ public:
 
     // Only the given part is stored, so that what was cropped away isn't in the file.
     PdfObject find(const Bitmap&, const Rect& part, Smooth);
+    PdfObject findFile(std::span<const std::byte>, Size pixels); // none: a PDF can't hold it as it is
 
 private:
     using Key = std::array<std::uint64_t, 7>;
 
     PdfObject write(const Bitmap&, const Rect& part, Smooth);
+    PdfObject writeFile(std::string_view file, Size pixels);
+    PdfObject writePixels(std::string_view entries, const Bitmap&, const Rect& part, std::initializer_list<int> shifts);
 
     PdfFile& m_file;
     std::map<Key, PdfObject> m_byIdentity;

@@ -50,12 +50,15 @@ public:
 
     void drawPath(const Path&, const Pen*, const Brush*) override;
     void drawBitmap(const Bitmap&, const Rect& source, const Rect& target, Smooth) override;
+    bool drawFile(std::span<const std::byte>, Size, const Rect& target) override;
     void drawGlyphs(Point, const GlyphRun&, const Rect* clip) override;
 
 private:
     bool prepare(const Bounds&, const Rect* limit = nullptr);
     void fill(const Path&, const Transform&, const Brush&, Bounds);
     void fillBox(const Bounds&, const Transform&, Colour);
+    template <typename FindImage>
+    void drawImage(const Bitmap&, const Rect& source, const Rect& target, FindImage);
     PdfObject findPattern(const Bitmap&);
     void addResources(PdfText& page) const;
     void endBranch();
@@ -153,6 +156,23 @@ PdfObject PdfSurface::findPattern(const Bitmap& bitmap)
 
 void PdfSurface::drawBitmap(const Bitmap& bitmap, const Rect& source, const Rect& target, Smooth smooth)
 {
+    drawImage(bitmap, source, target, [&](const Rect& part) { return m_images.find(bitmap, part, smooth); });
+}
+
+bool PdfSurface::drawFile(std::span<const std::byte> file, Size pixels, const Rect& target)
+{
+    const PdfObject image = m_images.findFile(file, pixels);
+    if (image == PdfObject::none)
+        return false;
+    const Bitmap size {.width = pixels.width, .height = pixels.height};
+    drawImage(size, {0, 0, pixels.width, pixels.height}, target, [image](const Rect&) { return image; });
+    return true;
+}
+
+// The function gets the part of the bitmap that is drawn.
+template <typename FindImage>
+void PdfSurface::drawImage(const Bitmap& bitmap, const Rect& source, const Rect& target, FindImage findImage)
+{
     std::optional<BitmapPlace> place = placeBitmap(bitmap, source, target, getDeviceTransform());
     if (!place)
         return;
@@ -161,7 +181,7 @@ void PdfSurface::drawBitmap(const Bitmap& bitmap, const Rect& source, const Rect
     double height = place->part.height();
     Transform fromUnitSquare = Transform {width, 0, 0, -height, 0, height}.then(place->toDevice);
     if (prepare(boundsOf(Bounds {0, 0, 1, 1}, fromUnitSquare)))
-        m_content.drawImage(*m_pageImages.insert(m_images.find(bitmap, place->part, smooth)).first, fromUnitSquare);
+        m_content.drawImage(*m_pageImages.insert(findImage(place->part)).first, fromUnitSquare);
 }
 
 void PdfSurface::drawGlyphs(Point position, const GlyphRun& run, const Rect* clip)

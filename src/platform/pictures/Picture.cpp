@@ -6,6 +6,8 @@
 #include "platform/pictures/PackedBitmap.h"
 #include "platform/pictures/PictureLimits.h"
 
+#include <mutex>
+
 namespace plat {
 
 static constexpr double metricPerInch = 2540;
@@ -96,7 +98,52 @@ Picture::Picture(std::unique_ptr<Content> content)
 
 Picture::~Picture() = default;
 
+namespace {
+
+// The small pictures that were loaded last. A logo comes with each report, record and page anew, and would be decoded
+// each time.
+class RecentLogos {
+public:
+    template <typename Load>
+    std::shared_ptr<const Picture> load(std::span<const std::byte> bytes, Load loadAnew)
+    {
+        constexpr std::size_t most = 16, longestFile = 64 << 10;
+        constexpr std::int64_t mostPixels = 128 << 10;
+        if (bytes.size() > longestFile)
+            return loadAnew();
+        const std::lock_guard lock(m_mutex);
+        auto found = std::ranges::find_if(m_logos, [&](const auto& logo) {
+            const auto known = logo->getBytes();
+            return known.size() == bytes.size() && std::memcmp(known.data(), bytes.data(), bytes.size()) == 0;
+        });
+        if (found != m_logos.end()) {
+            std::rotate(m_logos.begin(), found, found + 1);
+            return m_logos.front();
+        }
+        std::shared_ptr<const Picture> loaded = loadAnew();
+        if (loaded && !loaded->getMetafile() && loaded->countPixels() <= mostPixels) {
+            m_logos.insert(m_logos.begin(), loaded);
+            m_logos.resize(std::min(m_logos.size(), most));
+        }
+        return loaded;
+    }
+
+private:
+    std::mutex m_mutex;
+    std::vector<std::shared_ptr<const Picture>> m_logos; // the most recently used is first
+};
+
+} // namespace
+
+std::int64_t Picture::countPixels() const { return std::int64_t {m_content->size.width} * m_content->size.height; }
+
 std::shared_ptr<const Picture> Picture::load(std::span<const std::byte> bytes)
+{
+    static RecentLogos logos;
+    return logos.load(bytes, [bytes] { return loadAnew(bytes); });
+}
+
+std::shared_ptr<const Picture> Picture::loadAnew(std::span<const std::byte> bytes)
 {
     auto content = std::make_unique<Content>();
     content->format = findFormat(bytes);
@@ -228,6 +275,8 @@ bool Picture::draw(Surface& surface, const Rect& target) const
         m_content->metafile->play(surface, target);
         return true;
     }
+    if (isPlainFile() && surface.drawFile(*m_content->bytes, {m_content->size.width, m_content->size.height}, target))
+        return true;
     const Bitmap* bitmap = getBitmap();
     if (bitmap)
         surface.drawBitmap(*bitmap, {0, 0, bitmap->width, bitmap->height}, target, Smooth::yes);

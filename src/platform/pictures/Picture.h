@@ -39,6 +39,7 @@ public:
     bool isPlainFile() const; // a PNG or JPEG that documents can hold as it is
     Size getSizeInTwips() const; // from its resolution, 96 dots an inch when it has none
     Size getSizeInMetric() const; // hundredths of a millimetre
+    std::int64_t countPixels() const; // 0 for a metafile
 
     const Metafile* getMetafile() const; // null: made of pixels
     // Returns the pixels, or null when they are damaged. A metafile is rendered at 96 dots per inch.
@@ -52,6 +53,7 @@ public:
 private:
     struct Content;
     explicit Picture(std::unique_ptr<Content>);
+    static std::shared_ptr<const Picture> loadAnew(std::span<const std::byte>);
     std::unique_ptr<Content> m_content;
 };
 

@@ -7,7 +7,7 @@
 
 RDReport* RDReport::of(const KTRecordArchive& archive)
 {
-    auto* holder = dynamic_cast<RDReportHolder*>(archive.getDocument());
+    auto* holder = archive.getDocumentAs<RDReportHolder>();
     return holder ? &holder->getReport() : nullptr;
 }
 

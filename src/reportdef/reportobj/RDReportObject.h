@@ -93,7 +93,7 @@ public:
     virtual void setRect(const TwipRect&);
     TwipRect getRectWithBorder() const;
     const TwipRect& getInsets() const { return m_extraRect; } // the space between each edge and the content
-    void setInsets(const TwipRect& insets) { m_extraRect = insets; }
+    void setInsets(const TwipRect&);
     Twips getTopBorderExtent() const;
     Twips getBottomBorderExtent() const;
     virtual std::optional<TwipSize> getPreferredSize() const { return {}; } // the size that its content needs

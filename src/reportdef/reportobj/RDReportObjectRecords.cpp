@@ -23,6 +23,14 @@ void RDReportObject::setStoredSize(TwipSize size)
     m_size = {toTwips(std::abs(std::int64_t {size.width})), toTwips(std::abs(std::int64_t {size.height}))};
 }
 
+// Sums with them must not overflow, whatever a damaged file says.
+void RDReportObject::setInsets(const TwipRect& insets)
+{
+    static constexpr Twips widest = 1 << 24;
+    auto limit = [](Twips inset) { return std::clamp(inset, -widest, widest); };
+    m_extraRect = TwipRect(limit(insets.left), limit(insets.top), limit(insets.right), limit(insets.bottom));
+}
+
 // A record of its own that holds the texts only when they lead somewhere.
 KTCode RDReportObject::storeHyperlink(KTRecordArchive& archive) const
 {
@@ -68,7 +76,7 @@ const KTRecordLayout& RDReportObject::layout()
     using Object = RDReportObject;
     static constexpr KTRecordField fields[] = {
         exchanged<&Object::getStoredSize, &Object::setStoredSize>("size"),
-        stored<&Object::m_extraRect>("extraRect"),
+        exchanged<&Object::getInsets, &Object::setInsets>("extraRect"),
         nameField(),
         stored<&Object::m_xmlTag>("xmlTag"),
         byHand<&Object::storeHyperlink, &Object::loadHyperlink, &Object::dumpHyperlink>("hyperlink"),
