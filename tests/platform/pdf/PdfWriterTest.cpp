@@ -4,6 +4,7 @@
 #include "Commands.h"
 #include "platform/drawing/Picture.h"
 #include "platform/files/Text.h"
+#include "platform/pictures/Codecs.h"
 #include "platform/pictures/Picture.h"
 
 #include <random>
@@ -139,6 +140,14 @@ TEST_F(Pdf, looksLikeTheSameDrawingOnABitmap)
                 surface.fillRectangle({0, 80, 400, 120}, {.colour = 0});
                 surface.drawBitmap(gradient(true), {0, 0, 64, 64}, {16, 16, 176, 176}, Smooth::yes);
                 surface.drawBitmap(gradient(false), {16, 0, 64, 32}, {384, 176, 200, 16}, Smooth::no);
+            }},
+        {"picture files",
+            [](Surface& surface) {
+                std::int32_t left = 16;
+                for (const Bitmap& bitmap : {gradient(false), stripes(60, 60), gradient(true)}) {
+                    Picture::load(encodePng(bitmap))->draw(surface, {left, 16, left + 100, 176});
+                    left += 120;
+                }
             }},
         {"a picture of two colours",
             [](Surface& surface) {
