@@ -64,6 +64,9 @@ GUARDS = {
     "idle": ("idle", "Refused while a job runs on the report."),
     "design": ("design", "Refused while the report is formatted."),
     "changeable": ("changeable", "While the report is formatted, allowed only in the section's format event."),
+    # With these two, the engine's function compares the values first, and then refuses.
+    "regrouping": ("alive", "While a job runs on the report, another value is refused."),
+    "changing": ("alive", "While the report is formatted, another value is allowed only in the section's format event."),
 }
 KINDS = {"get": "get", "put": "put", "putref": "putReference", "call": "method"}
 

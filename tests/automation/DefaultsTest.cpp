@@ -119,6 +119,72 @@ TEST_F(Defaults, areThoseOfTheReference)
     compareTable("defaults.txt", "The values of properties in new objects, if all have the same.", rows);
 }
 
+// The members that the reference calls refused while pages are formatted.
+std::set<std::string> readRefusedMembers()
+{
+    std::set<std::string> members;
+    std::string type;
+    std::ifstream reference(TABLES "/../docs/object-model.md");
+    for (std::string line; std::getline(reference, line);) {
+        if (line.starts_with("### "))
+            type = line.substr(4);
+        constexpr std::string_view remarks[] = {"Refused while", "section's format event", "another value is refused"};
+        auto isThere = [&](std::string_view remark) { return line.find(remark) != line.npos; };
+        if (line.starts_with("| `") && std::ranges::any_of(remarks, isThere))
+            members.insert(type + "." + line.substr(3, line.find('`', 3) - 3));
+    }
+    return members;
+}
+
+// Puts another value into each property.
+struct PutResults {
+    explicit PutResults(const std::deque<Survey::Object>& objects)
+    {
+        for (const Survey::Object& object : objects) {
+            for (const FunctionDescription& member : object.type->functions) {
+                if (member.kind != CallKind::put || member.parameters.size() != 1)
+                    continue;
+                const Variant now = object.late.invoke(member.name, CallKind::get, {}).value;
+                const bool isOne = now.getType() < vt::bstr && Late(now).string() == "1";
+                const Variant other = now.getType() == vt::bstr ? Variant(Late(now).string() == "x" ? u"y" : u"x")
+                    : now.getType() == vt::boolean              ? Variant(!Late(now).isTrue())
+                                                                : Variant(isOne ? 2 : 1);
+                const HResult result = object.late.invoke(member.name, CallKind::put, {other}).result;
+                if (result == plat::E_ACCESSDENIED || !failed(result))
+                    (failed(result) ? refused : allowed).insert(utf8(object.type->name) + "." + utf8(member.name));
+            }
+        }
+    }
+
+    std::set<std::string> refused;
+    std::set<std::string> allowed;
+};
+
+TEST_F(Defaults, refusedMembersAreThoseOfTheReference)
+{
+    makeReport();
+    const std::deque<Survey::Object> objects = Survey(report).objects;
+    std::optional<PutResults> whileFormatting;
+    {
+        const ReportEvent event(
+            report, IReportEvent::BeforeFormatPage, [&](auto&) { whileFormatting.emplace(objects); });
+        (void)countPages();
+    }
+    ASSERT_TRUE(whileFormatting);
+    const PutResults afterwards(objects); // what is still refused has other reasons
+
+    const std::set<std::string> documented = readRefusedMembers();
+    std::set<std::string> missing;
+    for (const std::string& member : whileFormatting->refused) {
+        if (!documented.contains(member) && !afterwards.refused.contains(member))
+            missing.insert(member);
+    }
+    EXPECT_THAT(missing, testing::IsEmpty()) << "the reference doesn't say that they are refused";
+    std::set<std::string> wrong;
+    std::ranges::set_intersection(whileFormatting->allowed, documented, std::inserter(wrong, wrong.end()));
+    EXPECT_THAT(wrong, testing::IsEmpty()) << "the reference says that they are refused";
+}
+
 TEST_F(Defaults, conditionFormulasAreThoseOfTheReference)
 {
     makeReport();
