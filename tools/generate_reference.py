@@ -29,6 +29,7 @@ a result is the last argument, and `{}` leaves an optional argument out. Begin w
 - An object whose part of the report was deleted, or whose report was closed, returns `E_POINTER`.
 - A member that is refused because the report is busy returns `E_ACCESSDENIED`. Reading is allowed unless it says so.
 - A message of the engine arrives as `0x80040200` plus its number, with its text in the error information.
+- What a property changes shows in PDF, HTML, RTF and .xls, unless its entry names fewer of them.
 - Defaults are those of new objects. A property that differs from object to object has none here.
 """
 CONDITIONS_LINK = "[Condition formulas](#condition-formulas)"
@@ -73,13 +74,21 @@ def argument_text(tables, parameter):
     return f"\\[{text}\\]" if parameter.optional else text
 
 
-def member_row(tables, slots, default):
+def documents_text(documents):
+    """Says in which documents a property shows, if it doesn't in all that look like the pages."""
+    if not documents or {"PDF", "HTML", "RTF", ".xls"} <= set(documents):
+        return ""
+    return f"Shows only in {' and '.join([', '.join(documents[:-1])] * (len(documents) > 1) + documents[-1:])}."
+
+
+def member_row(tables, slots, default, documents):
     """One row for a method, or for the getter and the setters of a property."""
     first = slots[0]
     is_put = first.kind.startswith("put")
     parameters = first.parameters[:-1] if is_put else first.parameters
     result = first.parameters[-1].type if is_put else first.result
     notes = [line for slot in slots for line in slot.comment] + [GUARDS[slot.guard][1] for slot in slots]
+    notes.insert(len(first.comment), documents_text(documents))
     if any(slot.kind == "get" and GUARDS[slot.guard][1] for slot in slots):
         notes.append("So is reading.")
     cells = [
@@ -94,7 +103,7 @@ def member_row(tables, slots, default):
     return f"| {' | '.join(cells)} |\n"
 
 
-def interface_text(tables, defaults, interface):
+def interface_text(tables, defaults, documents, interface):
     by_name = {}
     for member in interface.members:
         if not member.hidden:
@@ -108,7 +117,9 @@ def interface_text(tables, defaults, interface):
         + "".join(f"{line}\n" for line in about + [""] * bool(about))
         + "| member | id | use | arguments | type | default | |\n|---|---|---|---|---|---|---|\n"
         + "".join(
-            member_row(tables, slots, defaults.get(f"{interface.name}.{name}", "")) for name, slots in by_name.items()
+            member_row(tables, slots, defaults.get(f"{interface.name}.{name}", ""),
+                       documents.get(f"{interface.name}.{name}", []))
+            for name, slots in by_name.items()
         )
     )
 
@@ -143,10 +154,11 @@ def enumeration_text(tables, name, constants):
 
 def reference(tables):
     defaults = dict(line.split(None, 1) for _, line in rows(TABLES / "defaults.txt"))
+    documents = {name: listed for name, *listed in (line.split() for _, line in rows(TABLES / "documents.txt"))}
     described = [one for _, one in sorted(tables.interfaces.items()) if one.members]
     return (
         f"{INTRODUCTION}\n## Interfaces\n\n{', '.join(link(one.name) for one in described)}\n"
-        + "".join(interface_text(tables, defaults, one) for one in described)
+        + "".join(interface_text(tables, defaults, documents, one) for one in described)
         + conditions_text(tables)
         + "\n## Enumerations\n"
         + "".join(enumeration_text(tables, *one) for one in sorted(tables.enumerations.items()))

@@ -97,17 +97,6 @@ protected:
     }
 };
 
-void compareTable(const std::string& name, const std::string& about, const std::vector<std::string>& rows)
-{
-    std::string table = "# " + about + "\n# Written by tests/automation/DefaultsTest.cpp.\n\n";
-    for (const std::string& row : rows)
-        table += row + "\n";
-    const std::string file = TABLES "/" + name;
-    if (std::getenv("NEW_TABLES"))
-        std::ofstream(file) << table;
-    EXPECT_EQ(contentOf(file), table);
-}
-
 TEST_F(Defaults, areThoseOfTheReference)
 {
     const std::map<std::string, std::string> defaults = readDefaults();

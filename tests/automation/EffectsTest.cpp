@@ -3,6 +3,9 @@
 #include "automation/Survey.h"
 
 #include <charconv>
+#include <sys/wait.h>
+#include <thread>
+#include <unistd.h>
 
 using namespace plat;
 
@@ -85,7 +88,7 @@ protected:
 
     std::string exportAs(std::int32_t format) const
     {
-        const std::string file = folder / "out";
+        const std::string file = folder / outputName;
         const Late options = report(u"ExportOptions");
         options.put(u"FormatType", format);
         options.put(u"DestinationType", +vxEDTDiskFile);
@@ -99,6 +102,7 @@ protected:
         }
         return content;
     }
+    std::string outputName = "out";
     void openAnew()
     {
         report = application(u"OpenReport", text(path));
@@ -329,6 +333,112 @@ TEST_F(Effects, everyPropertyShowsOrIsNamed)
             quiet.insert(utf8(key.first->name) + "." + utf8(key.second->name));
     }
     EXPECT_THAT(findDifferences(quiet, getQuiet()), testing::IsEmpty());
+}
+
+// The documents in which some value of a property of some object shows.
+TEST_F(Effects, documentsAreThoseOfTheReference)
+{
+    if (!std::getenv("EVERY_PROPERTY"))
+        GTEST_SKIP();
+    static constexpr std::pair<std::int32_t, const char*> documents[] = {{vxEFTPortableDocFormat, "PDF"},
+        {vxEFTHTML40, "HTML"}, {vxEFTEditableRichText, "RTF"}, {vxEFTExcel97, ".xls"},
+        {vxEFTCommaSeparatedValues, "CSV"}};
+    struct Property {
+        const TypeDescription* type;
+        const FunctionDescription* member;
+        std::vector<std::string> objects; // their paths
+        std::set<std::string> documents = {};
+    };
+    constexpr std::size_t mostObjects = 10;
+    std::map<std::string, Property> properties;
+    const Late words = section(u"PH")(u"ReportObjects")[1];
+    words.put(u"Width", 11000);
+    words.put(u"Height", 1500); // for all its fields
+    addFormula(u"nothing", u"''");
+    const Late blank = area(u"RH")(u"Sections")[2];
+    blank(u"DeleteObject", blank(u"ReportObjects")[1]);
+    blank(u"AddFieldObject", u"{@nothing}", 0, 0);
+    const Late placed = details()(u"ReportObjects")[6];
+    placed.put(u"Top", 1800);
+    placed.put(u"Width", 3000); // for the time behind the date
+    report(u"SaveAs", text(path), std::int32_t {vxDefaultFileFormat});
+    openAnew();
+    const Survey survey(report);
+    for (const Survey::Object& object : survey.objects) {
+        for (const FunctionDescription& member : object.type->functions) {
+            if (member.kind != CallKind::put || member.parameters.size() != 1
+                || (object.type == &types::IReport && !object.path.empty()))
+                continue;
+            Property& property =
+                properties.try_emplace(utf8(object.type->name) + "." + utf8(member.name), object.type, &member)
+                    .first->second;
+            if (property.objects.size() < mostObjects)
+                property.objects.push_back(object.path);
+        }
+    }
+
+    auto tryValues = [&](Property& property, const std::string& objectPath, const Context& context) {
+        openAnew();
+        if (!context.empty() && !apply(find(objectPath), context))
+            return;
+        const std::map<std::int32_t, std::string> before = exportAll();
+        for (const Variant& sample : samplesOf(property.member->parameters[0].type)) {
+            openAnew();
+            const Late object = find(objectPath);
+            apply(object, context);
+            if (!object.object() || failed(object.invoke(property.member->name, CallKind::put, {sample}).result))
+                continue;
+            for (const auto& [format, name] : documents) {
+                if (property.documents.contains(name))
+                    continue;
+                const std::string output = exportAs(format);
+                if (!output.empty() && output != before.at(format))
+                    property.documents.insert(name);
+            }
+        }
+    };
+    auto measure = [&](Property& property) {
+        for (const std::string& path : property.objects)
+            tryValues(property, path, {});
+        for (const Context& context : getContexts(*property.type)) {
+            for (std::size_t i = 0; i < std::min<std::size_t>(property.objects.size(), 4); ++i) {
+                if (property.documents.size() < std::size(documents) - 1) // Records don't show how things look.
+                    tryValues(property, property.objects[i], context);
+            }
+        }
+    };
+
+    // It would take an hour in one process.
+    const std::size_t processes = std::thread::hardware_concurrency();
+    std::vector<pid_t> children;
+    for (std::size_t process = 0; process < processes; ++process) {
+        children.push_back(fork());
+        if (children.back() != 0)
+            continue;
+        outputName += std::to_string(process);
+        std::ofstream results(folder / ("results" + std::to_string(process)));
+        for (std::size_t place = 0; auto& [name, property] : properties) {
+            if (place++ % processes != process)
+                continue;
+            measure(property);
+            results << name;
+            for (const auto& [format, document] : documents)
+                results << (property.documents.contains(document) ? std::string(" ") + document : "");
+            results << std::endl;
+        }
+        _exit(EXIT_SUCCESS);
+    }
+    std::vector<std::string> rows;
+    for (std::size_t process = 0; process < processes; ++process) {
+        int status = 0;
+        waitpid(children[process], &status, 0);
+        EXPECT_EQ(status, 0);
+        std::ifstream results(folder / ("results" + std::to_string(process)));
+        for (std::string row; std::getline(results, row);)
+            rows.push_back(row);
+    }
+    std::ranges::sort(rows);
+    compareTable("documents.txt", "The documents in which each property shows.", rows);
 }
 
 TEST_F(Effects, everyConditionShowsOrIsNamed)
