@@ -3,6 +3,7 @@
 #include "UserLocale.h"
 #include "automation/Model.h"
 #include "automation/Survey.h"
+#include "automation/Tables.h"
 
 using namespace plat;
 

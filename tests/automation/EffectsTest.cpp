@@ -1,6 +1,7 @@
 // Tries every property of the object model: what is accepted must show in some output, or be named as silent.
 #include "automation/Model.h"
 #include "automation/Survey.h"
+#include "automation/Tables.h"
 
 #include <charconv>
 #include <sys/wait.h>
