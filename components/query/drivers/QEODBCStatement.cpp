@@ -12,7 +12,7 @@ static constexpr std::size_t longestPlace = 514; // bytes for a text in a block
 static constexpr std::size_t numberPlace = 72; // bytes for the digits of a decimal, where the server has at most 65
 static constexpr std::size_t longestNumberPlace = 320; // which holds all that has a nearest double
 static constexpr std::size_t momentPlace = 48;
-static constexpr std::size_t firstCursorRows = 100;
+static constexpr std::size_t firstCursorRows = 250; // enough for a first page without a second exchange
 static constexpr std::size_t cursorRows = 1000;
 
 // --- Parameters
