@@ -250,8 +250,7 @@ QECode Console::showRows()
                 m_query->addResultField(field);
         }
     }
-    bool isGrouped =
-        std::ranges::any_of(fields, [](const auto& field) { return QEFieldAs<QESummary>(field.get()); });
+    bool isGrouped = std::ranges::any_of(fields, [](const auto& field) { return QEFieldAs<QESummary>(field.get()); });
     for (const auto& field : fields) {
         if (isGrouped && !QEFieldAs<QESummary>(field.get()))
             m_query->addGroupField(field);
