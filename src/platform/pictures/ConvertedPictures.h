@@ -1,8 +1,10 @@
 #pragma once
 
+#include <algorithm>
 #include <array>
 #include <cstddef>
 #include <cstdint>
+#include <cstring>
 #include <list>
 #include <memory>
 #include <mutex>
@@ -11,28 +13,64 @@
 
 namespace plat {
 
-// The results of converting pictures, of which the recent ones are kept in bounded memory. The same logo stands on many
-// pages and in many reports, and converting it takes far longer than comparing its bytes. All threads may share one.
-class ConvertedPictures {
+// What was made of pictures, of which the recent results are kept in bounded memory. The same logo stands on many pages
+// and in many reports, and working on it takes far longer than comparing its bytes. All threads may share one.
+template <typename Result>
+class RecentPictures {
 public:
-    using Bytes = std::vector<std::byte>;
     using Options = std::array<std::int32_t, 5>; // what else the result depends on
 
-    std::shared_ptr<const Bytes> find(std::span<const std::byte> picture, const Options& = {}); // null: not kept
-    std::shared_ptr<const Bytes> add(std::span<const std::byte> picture, const Options&, Bytes&& result);
+    std::shared_ptr<const Result> find(
+        std::span<const std::byte> picture, const Options& options = {}) // null: not kept
+    {
+        const std::lock_guard lock(m_mutex);
+        auto found = std::ranges::find_if(m_entries, [&](const Entry& entry) {
+            return entry.options == options && entry.picture.size() == picture.size()
+                && std::memcmp(entry.picture.data(), picture.data(), picture.size()) == 0;
+        });
+        if (found == m_entries.end())
+            return nullptr;
+        m_entries.splice(m_entries.begin(), m_entries, found);
+        return found->result;
+    }
+    // `resultSize` is the memory that the result takes, in bytes.
+    void add(std::span<const std::byte> picture, const Options& options, std::shared_ptr<const Result> result,
+        std::size_t resultSize)
+    {
+        constexpr std::size_t mostBytes = 16 << 20;
+        const std::size_t size = picture.size() + resultSize;
+        if (picture.empty() || size > mostBytes / 4)
+            return;
+        const std::lock_guard lock(m_mutex);
+        m_entries.push_front({{picture.begin(), picture.end()}, options, std::move(result), size});
+        for (m_size += size; m_size > mostBytes; m_entries.pop_back())
+            m_size -= m_entries.back().size;
+    }
 
 private:
     struct Entry {
-        Bytes picture;
+        std::vector<std::byte> picture;
         Options options;
-        std::shared_ptr<const Bytes> result;
-
-        std::size_t getSize() const { return picture.size() + result->size(); }
+        std::shared_ptr<const Result> result;
+        std::size_t size;
     };
 
     std::mutex m_mutex;
     std::list<Entry> m_entries; // the most recently used is first
     std::size_t m_size = 0;
+};
+
+// Pictures in the form that a document needs.
+class ConvertedPictures : public RecentPictures<std::vector<std::byte>> {
+public:
+    using Bytes = std::vector<std::byte>;
+
+    std::shared_ptr<const Bytes> add(std::span<const std::byte> picture, const Options& options, Bytes&& result)
+    {
+        auto shared = std::make_shared<const Bytes>(std::move(result));
+        RecentPictures::add(picture, options, shared, shared->size());
+        return shared;
+    }
 };
 
 } // namespace plat

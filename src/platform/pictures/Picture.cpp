@@ -2,6 +2,7 @@
 
 #include "platform/files/Bytes.h"
 #include "platform/pictures/Codecs.h"
+#include "platform/pictures/ConvertedPictures.h"
 #include "platform/pictures/Metafile.h"
 #include "platform/pictures/PackedBitmap.h"
 #include "platform/pictures/PictureLimits.h"
@@ -98,49 +99,22 @@ Picture::Picture(std::unique_ptr<Content> content)
 
 Picture::~Picture() = default;
 
-namespace {
-
-// The small pictures that were loaded last. A logo comes with each report, record and page anew, and would be decoded
-// each time.
-class RecentLogos {
-public:
-    template <typename Load>
-    std::shared_ptr<const Picture> load(std::span<const std::byte> bytes, Load loadAnew)
-    {
-        constexpr std::size_t most = 16, longestFile = 64 << 10;
-        constexpr std::int64_t mostPixels = 128 << 10;
-        if (bytes.size() > longestFile)
-            return loadAnew();
-        const std::lock_guard lock(m_mutex);
-        auto found = std::ranges::find_if(m_logos, [&](const auto& logo) {
-            const auto known = logo->getBytes();
-            return known.size() == bytes.size() && std::memcmp(known.data(), bytes.data(), bytes.size()) == 0;
-        });
-        if (found != m_logos.end()) {
-            std::rotate(m_logos.begin(), found, found + 1);
-            return m_logos.front();
-        }
-        std::shared_ptr<const Picture> loaded = loadAnew();
-        if (loaded && !loaded->getMetafile() && loaded->countPixels() <= mostPixels) {
-            m_logos.insert(m_logos.begin(), loaded);
-            m_logos.resize(std::min(m_logos.size(), most));
-        }
-        return loaded;
-    }
-
-private:
-    std::mutex m_mutex;
-    std::vector<std::shared_ptr<const Picture>> m_logos; // the most recently used is first
-};
-
-} // namespace
-
 std::int64_t Picture::countPixels() const { return std::int64_t {m_content->size.width} * m_content->size.height; }
 
+// A small picture is often a logo, which comes with each report, record and page anew and would be decoded each time.
 std::shared_ptr<const Picture> Picture::load(std::span<const std::byte> bytes)
 {
-    static RecentLogos logos;
-    return logos.load(bytes, [bytes] { return loadAnew(bytes); });
+    static RecentPictures<Picture> logos;
+    constexpr std::size_t longestFile = 64 << 10;
+    constexpr std::int64_t mostPixels = 128 << 10;
+    if (bytes.size() > longestFile)
+        return loadAnew(bytes);
+    if (auto known = logos.find(bytes))
+        return known;
+    std::shared_ptr<const Picture> loaded = loadAnew(bytes);
+    if (loaded && !loaded->getMetafile() && loaded->countPixels() <= mostPixels)
+        logos.add(bytes, {}, loaded, static_cast<std::size_t>(loaded->countPixels()) * sizeof(std::uint32_t));
+    return loaded;
 }
 
 std::shared_ptr<const Picture> Picture::loadAnew(std::span<const std::byte> bytes)
