@@ -209,7 +209,7 @@ class Tables:
                     continue
                 names = [f"{interface.name}.{member.name}", member.name]
                 name = next((one for one in names if one in texts), None) or fail(path, f"{names[0]} needs a text")
-                interface.members[index] = replace(member, comment=textwrap.wrap(texts[name], 112))
+                interface.members[index] = replace(member, comment=textwrap.wrap(texts[name], 112, break_on_hyphens=False))
                 described.add(member.name)
                 used.add(name)
         if texts.keys() - used:

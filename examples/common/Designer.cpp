@@ -144,8 +144,7 @@ void Designer::suppress(std::initializer_list<std::u16string_view> areas) const
 
 void Designer::suppressWhen(ISection& section, std::u16string_view formula) const
 {
-    m_engine.check(
-        section.put_ConditionFormula(std::int32_t {vxSectionAreaEnableSuppressConditionFormulaType}, formula),
+    m_engine.check(section.put_ConditionFormula(vxSectionAreaEnableSuppressConditionFormulaType, formula),
         "suppress a section when " + plat::toUtf8(formula));
 }
 

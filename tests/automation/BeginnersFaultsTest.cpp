@@ -175,14 +175,14 @@ protected:
         {"an empty file", [&] { return openFileWith(""); }, "other.rpt"},
         {"half a report",
             [&] {
-                report(u"SaveAs", text(path), std::int32_t {vxDefaultFileFormat});
+                report(u"SaveAs", text(path), vxDefaultFileFormat);
                 const std::string content = contentOf(path);
                 return openFileWith(content.substr(0, content.size() / 2));
             },
             "other.rpt"},
         {"saving in no folder",
             [&] {
-                return call(report, u"SaveAs", {text("/no/where/a.rpt"), std::int32_t {vxDefaultFileFormat}});
+                return call(report, u"SaveAs", {text("/no/where/a.rpt"), vxDefaultFileFormat});
             },
             "/no/where"},
         {"exporting to no folder", [&] { return exportTo("/no/where/a.pdf"); }, "/no/where"},

@@ -65,7 +65,7 @@ protected:
         chart(u"ConditionFields")(u"Add", u"{orders.id}");
         chart(u"SummaryFields")(u"Add", u"{orders.amount}");
         addSubreport()(u"Links")(u"Add", u"{orders.customer}", u"{customers.id}");
-        report(u"SaveAs", text(path), std::int32_t {vxDefaultFileFormat});
+        report(u"SaveAs", text(path), vxDefaultFileFormat);
     }
 
     // A path is ".Sections.Item2.Font": members, some with a number as argument.
@@ -362,7 +362,7 @@ TEST_F(Effects, documentsAreThoseOfTheReference)
     const Late placed = details()(u"ReportObjects")[6];
     placed.put(u"Top", 1800);
     placed.put(u"Width", 3000); // for the time behind the date
-    report(u"SaveAs", text(path), std::int32_t {vxDefaultFileFormat});
+    report(u"SaveAs", text(path), vxDefaultFileFormat);
     openAnew();
     const Survey survey(report);
     for (const Survey::Object& object : survey.objects) {

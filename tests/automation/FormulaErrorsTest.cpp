@@ -50,6 +50,13 @@ protected:
     const std::vector<Place> places = {
         {"field", [&](const Text& formula) { showFormula(formula); }, {"ratio"}},
         {"print-time field", [&](const Text& formula) { showFormula(u"WhilePrintingRecords; " + formula); }, {"ratio"}},
+        {"field that uses the formula",
+            [&](const Text& formula) {
+                report(u"FormulaFields")(u"Add", u"ratio", formula);
+                report(u"FormulaFields")(u"Add", u"twice", u"2 * {@ratio}");
+                addField(u"{@twice}");
+            },
+            {"'ratio'"}},
         {"condition of an object", [&](const Text& formula) { suppressWhen(details()(u"ReportObjects")[1], formula); },
             {"Visibility", "Object 'ordersamount1'"}},
         {"condition of a section", [&](const Text& formula) { suppressWhen(details(), formula); },

@@ -67,13 +67,13 @@ TEST_F(Examples, renderTakesASelectionAndParameters)
     EXPECT_THAT(textOf("north.pdf"), AllOf(HasSubstr("Total for North"), Not(HasSubstr("East"))));
 
     report = application(u"OpenReport", text(folder / "sales.rpt"));
-    report(u"ParameterFields")(u"Add", u"Region", std::int32_t {vxStringField}).put(u"EnableMultipleValues", true);
-    report(u"ParameterFields")(u"Add", u"From", std::int32_t {vxDateField});
-    report(u"ParameterFields")(u"Add", u"Least", std::int32_t {vxNumberField});
+    report(u"ParameterFields")(u"Add", u"Region", vxStringField).put(u"EnableMultipleValues", true);
+    report(u"ParameterFields")(u"Add", u"From", vxDateField);
+    report(u"ParameterFields")(u"Add", u"Least", vxNumberField);
     report.put(u"RecordSelectionFormula",
         u"{sales.region} = {?Region} and {sales.ordered_on} >= {?From} and {sales.price} >= {?Least}");
     report(u"DiscardSavedData");
-    report(u"SaveAs", text(path), std::int32_t {vxDefaultFileFormat});
+    report(u"SaveAs", text(path), vxDefaultFileFormat);
 
     output("render report.rpt some.pdf --param Region=South --param Region=West --param From=2026-07-01 --param "
            "Least=19.75");
@@ -111,7 +111,7 @@ TEST_F(Examples, renderLogsOnToAServer)
 {
     report(u"Database")(u"Tables")(u"Add", u"orders", Variant(), getServerShop().view(), Variant(), u"vxdb_odbc.dll");
     addField(u"{orders.amount}");
-    report(u"SaveAs", text(path), std::int32_t {vxDefaultFileFormat});
+    report(u"SaveAs", text(path), vxDefaultFileFormat);
 
     EXPECT_THAT(output("MOBELUX_PASSWORD=secret render report.rpt orders.pdf --user tester 2>&1"),
         HasSubstr("log on as tester to Driver=PostgreSQL"));
@@ -127,7 +127,7 @@ TEST_F(Examples, renderStopsOnAnInterrupt)
                      "select id from t, n where i < 0");
     report(u"Database")(u"Tables")(u"Add", text(endless.getPath()), u"orders");
     addField(u"{orders.id}");
-    report(u"SaveAs", text(path), std::int32_t {vxDefaultFileFormat});
+    report(u"SaveAs", text(path), vxDefaultFileFormat);
     // The signal comes once the program has opened the database.
     expectFailure("timeout 60 bash -c 'set -m; render report.rpt out.pdf & until ls -l /proc/$!/fd | grep -q "
             + endless.getPath() + "; do sleep 0.05; done; kill -INT $!; wait $!'",

@@ -202,7 +202,7 @@ TEST_F(ExampleReports, goToEveryFormat)
         SCOPED_TRACE(name);
         const Late report = application(u"OpenReport", text(*folder / ("sqlite/" + name + ".rpt")));
         const Late options = report(u"ExportOptions");
-        options.put(u"DestinationType", std::int32_t {vxEDTDiskFile});
+        options.put(u"DestinationType", vxEDTDiskFile);
         options.put(u"CharFieldDelimiter", u";");
         options.put(u"CharStringDelimiter", u"\"");
         options.put(u"ODBCDataSourceName", u"shop");

@@ -118,9 +118,9 @@ protected:
             insert into notes select id, printf('%.240c%d', char(65 + id % 26), id) from ids)");
         addTable(u"notes");
         const Late key = report(u"FormulaFields")(u"Add", u"Key", u"Right({notes.note}, 2) + {notes.note}");
-        report(u"RecordSortFields")(u"Add", key, std::int32_t {vxAscendingOrder});
+        report(u"RecordSortFields")(u"Add", key, vxAscendingOrder);
         addField(u"{notes.id}");
-        report(u"SaveAs", text(path), std::int32_t {vxDefaultFileFormat});
+        report(u"SaveAs", text(path), vxDefaultFileFormat);
     }
 };
 

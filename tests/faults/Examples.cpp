@@ -111,11 +111,11 @@ HResult OpenReport::write(const Output& output) const
 {
     const Variant target = text(folder / output.file);
     if (output.format == vxEFTNoFormat)
-        return report.tryCall(u"SaveAs", target, std::int32_t {vxDefaultFileFormat});
+        return report.tryCall(u"SaveAs", target, vxDefaultFileFormat);
     const Late options = report(u"ExportOptions");
     options(u"Reset");
     options.put(u"FormatType", std::int32_t {output.format});
-    options.put(u"DestinationType", std::int32_t {vxEDTDiskFile});
+    options.put(u"DestinationType", vxEDTDiskFile);
     for (const char16_t* name : {u"DiskFileName", u"HTMLFileName", u"XMLFileName"})
         options.put(name, target);
     if (output.option)

@@ -294,7 +294,7 @@ TEST_F(Handler, ofChangesMaySetPropertiesButNotDelete)
 TEST_F(Handler, ofFieldMappingCannotDeleteWhatItMaps)
 {
     addOrders();
-    report.put(u"FieldMappingType", std::int32_t {vxEventFieldMapping});
+    report.put(u"FieldMappingType", vxEventFieldMapping);
     data.run("alter table orders rename column amount to total");
     int calls = 0;
     const ReportEvent event(report, IReportEvent::FieldMapping, [&](auto&) {

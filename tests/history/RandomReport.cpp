@@ -125,9 +125,9 @@ RandomReport::RandomReport(const SampleShop& shop, std::string folder)
     const Late added = database(u"Tables");
     added(u"Add", text(shop.getPath()), u"orders");
     added(u"Add", text(shop.getPath()), u"customers");
-    database(u"Links")(u"Add", added[1], added[2], u"{orders.customer}", u"{customers.id}",
-        std::int32_t {vxJTLeftOuter}, std::int32_t {vxLTLookupParallel}, false, 0);
-    m_report(u"AddGroup", 0, added[1](u"Fields")[4], std::int32_t {vxGCAnyValue}, std::int32_t {vxAscendingOrder});
+    database(u"Links")(u"Add", added[1], added[2], u"{orders.customer}", u"{customers.id}", vxJTLeftOuter,
+        vxLTLookupParallel, false, 0);
+    m_report(u"AddGroup", 0, added[1](u"Fields")[4], vxGCAnyValue, vxAscendingOrder);
     m_report(u"Sections")[u"D"](u"AddFieldObject", u"{orders.id}", 0, 0);
 }
 
@@ -337,7 +337,7 @@ void RandomReport::changeArea(Draw& draw)
         (void)groups.putElement({1, 0}, Variant(field + u" " + condition));
         (void)groups.putElement({0, 1}, Variant(u"second"));
         (void)groups.putElement({1, 1}, Variant(u"IsNull(" + field + u")"));
-        area.put(u"SortDirection", std::int32_t {vxSpecifiedOrder});
+        area.put(u"SortDirection", vxSpecifiedOrder);
         return area.put(u"SpecifiedGroups", groups);
     }
     default:
@@ -747,7 +747,7 @@ void RandomReport::changeTables(Draw& draw)
         return;
     default:
         database(u"Links")(u"Add", tables[1], tables[2], u"{orders.customer}", u"{customers.id}",
-            draw.pick<std::int32_t>({vxJTEqual, vxJTLeftOuter}), std::int32_t {vxLTLookupParallel}, false, 0);
+            draw.pick<std::int32_t>({vxJTEqual, vxJTLeftOuter}), vxLTLookupParallel, false, 0);
     }
 }
 

@@ -11,7 +11,7 @@ std::string RandomReport::exportTo(std::int32_t format, const char* extension)
     std::filesystem::remove(path);
     const Late options = m_report(u"ExportOptions");
     options.put(u"FormatType", format);
-    options.put(u"DestinationType", std::int32_t {vxEDTDiskFile});
+    options.put(u"DestinationType", vxEDTDiskFile);
     options.put(u"DiskFileName", text(path));
     m_report(u"Export", false);
     return contentOf(path);

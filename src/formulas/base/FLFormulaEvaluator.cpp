@@ -458,7 +458,9 @@ bool FLFormulaEvaluator::raiseErrorAt(
     KTCode cause = std::exchange(m_run->error, code);
     // An error that occurs while the state is described, such as in a field's value, becomes part of the description.
     if (!m_isReporting) {
+        KTErrorChain errors = GetKTErrorChain();
         std::vector<FLErrorContextItem> state = describeState();
+        SetKTErrorChain(errors);
         m_run->error = recordFormulaError(code, m_run->formula, textStart, textEnd, cause, argument, std::move(state));
     }
     return false;
@@ -466,11 +468,16 @@ bool FLFormulaEvaluator::raiseErrorAt(
 
 bool FLFormulaEvaluator::raiseReceivedError(KTCode code)
 {
-    // Continues the chain in which the error was recorded. An entry of this formula itself is one of an earlier run.
-    std::shared_ptr<const KTErrorInfo> newest = GetKTErrorChain().getNewest();
-    auto inFormula = dynamic_cast<const FLFormulaErrorInfo*>(newest.get());
-    if (newest && newest->getCode() == code && !(inFormula && inFormula->getFormula() == m_run->formula))
+    // Continues the chain in which the error was recorded, without what was added on the way here. An entry of this
+    // formula itself is one of an earlier run.
+    std::shared_ptr<const KTErrorInfo> entry = GetKTErrorChain().getNewest();
+    while (entry && entry->getCode() != code)
+        entry = entry->getPrevious();
+    auto inFormula = dynamic_cast<const FLFormulaErrorInfo*>(entry.get());
+    if (entry && !(inFormula && inFormula->getFormula() == m_run->formula)) {
+        SetKTErrorChain(KTErrorChain(entry));
         m_run->error = code;
+    }
     return raiseError(code);
 }
 

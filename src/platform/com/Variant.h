@@ -140,6 +140,12 @@ public:
         : Variant(VariantBool(value))
     {
     }
+    template <typename T>
+    requires(std::is_enum_v<T>&& std::convertible_to<T, std::int32_t>)
+        Variant(T constant) // as the constants of the object model are passed
+        : Variant(std::int32_t(constant))
+    {
+    }
     template <std::convertible_to<std::u16string_view> Text>
     Variant(const Text& text)
         : Variant(Bstr(text))

@@ -14,8 +14,8 @@ protected:
 
     HResult link(const Variant& from, const Variant& to, VXLinkJoinType join = vxJTEqual) const
     {
-        return links().tryCall(u"Add", tables()[1], tables()[2], from, to, std::int32_t {join},
-            std::int32_t {vxLTLookupParallel}, false, 0);
+        return links().tryCall(
+            u"Add", tables()[1], tables()[2], from, to, std::int32_t {join}, vxLTLookupParallel, false, 0);
     }
 };
 
@@ -122,7 +122,7 @@ TEST_F(Database, letsTheHostMapARenamedColumn)
 {
     addOrders();
     data.run("alter table orders rename column amount to total");
-    report.put(u"FieldMappingType", std::int32_t {vxEventFieldMapping});
+    report.put(u"FieldMappingType", vxEventFieldMapping);
     const ReportEvent event(report, IReportEvent::FieldMapping, [](std::vector<Variant>& arguments) {
         const auto& columns = *arguments[1].getArray()->getIf<Ref<IDispatch>>();
         const auto total = std::ranges::find(

@@ -15,7 +15,7 @@ protected:
     void exportPage() const { (void)print(); }
     std::string save() const // returns the error
     {
-        return report.invoke(u"SaveAs", CallKind::method, {text(path), std::int32_t {vxDefaultFileFormat}}).error;
+        return report.invoke(u"SaveAs", CallKind::method, {text(path), vxDefaultFileFormat}).error;
     }
     Late open() const { return application(u"OpenReport", text(path)); }
 
@@ -89,7 +89,7 @@ TEST_F(DataInFile, isCompletedBySaving)
             [&] {
                 const Late total = report(u"RunningTotalFields")(u"Add", u"passed");
                 total(u"SetSummarizedField", u"{customers.id}");
-                total.put(u"SummaryType", std::int32_t {vxSTMaximum});
+                total.put(u"SummaryType", vxSTMaximum);
                 addOrdersOf(u"D", u"{#passed}");
             },
             Run::exports},
@@ -186,13 +186,13 @@ TEST_F(DataInFile, givesNoOtherReportWhenItIsDamaged)
     addField(u"{customers.name}");
     addOrdersOf(u"D", u"{customers.id}");
     const Late country = report(u"Database")(u"Tables")[1](u"Fields")[3];
-    report(u"AddGroup", 0, country, std::int32_t {vxGCAnyValue}, std::int32_t {vxAscendingOrder});
-    report(u"Sections")[u"GF1"](u"AddSummaryFieldObject", u"{customers.id}", std::int32_t {vxSTSum}, 0, 0);
-    report(u"Sections")[u"RF"](u"AddGraphObject", std::int32_t {vxGroupGraph}, 0, 0);
+    report(u"AddGroup", 0, country, vxGCAnyValue, vxAscendingOrder);
+    report(u"Sections")[u"GF1"](u"AddSummaryFieldObject", u"{customers.id}", vxSTSum, 0, 0);
+    report(u"Sections")[u"RF"](u"AddGraphObject", vxGroupGraph, 0, 0);
     auto exportText = [&](const Late& opened) {
         const Late options = opened(u"ExportOptions");
-        options.put(u"FormatType", std::int32_t {vxEFTText});
-        options.put(u"DestinationType", std::int32_t {vxEDTDiskFile});
+        options.put(u"FormatType", vxEFTText);
+        options.put(u"DestinationType", vxEDTDiskFile);
         options.put(u"DiskFileName", text(folder / "out.txt"));
         return opened.invoke(u"Export", CallKind::method, {false}).error;
     };

@@ -28,8 +28,8 @@ protected:
     }
     void link(std::int32_t fromTable, std::int32_t from, std::int32_t toTable, std::int32_t to) const
     {
-        database()(u"Links")(u"Add", tables()[fromTable], tables()[toTable], from, to, std::int32_t {vxJTEqual},
-            std::int32_t {vxLTLookupParallel}, false, 0);
+        database()(u"Links")(
+            u"Add", tables()[fromTable], tables()[toTable], from, to, vxJTEqual, vxLTLookupParallel, false, 0);
     }
     void addShop() const
     {
@@ -37,7 +37,7 @@ protected:
             tables()(u"Add", text(shopFile.getPath()), name);
         link(1, 1, 2, 2);
         show({u"{customers.name}", u"{orders.amount}", u"{orders.day}"});
-        report(u"RecordSortFields")(u"Add", tables()[2](u"Fields")[4], std::int32_t {vxDescendingOrder});
+        report(u"RecordSortFields")(u"Add", tables()[2](u"Fields")[4], vxDescendingOrder);
     }
     // Returns the words of the exported pages.
     std::string print() const
@@ -175,7 +175,7 @@ TEST_F(Sources, aConnectionStringReachesItsDatabase)
     const KTString sources[] = {shopFile.getConnectionText(), KTString(u"Provider=MSDASQL.1;") + getServerShop()};
     for (const KTString& source : sources) {
         report = application(u"NewReport");
-        report(u"ParameterFields")(u"Add", u"least", std::int32_t {vxNumberField});
+        report(u"ParameterFields")(u"Add", u"least", vxNumberField);
         database()(u"AddOLEDBSource", source.view(), u"customers");
         database()(u"AddADOCommand", source.view(), u"select customer, amount from orders where amount > {?least}");
         link(1, 1, 2, 1);
@@ -195,7 +195,7 @@ TEST_F(Sources, aCommandsParameterHasTheTypeOfItsValue)
         report = application(u"NewReport");
         database()(u"AddADOCommand", source.view(), u"select amount from orders where amount + 0 > {?least}");
         show({u"{ado.amount}"});
-        report(u"ParameterFields")[1](u"SetCurrentValue", 15.0, std::int32_t {vxNumberField});
+        report(u"ParameterFields")[1](u"SetCurrentValue", 15.0, vxNumberField);
         EXPECT_EQ(print(), "20.00");
     }
 }
@@ -220,9 +220,9 @@ TEST_F(Sources, aParameterMayHaveThousandsOfValues)
         else
             tables()(u"Add", u"orders", Variant(), connection.view(), Variant(), u"odbc");
         show({u"{orders.amount}"});
-        report(u"RecordSortFields")(u"Add", tables()[1](u"Fields")[4], std::int32_t {vxAscendingOrder});
-        const Late amounts = report(u"ParameterFields")(u"Add", u"amounts", std::int32_t {vxNumberField});
-        const Late names = report(u"ParameterFields")(u"Add", u"names", std::int32_t {vxStringField});
+        report(u"RecordSortFields")(u"Add", tables()[1](u"Fields")[4], vxAscendingOrder);
+        const Late amounts = report(u"ParameterFields")(u"Add", u"amounts", vxNumberField);
+        const Late names = report(u"ParameterFields")(u"Add", u"names", vxStringField);
         for (const Late& parameter : {amounts, names})
             parameter.put(u"EnableMultipleValues", true);
         const int count = connection.isEmpty() ? 40'000 : 3000; // more than a formula can calculate with at once
@@ -231,7 +231,7 @@ TEST_F(Sources, aParameterMayHaveThousandsOfValues)
             names(u"AddCurrentValue", text("Long name " + std::to_string(i)));
         }
         names(u"AddCurrentValue", u"bern");
-        const Late ids = report(u"ParameterFields")(u"Add", u"ids", std::int32_t {vxNumberField});
+        const Late ids = report(u"ParameterFields")(u"Add", u"ids", vxNumberField);
         ids.put(u"EnableMultipleValues", true);
         for (int i = 1; i <= 25'000; ++i) // each list fits into a statement, but not all three
             ids(u"AddCurrentValue", i + 0.0);
@@ -244,7 +244,7 @@ TEST_F(Sources, aParameterMayHaveThousandsOfValues)
 
 TEST_F(Sources, aCommandInTheMiddleOfALinkPathGetsItsValue)
 {
-    report(u"ParameterFields")(u"Add", u"most", std::int32_t {vxNumberField});
+    report(u"ParameterFields")(u"Add", u"most", vxNumberField);
     for (int i = 0; i < 4; ++i)
         addTable(u"customers");
     database()(u"AddADOCommand", data.getConnectionText().view(), u"select id from customers where id <= {?most}");
@@ -360,9 +360,9 @@ TEST_F(Sources, anEditedOrderKeepsGroupingOnTheServer)
 {
     tables()(u"Add", u"orders", Variant(), server(), Variant(), u"odbc");
     const Late customer = tables()[1](u"Fields")[2];
-    report(u"AddGroup", 0, customer, std::int32_t {vxGCAnyValue}, std::int32_t {vxAscendingOrder});
+    report(u"AddGroup", 0, customer, vxGCAnyValue, vxAscendingOrder);
     report(u"Sections")[u"GH1"](u"AddFieldObject", u"{orders.customer}", 0, 0);
-    report(u"Sections")[u"GF1"](u"AddSummaryFieldObject", u"{orders.amount}", std::int32_t {vxSTSum}, 0, 0);
+    report(u"Sections")[u"GF1"](u"AddSummaryFieldObject", u"{orders.amount}", vxSTSum, 0, 0);
     report(u"Sections")[u"D"].put(u"Suppress", true);
     report.put(u"ConvertNullFieldToDefault", false);
     report.put(u"PerformGroupingOnServer", true);
@@ -455,7 +455,7 @@ TEST_F(Sources, tablesStayWhileTheHostMapsTheirFields)
 {
     addOrders();
     data.run("alter table orders rename column amount to total");
-    report.put(u"FieldMappingType", std::int32_t {vxEventFieldMapping});
+    report.put(u"FieldMappingType", vxEventFieldMapping);
     HResult moved = S_OK;
     const ReportEvent event(report, IReportEvent::FieldMapping,
         [&](std::vector<Variant>&) { moved = tables()[1].tryPut(u"Name", u"sales"); });
@@ -470,7 +470,7 @@ TEST_F(Sources, aFractionInAnIntegerColumnIsKept)
     tables()(u"Add", text(shopFile.getPath()), u"odd");
     show({u"{odd.n}"});
     EXPECT_EQ(print(), "3.00 12.50 4.00");
-    report(u"RecordSortFields")(u"Add", tables()[1](u"Fields")[1], std::int32_t {vxDescendingOrder});
+    report(u"RecordSortFields")(u"Add", tables()[1](u"Fields")[1], vxDescendingOrder);
     EXPECT_EQ(print(), "12.50 4.00 3.00");
 }
 

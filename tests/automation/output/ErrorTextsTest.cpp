@@ -15,7 +15,7 @@ protected:
     std::string open(const std::string& file) const { return call(application, u"OpenReport", {text(file)}); }
     std::string saveAs(const std::string& file) const
     {
-        return call(report, u"SaveAs", {text(file), std::int32_t {vxDefaultFileFormat}});
+        return call(report, u"SaveAs", {text(file), vxDefaultFileFormat});
     }
 };
 

@@ -57,8 +57,8 @@ TEST_F(PageEngine, refusesARequestDuringAnother)
 
 TEST_F(PageEngine, delaysTheTotalPageCountOnRequest)
 {
-    section(u"GH1")(u"AddSpecialVarFieldObject", std::int32_t {vxSVTTotalPageCount}, 3000, 0);
-    report(u"PageEngine").put(u"PlaceHolderOptions", std::int32_t {vxDelayTotalPageCountCalc});
+    section(u"GH1")(u"AddSpecialVarFieldObject", vxSVTTotalPageCount, 3000, 0);
+    report(u"PageEngine").put(u"PlaceHolderOptions", vxDelayTotalPageCountCalc);
     EXPECT_TRUE(view()(u"Pages")[1](u"IsMissingTotalPageCount").isTrue());
     EXPECT_TRUE(render(view(), 1).isTotalPageCountMissing);
 
@@ -97,11 +97,11 @@ TEST_F(PageEngine, checksItsOptions)
     EXPECT_EQ(engine(u"ValueFormatOptions").number(), vxAllowComplexFieldFormatting);
 
     // The page format has no JPEG pictures.
-    engine.put(u"ImageOptions", std::int32_t {vxJPEGImageType});
+    engine.put(u"ImageOptions", vxJPEGImageType);
     EXPECT_EQ(report(u"PageEngine")(u"ImageOptions").number(), vxJPEGImageType);
-    EXPECT_THAT(view()(u"Pages")[1].invoke(u"RenderEPF", CallKind::method, {std::int32_t {vxUISafeArrayType}}).error,
+    EXPECT_THAT(view()(u"Pages")[1].invoke(u"RenderEPF", CallKind::method, {vxUISafeArrayType}).error,
         testing::HasSubstr("Not supported"));
-    engine.put(u"ImageOptions", std::int32_t {vxDIBImageType});
+    engine.put(u"ImageOptions", vxDIBImageType);
     EXPECT_EQ(render(view(), 1).number, 1U);
 }
 
@@ -184,7 +184,7 @@ TEST_F(PageEngine, drillsIntoASubreportAndItsGroups)
     const Late staff = object(u"OpenSubreport");
     addShops(staff, u"staff");
     const Late fields = staff(u"Database")(u"Tables")[1](u"Fields");
-    staff(u"AddGroup", std::int16_t {0}, fields[2], std::int32_t {vxGCAnyValue}, std::int32_t {vxAscendingOrder});
+    staff(u"AddGroup", std::int16_t {0}, fields[2], vxGCAnyValue, vxAscendingOrder);
     staff(u"Sections")[u"GH1"](u"AddFieldObject", fields[2], 0, 0);
     staff(u"Sections")[u"D"](u"AddFieldObject", fields[3], 0, 0);
     object(u"Links")(u"Add", u"{shops.name}", u"{staff.shop}");
@@ -208,7 +208,7 @@ TEST_F(PageEngine, drillsIntoASubreportAndItsGroups)
 TEST_F(PageEngine, exportsAViewWithoutChangingTheHostsOptions)
 {
     const Late options = report(u"ExportOptions");
-    options.put(u"FormatType", std::int32_t {vxEFTPortableDocFormat});
+    options.put(u"FormatType", vxEFTPortableDocFormat);
     options.put(u"DiskFileName", u"mine.pdf");
     const std::vector<std::byte> group = toBytes(view({1})(u"Export", asArray));
     EXPECT_EQ(std::string_view(reinterpret_cast<const char*>(group.data()), 4), "%PDF");

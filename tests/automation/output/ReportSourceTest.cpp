@@ -144,8 +144,8 @@ TEST_F(ReportSource, exportsAViewAndTellsTheOutcome)
     const Connection connection(
         report, IVortaneReportExportEvents::iid, static_cast<IVortaneReportExportEvents*>(events.get()));
     const Late options = report(u"ExportOptions");
-    options.put(u"FormatType", std::int32_t {vxEFTPortableDocFormat});
-    options.put(u"DestinationType", std::int32_t {vxEDTDiskFile});
+    options.put(u"FormatType", vxEFTPortableDocFormat);
+    options.put(u"DestinationType", vxEDTDiskFile);
     options.put(u"DiskFileName", text(folder / "view.pdf"));
 
     const auto exporter = report.as<IVortaneReportExport>();

@@ -21,7 +21,7 @@ protected:
         const std::string file = folder / "out";
         const Late options = report(u"ExportOptions");
         options.put(u"FormatType", format);
-        options.put(u"DestinationType", std::int32_t {vxEDTDiskFile});
+        options.put(u"DestinationType", vxEDTDiskFile);
         options.put(u"DiskFileName", text(file));
         EXPECT_EQ(report.invoke(u"Export", CallKind::method, {false}).error, "");
         return contentOf(file);

@@ -50,7 +50,7 @@ protected:
         addShops(report, u"shops");
         const Late fields = report(u"Database")(u"Tables")[1](u"Fields");
         for (std::int16_t group : {0, 1}) {
-            report(u"AddGroup", group, fields[group + 1], std::int32_t {vxGCAnyValue}, std::int32_t {vxAscendingOrder});
+            report(u"AddGroup", group, fields[group + 1], vxGCAnyValue, vxAscendingOrder);
             section(group ? u"GH2" : u"GH1")(u"AddFieldObject", fields[group + 1], 0, 0);
         }
         details()(u"AddFieldObject", u"{shops.name}", 0, 0);
@@ -70,7 +70,7 @@ protected:
     }
     static pages::Page render(const Late& view, std::int32_t number)
     {
-        return toPage(view(u"Pages")[number](u"RenderEPF", std::int32_t {vxUISafeArrayType}));
+        return toPage(view(u"Pages")[number](u"RenderEPF", vxUISafeArrayType));
     }
     // Returns the centre of the first object that shows the text or the subreport.
     static TwipPoint findPoint(const pages::Page& page, const KTString& shown)

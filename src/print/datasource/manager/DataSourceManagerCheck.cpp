@@ -94,6 +94,21 @@ static KTString placeOf(const RDReportDefinition& report, const RDFormulaFieldDe
     return {};
 }
 
+// A formula with a fault counts as a text where it is used, so that its users fail by no fault of their own. Returns
+// the fault behind that of the given formula.
+static KTCode findFault(RDFormulaFieldDefinitionBase& formula)
+{
+    std::vector<RDFormulaFieldDefinitionBase*> faulty = {&formula};
+    for (std::size_t i = 0; i < faulty.size(); ++i) {
+        for (const RDFieldHold<>& field : faulty[i]->getFieldsOfText()) {
+            auto* used = dynamic_cast<RDFormulaFieldDefinition*>(field.get());
+            if (used && std::ranges::find(faulty, used) == faulty.end() && used->check().failed())
+                faulty.push_back(used);
+        }
+    }
+    return faulty.back()->check();
+}
+
 KTCode DataSourceManager::checkFormulas()
 {
     RDReportDefinition& report = m_document.getDefinition();
@@ -109,9 +124,11 @@ KTCode DataSourceManager::checkFormulas()
         if (!formula.isCompiled() || (isMomentChanged && formula.has(FLDependency::currentDate))
             || (isCaseChanged && formula.comparesStringValues()) || formula.has(FLDependency::groupLevels))
             code = formula.check();
-        if (code.failed())
-            place = placeOf(report, formula);
-        return code.succeeded();
+        if (code.succeeded())
+            return true;
+        place = placeOf(report, formula);
+        code = findFault(formula);
+        return false;
     };
     RDFieldManager& fields = report.getFieldManager();
     bool isDone = fields.forEachField(RDFieldKind::customFunction, RDFieldManager::Which::used, check)
