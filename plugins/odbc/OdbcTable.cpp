@@ -73,6 +73,13 @@ std::u16string OdbcTable::quote(std::u16string_view name) const
     return canQuote ? mark[0] + quoted + mark[0] : quoted;
 }
 
+bool OdbcTable::isLikeMySQL() const
+{
+    char16_t name[64] = {};
+    SQLGetInfoW(*m_connection, SQL_DBMS_NAME, name, sizeof name, nullptr);
+    return std::u16string_view(name).starts_with(u"MariaDB") || std::u16string_view(name).starts_with(u"MySQL");
+}
+
 // Returns an empty text when the database has no such type.
 std::u16string OdbcTable::findTypeName(SQLSMALLINT type, std::size_t length) const
 {
@@ -111,14 +118,23 @@ std::u16string OdbcTable::addParameter(const Column& column)
         : type == dateTime                ? Choice {{SQL_TYPE_TIMESTAMP}, SQL_C_TYPE_TIMESTAMP}
         : column.length <= longestVarchar ? Choice {{SQL_WVARCHAR, SQL_VARCHAR}, SQL_C_WCHAR}
                                           : Choice {{SQL_WLONGVARCHAR, SQL_LONGVARCHAR}, SQL_C_WCHAR};
+    // MariaDB's driver adds a zero to many texts with letters such as "Ø", unless they come in UTF-8.
+    const bool isUtf8 = isText(type) && isLikeMySQL();
     for (SQLSMALLINT sqlType : choice.sqlTypes) {
         if (std::u16string name = findTypeName(sqlType, column.length); !name.empty()) {
-            m_parameters.push_back({isNumeric(type) ? SQLSMALLINT {SQL_DOUBLE} : sqlType, choice.valueType,
-                isText(type) ? column.length : dateTimeSize});
+            m_parameters.push_back({isNumeric(type) ? SQLSMALLINT {SQL_DOUBLE} : sqlType,
+                isUtf8 ? SQLSMALLINT {SQL_C_CHAR} : choice.valueType, isText(type) ? column.length : dateTimeSize});
             return name;
         }
     }
     throw PluginError {u"The data source has no type for the column " + column.name + u"."};
+}
+
+static bool setRowCount(SQLHANDLE statement, SQLULEN count)
+{
+    SQLULEN found = 0;
+    return SQL_SUCCEEDED(SQLSetStmtAttrW(statement, SQL_ATTR_PARAMSET_SIZE, reinterpret_cast<SQLPOINTER>(count), 0))
+        && SQL_SUCCEEDED(SQLGetStmtAttrW(statement, SQL_ATTR_PARAMSET_SIZE, &found, 0, nullptr)) && found == count;
 }
 
 void OdbcTable::create(const QPFOdbcOptions& options, const std::vector<Column>& columns)
@@ -132,7 +148,10 @@ void OdbcTable::create(const QPFOdbcOptions& options, const std::vector<Column>&
     std::u16string markers;
     for (const Column& column : columns) {
         definitions += (definitions.empty() ? u"" : u", ") + quote(column.name) + u" " + addParameter(column);
-        markers += markers.empty() ? u"?" : u", ?";
+        // The connection may use another character set.
+        const bool isUtf8 = m_parameters.back().valueType == SQL_C_CHAR;
+        markers += markers.empty() ? u"" : u", ";
+        markers += isUtf8 ? u"CONVERT(CAST(? AS BINARY) USING utf8mb4)" : u"?";
     }
     const std::u16string name = quote(options.table);
     run(u"CREATE TABLE " + name + u" (" + definitions + u")");
@@ -141,6 +160,8 @@ void OdbcTable::create(const QPFOdbcOptions& options, const std::vector<Column>&
     const std::u16string insert = u"INSERT INTO " + name + u" VALUES (" + markers + u")";
     m_insert.emplace(SQL_HANDLE_STMT, &*m_connection);
     m_insert->check(SQLPrepareW(*m_insert, toOdbc(insert.c_str()), SQL_NTS));
+    if (!setRowCount(*m_insert, mostRows)) // a driver need not take several rows
+        m_rowsAtOnce = 1;
 }
 
 // The further digits of 22.700300000000002 only show how its hundredths were divided.
@@ -155,21 +176,36 @@ static double roundFraction(double number)
     return number;
 }
 
+void OdbcTable::Parameter::setCell(std::size_t row, std::span<const std::byte> content, SQLLEN length)
+{
+    if (content.size() > cellSize) { // the column's longest text is known only at the end
+        const std::size_t wider = std::max(content.size(), 2 * cellSize);
+        std::vector<std::byte> moved(wider * mostRows);
+        for (std::size_t i = 0; i < row; ++i)
+            std::ranges::copy(std::span(cells).subspan(i * cellSize, cellSize), moved.begin() + i * wider);
+        cells = std::move(moved);
+        cellSize = wider;
+    }
+    std::ranges::copy(content, cells.begin() + row * cellSize);
+    lengths[row] = length;
+}
+
 void OdbcTable::setValue(std::size_t column, const FieldValue& value)
 {
     Parameter& parameter = m_parameters[column];
-    auto setAll = [&](auto elements) {
-        parameter.bytes.assign(std::as_bytes(elements).begin(), std::as_bytes(elements).end());
-        parameter.length = std::ssize(parameter.bytes);
+    auto set = [&](const auto& one) {
+        parameter.setCell(m_waitingRows, std::as_bytes(std::span(&one, 1)), sizeof one);
     };
-    auto set = [&](const auto& one) { setAll(std::span(&one, 1)); };
     if (!value.bytes)
         return;
     if (isText(value.type)) {
-        // MariaDB's driver changes some letters, such as "Ø", unless it counts the text's length itself.
-        const std::u16string text(value.getText());
-        setAll(std::span(text.c_str(), text.size() + 1));
-        parameter.length = SQL_NTS;
+        auto setText = [&](const auto& text) {
+            parameter.setCell(m_waitingRows, std::as_bytes(std::span(text.c_str(), text.size() + 1)), SQL_NTS);
+        };
+        if (parameter.valueType == SQL_C_CHAR)
+            setText(plat::toUtf8(value.getText()));
+        else
+            setText(std::u16string(value.getText()));
         return;
     }
     if (isNumeric(value.type))
@@ -200,18 +236,38 @@ void OdbcTable::setValue(std::size_t column, const FieldValue& value)
 
 void OdbcTable::addRow()
 {
+    if (++m_waitingRows == m_rowsAtOnce)
+        sendRows();
+}
+
+void OdbcTable::sendRows()
+{
+    if (m_waitingRows == 0)
+        return;
+    if (m_rowsAtOnce > 1)
+        setRowCount(*m_insert, m_waitingRows);
     for (SQLUSMALLINT number = 1; Parameter & parameter : m_parameters) {
-        parameter.bytes.reserve(1); // an empty text needs an address too
+        if (parameter.cells.empty()) // a column of nulls needs an address too
+            parameter.cells.resize(1);
         m_insert->check(SQLBindParameter(*m_insert, number++, SQL_PARAM_INPUT, parameter.valueType, parameter.sqlType,
-            parameter.size, 0, parameter.bytes.data(), std::ssize(parameter.bytes), &parameter.length));
+            parameter.size, 0, parameter.cells.data(), static_cast<SQLLEN>(parameter.cellSize),
+            parameter.lengths.data()));
     }
-    m_insert->check(SQLExecute(*m_insert));
+    std::vector<SQLUSMALLINT> states(m_waitingRows, SQL_PARAM_SUCCESS);
+    SQLSetStmtAttrW(*m_insert, SQL_ATTR_PARAM_STATUS_PTR, states.data(), 0);
+    const SQLRETURN result = SQLExecute(*m_insert);
+    SQLSetStmtAttrW(*m_insert, SQL_ATTR_PARAM_STATUS_PTR, nullptr, 0);
+    // A driver may call it a success when some of the rows have failed.
+    m_insert->check(std::ranges::find(states, SQL_PARAM_ERROR) == states.end() ? result : SQL_ERROR);
+
+    m_waitingRows = 0;
     for (Parameter& parameter : m_parameters)
-        parameter.length = SQL_NULL_DATA;
+        std::ranges::fill(parameter.lengths, SQL_NULL_DATA);
 }
 
 void OdbcTable::commit()
 {
+    sendRows();
     m_connection->check(SQLEndTran(SQL_HANDLE_DBC, *m_connection, SQL_COMMIT));
     m_uncommittedName.clear();
 }

@@ -28,6 +28,8 @@ public:
     void addRow(); // values that weren't set are null
     void commit();
 
+    static constexpr std::size_t mostRows = 100; // that are sent at once
+
 private:
     class Handle {
     public:
@@ -42,18 +44,24 @@ private:
         };
         std::unique_ptr<void, Free> m_handle;
     };
+    // One for each column. It has a cell for each row that waits to be sent.
     struct Parameter {
+        void setCell(std::size_t row, std::span<const std::byte> content, SQLLEN length);
+
         SQLSMALLINT sqlType;
         SQLSMALLINT valueType;
         SQLULEN size;
-        std::vector<std::byte> bytes = {};
-        SQLLEN length = SQL_NULL_DATA;
+        std::size_t cellSize = 0;
+        std::vector<std::byte> cells = {};
+        std::vector<SQLLEN> lengths = std::vector<SQLLEN>(mostRows, SQL_NULL_DATA);
     };
 
     std::u16string quote(std::u16string_view name) const;
     std::u16string addParameter(const Column&); // returns the type of the column in the database
     std::u16string findTypeName(SQLSMALLINT, std::size_t length) const;
+    bool isLikeMySQL() const;
     void run(const std::u16string& sql) const;
+    void sendRows();
 
     Handle m_environment;
     std::optional<Handle> m_connection;
@@ -61,4 +69,6 @@ private:
     bool m_isConnected = false;
     std::u16string m_uncommittedName; // set from when the table was created
     std::vector<Parameter> m_parameters;
+    std::size_t m_rowsAtOnce = mostRows;
+    std::size_t m_waitingRows = 0;
 };

@@ -186,8 +186,8 @@ TEST_F(Dialogs, everyFormatIsDescribedAndWorksheetsHaveOptions)
 TEST_F(Dialogs, progressBoxesShowTheWorkAndCancelIt)
 {
     const Late options = report(u"ExportOptions");
-    options.put(u"FormatType", vxEFTPortableDocFormat);
-    options.put(u"DestinationType", vxEDTDiskFile);
+    options.put(u"FormatType", std::int32_t {vxEFTPortableDocFormat});
+    options.put(u"DestinationType", std::int32_t {vxEDTDiskFile});
     options.put(u"DiskFileName", text(output));
     std::u16string counts;
     screen.watchProgress = [&](const User& user) { counts = user[u"Total"].text + u" " + user[u"% Complete"].text; };
@@ -311,7 +311,7 @@ TEST(PageSetup, marginsFollowThePaperUntilOneIsTyped)
 TEST_F(Dialogs, mapFieldsPairsWhatTheNamesDont)
 {
     addField(u"{orders.amount}");
-    report.put(u"FieldMappingType", vxPromptFieldMapping);
+    report.put(u"FieldMappingType", std::int32_t {vxPromptFieldMapping});
     data.run("alter table orders rename amount to total; alter table orders add note varchar(9)");
     screen.scripts = {
         [](const User& user) { user.click(u"Cancel"); },

@@ -19,8 +19,8 @@ protected:
         addTable(u"orders");
         addField(u"{orders.id}");
         details().put(u"Height", 9000);
-        options.put(u"FormatType", vxEFTPortableDocFormat);
-        options.put(u"DestinationType", vxEDTDiskFile);
+        options.put(u"FormatType", std::int32_t {vxEFTPortableDocFormat});
+        options.put(u"DestinationType", std::int32_t {vxEDTDiskFile});
         options.put(u"DiskFileName", text(output));
     }
 
@@ -71,11 +71,11 @@ TEST_F(Job, withoutAScreenTheDialogsAcceptWhatTheHostHasSet)
         EXPECT_EQ(options.tryCall(u"PromptForExportOptions"), plat::S_OK) << type;
         EXPECT_EQ(options(u"FormatType").number(), type);
     }
-    options.put(u"FormatType", vxEFTNetScape20); // another name of the same format
+    options.put(u"FormatType", std::int32_t {vxEFTNetScape20}); // another name of the same format
     options(u"PromptForExportOptions");
     EXPECT_EQ(options(u"FormatType").number(), vxEFTHTML32Standard);
 
-    options.put(u"FormatType", vxEFTPortableDocFormat);
+    options.put(u"FormatType", std::int32_t {vxEFTPortableDocFormat});
     options.put(u"DiskFileName", u"");
     EXPECT_THAT(report.invoke(u"Export", CallKind::method, {}).error, HasSubstr("No file name"));
     options(u"Reset");

@@ -104,7 +104,7 @@ TEST_F(File, namesWhatItImportsByTitleOrFile)
 
 TEST_F(File, printsTheTitleThatTheHostGaveIt)
 {
-    section(u"RF")(u"AddSpecialVarFieldObject", vxSVTReportTitle, 0, 0);
+    section(u"RF")(u"AddSpecialVarFieldObject", std::int32_t {vxSVTReportTitle}, 0, 0);
     for (const char* title : {"Customers", "Changed"}) {
         report.put(u"ReportTitle", text(title));
         EXPECT_THAT(print(report), testing::HasSubstr(title));
@@ -117,7 +117,7 @@ TEST_F(File, keepsItsHeadingsBelowTheTitleOfAStyle)
 {
     const Late heading = section(u"PH")(u"ReportObjects")[1];
     report.put(u"ReportTitle", u"Title");
-    report.put(u"ReportFormatStyle", vxRFStandardStyle);
+    report.put(u"ReportFormatStyle", std::int32_t {vxRFStandardStyle});
     const Late objects = section(u"PH")(u"ReportObjects");
     ASSERT_EQ(objects(u"Count").number(), 3);
     for (std::int32_t added : {2, 3}) {

@@ -8,9 +8,9 @@ protected:
     FullReport()
     {
         const Late columns = addTable(u"customers")(u"Fields");
-        report(u"AddGroup", 0, columns[3], vxGCAnyValue, vxAscendingOrder);
-        report(u"RecordSortFields")(u"Add", columns[2], vxDescendingOrder);
-        report(u"ParameterFields")(u"Add", u"Least", vxNumberField)(u"AddCurrentValue", 1.0);
+        report(u"AddGroup", 0, columns[3], std::int32_t {vxGCAnyValue}, std::int32_t {vxAscendingOrder});
+        report(u"RecordSortFields")(u"Add", columns[2], std::int32_t {vxDescendingOrder});
+        report(u"ParameterFields")(u"Add", u"Least", std::int32_t {vxNumberField})(u"AddCurrentValue", 1.0);
         report.put(u"RecordSelectionFormula", u"{customers.id} >= {?Least}");
         report(u"FormulaFields")(u"Add", u"Shout", u"UpperCase({customers.name})");
         report(u"ReportAlerts")(u"Add", u"Late", u"A late customer", true, u"{customers.id} > 2");
@@ -19,7 +19,7 @@ protected:
         section(u"PH")(u"AddTextObject", u"Customer", 0, 0);
         section(u"PH")(u"AddLineObject", 3000, 0, 3000, 100, section(u"RF"));
         section(u"GH1")(u"AddFieldObject", u"{customers.country}", 0, 0).put(u"Width", 1000);
-        section(u"GF1")(u"AddSummaryFieldObject", u"{customers.id}", vxSTCount, 0, 0);
+        section(u"GF1")(u"AddSummaryFieldObject", u"{customers.id}", std::int32_t {vxSTCount}, 0, 0);
         addField(u"{@Shout}");
 
         const Late object = details()(u"AddSubreportObject", u"Orders", 3200, 0);

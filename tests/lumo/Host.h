@@ -215,8 +215,8 @@ protected:
     {
         std::filesystem::remove(file);
         const Late options = which(u"ExportOptions");
-        options.put(u"FormatType", vxEFTPortableDocFormat);
-        options.put(u"DestinationType", vxEDTDiskFile);
+        options.put(u"FormatType", std::int32_t {vxEFTPortableDocFormat});
+        options.put(u"DestinationType", std::int32_t {vxEDTDiskFile});
         options.put(u"DiskFileName", text(file));
         return which.invoke(u"Export", CallKind::method, {false}).error;
     }
@@ -231,7 +231,7 @@ protected:
 
     void reopen()
     {
-        report(u"SaveAs", text(path), vxDefaultFileFormat);
+        report(u"SaveAs", text(path), std::int32_t {vxDefaultFileFormat});
         report = application(u"OpenReport", text(path));
     }
 

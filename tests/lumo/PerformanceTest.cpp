@@ -15,7 +15,8 @@ TEST_F(Performance, describesTheDesignTheDataAndTheRun)
     details()(u"AddSubreportObject", u"Sub", 0, 0);
     report.put(u"RecordSelectionFormula", u"{orders.amount} > 15 and Length(ToWords({orders.amount})) > 0");
     countPages();
-    report(u"RecordSortFields")(u"Add", report(u"Database")(u"Tables")[1](u"Fields")[3], vxDescendingOrder);
+    report(u"RecordSortFields")(
+        u"Add", report(u"Database")(u"Tables")[1](u"Fields")[3], std::int32_t {vxDescendingOrder});
     countRecords();
 
     std::vector<std::string> lines;

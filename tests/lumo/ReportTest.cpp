@@ -138,7 +138,7 @@ TEST_F(Report, addsSwapsAndDeletesGroups)
 {
     const Late fields = addTable(u"customers")(u"Fields");
     auto addGroup = [&](std::int32_t index, const Late& field, VXSortDirection direction = vxAscendingOrder) {
-        return report.tryCall(u"AddGroup", index, field, vxGCAnyValue, std::int32_t {direction});
+        return report.tryCall(u"AddGroup", index, field, std::int32_t {vxGCAnyValue}, std::int32_t {direction});
     };
     auto fieldOf = [&](const char16_t* area) {
         return report(u"Areas")[area](u"GroupConditionField")(u"Name").string();
@@ -183,12 +183,12 @@ TEST_F(Report, leavesRoomBetweenItsMargins)
 
 TEST_F(Report, bindsUnboundFieldsByName)
 {
-    const Late field = details()(u"AddUnboundFieldObject", vxStringField, 0, 0);
+    const Late field = details()(u"AddUnboundFieldObject", std::int32_t {vxStringField}, 0, 0);
     field.put(u"Name", u"amount");
     addTable(u"orders");
-    report(u"AutoSetUnboundFieldSource", vxBMTNameAndValue);
+    report(u"AutoSetUnboundFieldSource", std::int32_t {vxBMTNameAndValue});
     EXPECT_EQ(field(u"Field")(u"ValueType").number(), vxStringField);
-    report(u"AutoSetUnboundFieldSource", vxBMTName);
+    report(u"AutoSetUnboundFieldSource", std::int32_t {vxBMTName});
     EXPECT_EQ(field(u"Field")(u"ValueType").number(), vxNumberField);
 }
 
@@ -228,7 +228,7 @@ TEST_F(Report, hasItsObjectsAsMembers)
 
 TEST_F(Report, losesTheSectionsOfADeletedGroupAsMembers)
 {
-    report(u"AddGroup", 0, addTable(u"orders")(u"Fields")[2], vxGCAnyValue, 0);
+    report(u"AddGroup", 0, addTable(u"orders")(u"Fields")[2], std::int32_t {vxGCAnyValue}, 0);
     report(u"Sections")[u"GH1"].put(u"Name", u"Above");
     report(u"Sections")[u"GF1"].put(u"Name", u"Below");
     EXPECT_TRUE(hasMember(report, u"Above"));
@@ -300,8 +300,8 @@ TEST_F(Report, letsTheHostCancelAJobWithoutData)
     addOrders();
     report.put(u"RecordSelectionFormula", u"{orders.amount} < 0");
     const Late options = report(u"ExportOptions");
-    options.put(u"FormatType", vxEFTPortableDocFormat);
-    options.put(u"DestinationType", vxEDTDiskFile);
+    options.put(u"FormatType", std::int32_t {vxEFTPortableDocFormat});
+    options.put(u"DestinationType", std::int32_t {vxEDTDiskFile});
     options.put(u"DiskFileName", text(folder / "report.pdf"));
     const ReportEvent event(
         report, IReportEvent::NoData, [](auto& arguments) { *arguments[0].template getIf<VariantBool>() = true; });
@@ -319,8 +319,8 @@ TEST_F(Report, printsNothingWithoutRecordsWhenItWasMadeSo)
     addOrders();
     reopen();
     const Late options = report(u"ExportOptions");
-    options.put(u"FormatType", vxEFTPortableDocFormat);
-    options.put(u"DestinationType", vxEDTDiskFile);
+    options.put(u"FormatType", std::int32_t {vxEFTPortableDocFormat});
+    options.put(u"DestinationType", std::int32_t {vxEDTDiskFile});
     options.put(u"DiskFileName", text(folder / "report.pdf"));
     for (const auto& [selection, isWritten] : {std::pair {u"{orders.amount} < 0", false}, {u"", true}}) {
         report.put(u"RecordSelectionFormula", selection);
@@ -347,8 +347,9 @@ TEST_F(Report, showsItsQueryToHandlersOfEvents)
 TEST_F(Report, sharesVariablesWithFormulasWhileItRuns)
 {
     addOrders();
-    report(u"AddReportVariable", vxRVNumber, u"total");
-    EXPECT_EQ(report.tryCall(u"AddReportVariable", vxRVString, u"Total"), resultOf(codes::reportVariableExists));
+    report(u"AddReportVariable", std::int32_t {vxRVNumber}, u"total");
+    EXPECT_EQ(report.tryCall(u"AddReportVariable", std::int32_t {vxRVString}, u"Total"),
+        resultOf(codes::reportVariableExists));
     EXPECT_EQ(report.tryCall(u"GetReportVariableValue", u"total"), E_ACCESSDENIED);
     report(u"FormulaFields")(u"Add", u"sum", u"WhilePrintingRecords; NumberVar total := total + {orders.amount}");
     addField(u"{@sum}");

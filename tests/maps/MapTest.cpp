@@ -86,7 +86,7 @@ protected:
     {
         const Late options = report(u"ExportOptions");
         options.put(u"FormatType", std::int32_t {format});
-        options.put(u"DestinationType", vxEDTDiskFile);
+        options.put(u"DestinationType", std::int32_t {vxEDTDiskFile});
         options.put(u"DiskFileName", text(folder / name));
         options.put(u"HTMLFileName", text(folder / name));
         report(u"Export", false);
@@ -103,7 +103,7 @@ protected:
     std::vector<pages::Object> getPictures() const
     {
         std::vector<pages::Object> pictures;
-        toPage(view()(u"Pages")[1](u"RenderEPF", vxUISafeArrayType))
+        toPage(view()(u"Pages")[1](u"RenderEPF", std::int32_t {vxUISafeArrayType}))
             .forEachObject([&](const pages::Object& object, const pages::Section&) {
                 if (object.picture)
                     pictures.push_back(object);
@@ -332,8 +332,8 @@ TEST_F(Maps, isStoredAndServedToHosts)
     EXPECT_EQ(map(u"Name").string(), "Map1");
     map.put(u"Width", 3000);
     EXPECT_EQ(getPictures().at(0).rect.width(), 3000);
-    EXPECT_EQ(map.tryCall(u"ConditionFormula", vxDeltaWidthConditionFormulaType), plat::S_OK);
-    EXPECT_EQ(map.tryCall(u"ConditionFormula", vxRotationConditionFormulaType), plat::E_INVALIDARG);
+    EXPECT_EQ(map.tryCall(u"ConditionFormula", std::int32_t {vxDeltaWidthConditionFormulaType}), plat::S_OK);
+    EXPECT_EQ(map.tryCall(u"ConditionFormula", std::int32_t {vxRotationConditionFormulaType}), plat::E_INVALIDARG);
     section(u"DeleteObject", map);
     EXPECT_EQ(map.tryCall(u"Kind"), plat::E_POINTER);
 }

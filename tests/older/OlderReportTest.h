@@ -39,7 +39,7 @@ protected:
         const std::string original = contentOf(path);
         const Late report = application(u"OpenReport", text(path));
         const std::string pdf = exportPages(report, testing::UnitTest::GetInstance()->current_test_info()->name());
-        report(u"SaveAs", text(folder / "new.rpt"), vxDefaultFileFormat);
+        report(u"SaveAs", text(folder / "new.rpt"), std::int32_t {vxDefaultFileFormat});
         const std::string again = exportPages(application(u"OpenReport", text(folder / "new.rpt")), "again");
         EXPECT_TRUE(outputOf("pdftoppm -r 60 " + pdf) == outputOf("pdftoppm -r 60 " + again));
         EXPECT_TRUE(contentOf(path) == original);
@@ -81,8 +81,8 @@ private:
     {
         const std::string pdf = getPDFPath(name);
         const Late options = report(u"ExportOptions");
-        options.put(u"FormatType", vxEFTPortableDocFormat);
-        options.put(u"DestinationType", vxEDTDiskFile);
+        options.put(u"FormatType", std::int32_t {vxEFTPortableDocFormat});
+        options.put(u"DestinationType", std::int32_t {vxEDTDiskFile});
         options.put(u"DiskFileName", text(pdf));
         report(u"Export", false);
         return pdf;

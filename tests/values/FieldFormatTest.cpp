@@ -52,14 +52,14 @@ TEST(NumericFormat, readsAnOlderRecord)
     KTRecordArchive archive(file);
     ASSERT_EQ(archive.startRecord(RecordType {248}, 0x0700, 1), success);
     ASSERT_EQ(archive.store(std::int16_t {1}), success); // suppressIfZero
-    ASSERT_EQ(archive.store(vxBracketed), success);
+    ASSERT_EQ(archive.store(std::int32_t {vxBracketed}), success);
     ASSERT_EQ(archive.store(std::int16_t {0}), success); // useThousandsSeparators
     ASSERT_EQ(archive.store(std::int16_t {0}), success); // useLeadingZero
     ASSERT_EQ(archive.store(std::uint16_t {60000}), success); // decimalPlaces, damaged
     ASSERT_EQ(archive.store(std::int32_t {0}), success); // roundingType
-    ASSERT_EQ(archive.store(vxCSTFixedSymbol), success);
+    ASSERT_EQ(archive.store(std::int32_t {vxCSTFixedSymbol}), success);
     ASSERT_EQ(archive.store(std::int16_t {1}), success); // useOneSymbolPerPage
-    ASSERT_EQ(archive.store(vxTrailingCurrencyInsideNegative), success);
+    ASSERT_EQ(archive.store(std::int32_t {vxTrailingCurrencyInsideNegative}), success);
     for (const char16_t* symbol : {u"t", u"d", u"c"})
         ASSERT_EQ(archive.store(symbol), success);
     ASSERT_EQ(archive.store(std::int16_t {1}), success); // allowFieldClipping

@@ -245,7 +245,7 @@ TEST_F(QtDialogs, promptPagesSubmitUntilTheEngineIsContent)
 TEST_F(QtDialogs, aReportAsksForItsParameter)
 {
     addOrders();
-    const Late least = report(u"ParameterFields")(u"Add", u"Least", vxNumberField);
+    const Late least = report(u"ParameterFields")(u"Add", u"Least", std::int32_t {vxNumberField});
     least.put(u"Prompt", u"The smallest amount");
     report.put(u"RecordSelectionFormula", u"{orders.amount} >= 40 and {?Least} >= 40");
 

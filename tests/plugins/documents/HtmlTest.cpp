@@ -85,7 +85,7 @@ TEST_F(Html, withoutAFileNameTheDestinationGetsOneWholeDocument)
 
 TEST_F(Html, isPrintedOnThePaperOfTheReport)
 {
-    report.put(u"PaperSize", vxPaperLegal);
+    report.put(u"PaperSize", std::int32_t {vxPaperLegal});
     EXPECT_THAT(exportAs(vxEFTHTML40, "out.html"), HasSubstr("@page{margin:0;size:816px 1344px}"));
 }
 

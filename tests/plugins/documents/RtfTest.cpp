@@ -89,7 +89,7 @@ TEST_F(Rtf, otherScriptsKeepTheirSideAndTheirFont)
 {
     report(u"FormulaFields")(u"Add", u"Greeting", u"'<p dir=rtl><b>שלום</b></p><p>नमस्ते</p>'");
     const Late greeting = section(u"GF1")(u"AddFieldObject", u"{@Greeting}", 0, 0);
-    greeting.put(u"TextFormat", vxHTMLText);
+    greeting.put(u"TextFormat", std::int32_t {vxHTMLText});
     greeting.put(u"CanGrow", true);
     for (VXExportFormatType type : {vxEFTExactRichText, vxEFTEditableRichText}) {
         EXPECT_THAT(exportAs(type, "out.rtf"),

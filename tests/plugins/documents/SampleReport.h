@@ -17,8 +17,8 @@ protected:
         report(u"Database")(u"Tables")(u"Add", text(shop.getPath()), u"sales");
         report.put(u"ReportTitle", u"Sales </title>{");
         for (std::int16_t level : {0, 1}) {
-            report(u"AddGroup", level, report(u"Database")(u"Tables")[1](u"Fields")[level + 1], vxGCAnyValue,
-                vxAscendingOrder);
+            report(u"AddGroup", level, report(u"Database")(u"Tables")[1](u"Fields")[level + 1],
+                std::int32_t {vxGCAnyValue}, std::int32_t {vxAscendingOrder});
         }
         section(u"GH1")(u"AddFieldObject", u"{sales.customer}", 0, 0);
         section(u"GH1").put(u"BackColor", 0xF0E0D0);
@@ -28,7 +28,7 @@ protected:
         addField(u"{sales.product}").put(u"Left", 600);
         addField(u"{sales.amount}").put(u"Left", 5000);
         designHeaders();
-        options.put(u"DestinationType", vxEDTDiskFile);
+        options.put(u"DestinationType", std::int32_t {vxEDTDiskFile});
     }
 
     Late section(std::u16string_view code) const { return report(u"Sections")[code]; }
@@ -78,15 +78,15 @@ private:
         section(u"RH").put(u"Height", 2200);
         addText(u"RH", awkwardText, {1440, 0, 6000, 300})(u"Font").put(u"Bold", true);
         Late terms = addText(u"RH", longText, {100, 400, 3100, 1500});
-        terms.put(u"HorAlignment", vxJustified);
+        terms.put(u"HorAlignment", std::int32_t {vxJustified});
         for (const char16_t* side : {u"LeftLineStyle", u"TopLineStyle", u"RightLineStyle", u"BottomLineStyle"})
-            terms.put(side, vxLSSingleLine);
-        addText(u"RH", u"Upright", {7000, 400, 7300, 1500}).put(u"TextRotationAngle", vxRotate90);
+            terms.put(side, std::int32_t {vxLSSingleLine});
+        addText(u"RH", u"Upright", {7000, 400, 7300, 1500}).put(u"TextRotationAngle", std::int32_t {vxRotate90});
         section(u"RH")(u"AddBoxObject", 3900, 350, 6100, 1200);
 
         for (auto [top, address] : {std::pair {400, u"https://example.org/?a=1&b=\"2\""}, {800, u"javascript:go()"}}) {
             Late link = addText(u"RH", u"Link", {4000, top, 6000, top + 300});
-            link.put(u"HyperlinkType", vxHyperlinkWebsite);
+            link.put(u"HyperlinkType", std::int32_t {vxHyperlinkWebsite});
             link.put(u"HyperlinkText", address);
         }
         Late subreport = section(u"RH")(u"AddSubreportObject", u"Notes", 200, 1700);

@@ -25,14 +25,14 @@ protected:
         std::int32_t toolbar = vxToolbarRefreshButton, const Path& group = {}) const
     {
         Late view = report(u"PageEngine")(u"CreatePageGenerator", toVariant(group));
-        return toHtml(
-            view(u"Pages")[page](u"RenderHTML", links == Links::drillDown, style, toolbar, baseUrl, vxUISafeArrayType));
+        return toHtml(view(u"Pages")[page](
+            u"RenderHTML", links == Links::drillDown, style, toolbar, baseUrl, std::int32_t {vxUISafeArrayType}));
     }
 
     std::string renderTree(const Path& open, Links links) const
     {
         return toHtml(report(u"PageEngine")(u"RenderTotallerHTML", toVariant({}), 1, std::int16_t {2},
-            toVariant({9, 9}), toVariant(open), links == Links::drillDown, baseUrl, vxUISafeArrayType));
+            toVariant({9, 9}), toVariant(open), links == Links::drillDown, baseUrl, std::int32_t {vxUISafeArrayType}));
     }
 
     static constexpr std::u16string_view baseUrl = u"/r?id=a%22b";
@@ -89,8 +89,8 @@ TEST_F(Translator, theTreeShowsTheChildrenOfTheOpenGroup)
 
 TEST_F(Translator, theExampleHostWorksInABrowser)
 {
-    section(u"GF1")(u"AddSummaryFieldObject", u"{sales.amount}", vxSTSum, 5000, 0);
-    const Late chart = section(u"RH")(u"AddGraphObject", vxGroupGraph, 0, 5000);
+    section(u"GF1")(u"AddSummaryFieldObject", u"{sales.amount}", std::int32_t {vxSTSum}, 5000, 0);
+    const Late chart = section(u"RH")(u"AddGraphObject", std::int32_t {vxGroupGraph}, 0, 5000);
     chart(u"ConditionFields")(u"Add", u"{sales.customer}");
     chart(u"SummaryFields")(u"Add", u"Sum ({sales.amount}, {sales.customer})");
     reopen();

@@ -38,7 +38,7 @@ TEST_F(Formats, separatedValuesAreReadBack)
 TEST_F(Formats, numbersAndDatesMayFollowTheReport)
 {
     putFormula(price, vxNDecimalPlacesConditionFormulaType, u"{items.id} + 2");
-    day.put(u"MonthType", vxLongMonth);
+    day.put(u"MonthType", std::int32_t {vxLongMonth});
     for (VXExportFormatType format : {vxEFTCommaSeparatedValues, vxEFTDataInterchange, vxEFTRecordStyle}) {
         options.put(u"UseReportNumberFormat", true);
         options.put(u"UseReportDateFormat", false);
@@ -66,7 +66,7 @@ TEST_F(Formats, groupsConditionsAndEventsDecideWhatIsExported)
 {
     groupByKind();
     place(u"GH1", u"{items.kind}", 0);
-    section(u"GF1")(u"AddSummaryFieldObject", u"{items.price}", vxSTSum, 0, 0);
+    section(u"GF1")(u"AddSummaryFieldObject", u"{items.price}", std::int32_t {vxSTSum}, 0, 0);
     report(u"FormulaFields")(u"Add", u"Count", u"WhilePrintingRecords; NumberVar n; n := n + 1");
     report(u"FormulaFields")(u"Add", u"Counted", u"WhilePrintingRecords; NumberVar n; n");
     place(u"D", u"{@Count}", 5000).put(u"Suppress", true);
@@ -107,7 +107,7 @@ TEST_F(Formats, subreportsRunInsideTheirSections)
     std::filesystem::rename(output, path);
     report = application(u"OpenReport", text(path));
     options = report(u"ExportOptions");
-    options.put(u"DestinationType", vxEDTDiskFile);
+    options.put(u"DestinationType", std::int32_t {vxEDTDiskFile});
     options.put(u"DiskFileName", text(output));
     EXPECT_THAT(exportAs(vxEFTCommaSeparatedValues), testing::EndsWith("\r\n110\r\n-0.125\r\n150\r\n7\r\n150\r\n"));
 }
@@ -143,7 +143,7 @@ TEST_F(Formats, textKeepsNeighboursApartAndFillsPages)
     day.put(u"Suppress", true);
     placeText(u"PH", u"A heading that is long");
     placeText(u"PH", u"Price", 1440);
-    sized(section(u"PF")(u"AddSpecialVarFieldObject", vxSVTPageNumber, 0, 0));
+    sized(section(u"PF")(u"AddSpecialVarFieldObject", std::int32_t {vxSVTPageNumber}, 0, 0));
     const std::string heading = "A heading that is long Price\n";
     EXPECT_EQ(exportAs(vxEFTText),
         heading + "Tea; \"green\"    1,234.50\nÖl & <Salz>        -0.13\n                    7.00\n           1\n");
@@ -171,7 +171,7 @@ TEST_F(Formats, everyRecordSeesThePageThatItIsOn)
 {
     for (const Late& field : {name, price, day})
         field.put(u"Suppress", true);
-    sized(details()(u"AddSpecialVarFieldObject", vxSVTPageNofM, 0, 0));
+    sized(details()(u"AddSpecialVarFieldObject", std::int32_t {vxSVTPageNofM}, 0, 0));
     options.put(u"NumberOfLinesPerPage", 2);
     EXPECT_EQ(exportAs(vxEFTPaginatedText), "Page 1\nPage 1\n\fPage 2\n\n");
 }
@@ -224,25 +224,57 @@ TEST_F(Formats, odbcCreatesATableWithTypedColumns)
         "Tea; \"green\"|1234.5|2024-01-31|f|double precision|date|f\nÖl & <Salz>|-0.125||t|double precision|date|f\n"
         "|7|1999-12-01|t|double precision|date|t\n");
 
+    // Several rows are sent at once, and the room for their texts grows meanwhile.
+    items.run(R"(insert into items with recursive numbers(n) as (select 4 union all select n + 1 from numbers limit 247)
+        select n, 'c', iif(n % 2, n, null), n, null from numbers)");
+    report(u"DiscardSavedData");
+    report(u"FormulaFields")(u"Add", u"long", u"ReplicateString (ToText ({items.id}, 0), {items.id} * 2)");
+    place(u"D", u"{@long}", 6000);
+    options.put(u"ODBCExportTableName", u"many");
+    exportAs(vxEFTODBC);
+    EXPECT_EQ(
+        ask("select count(*), count(name), sum(price), count(*) filter (where long = repeat(i::text, i::int * 2)) "
+            "from (select *, row_number() over () as i from many) as numbered"),
+        "250|125|32610.375|250\n");
+
     place(u"D", u"{@Price}", 7000);
     options.put(u"ODBCExportTableName", u"failed");
     EXPECT_THAT(errorOfExport(vxEFTODBC), HasSubstr("Division by zero"));
     EXPECT_EQ(ask("select to_regclass('failed') is null"), "t\n");
 }
 
+TEST_F(Formats, odbcKeepsLettersOnMariaDb)
+{
+    const DatabaseServer& server = DatabaseServer::mariaDb();
+    ASSERT_TRUE(server.isRunning());
+    const std::string port = std::to_string(server.getPort());
+    std::ofstream(folder / "odbc.ini") << "[maria]\nDriver=MariaDB Unicode\nServer=127.0.0.1\nDatabase=tests\nPort="
+                                       << port << "\nCharset=latin1\n";
+    setenv("ODBCINI", (folder / "odbc.ini").c_str(), 1);
+    options.put(u"ODBCDataSourceName", u"maria");
+    options.put(u"ODBCDataSourceUserID", u"tester");
+    options.put(u"ODBCDataSourcePassword", u"secret");
+    options.put(u"ODBCExportTableName", u"letters");
+    exportAs(vxEFTODBC);
+    EXPECT_EQ(outputOf("mariadb --no-defaults -h 127.0.0.1 -P " + port
+                  + " -u tester -psecret tests --default-character-set=utf8mb4 -Ne "
+                    "'select name, char_length(name), price, day from letters'"),
+        "Tea; \"green\"\t12\t1234.5\t2024-01-31\nÖl & <Salz>\t11\t-0.125\tNULL\nNULL\tNULL\t7\t1999-12-01\n");
+}
+
 TEST_F(Formats, exportsRunOnSeveralThreads)
 {
     constexpr std::int32_t byTempCopy = 1;
     const std::string expected = exportAs(vxEFTCommaSeparatedValues);
-    report(u"SaveAs", text(path), vxDefaultFileFormat);
+    report(u"SaveAs", text(path), std::int32_t {vxDefaultFileFormat});
     std::vector<std::jthread> threads;
     for (int number = 0; number < 4; ++number) {
         threads.emplace_back([&, file = output + std::to_string(number)] {
             const Late own {createObject<plat::IDispatch>(classes::Application)};
             for (int round = 0; round < 5; ++round) {
                 const Late opened = own(u"OpenReport", text(path), byTempCopy);
-                opened(u"ExportOptions").put(u"FormatType", vxEFTCommaSeparatedValues);
-                opened(u"ExportOptions").put(u"DestinationType", vxEDTDiskFile);
+                opened(u"ExportOptions").put(u"FormatType", std::int32_t {vxEFTCommaSeparatedValues});
+                opened(u"ExportOptions").put(u"DestinationType", std::int32_t {vxEDTDiskFile});
                 opened(u"ExportOptions").put(u"DiskFileName", text(file));
                 opened(u"Export", false);
                 EXPECT_EQ(contentOf(file), expected);

@@ -32,7 +32,7 @@ TEST_F(GridFormats, separatedValuesNameAllGroupsOfEachRow)
         crossTab = section(u"RF")(u"ReportObjects")[1];
         EXPECT_EQ(report(u"HasSavedData").isTrue(), withData);
         options = report(u"ExportOptions");
-        options.put(u"DestinationType", vxEDTDiskFile);
+        options.put(u"DestinationType", std::int32_t {vxEDTDiskFile});
         options.put(u"DiskFileName", text(output));
         EXPECT_EQ(values(), expected) << withData;
     }
@@ -42,7 +42,7 @@ TEST_F(GridFormats, hiddenRowsColumnsAndLabelsAreLeftOut)
 {
     const Late outer = crossTab(u"RowGroups")[1];
     outer.put(u"EnableSuppressSubtotal", true);
-    outer.put(u"SortDirection", vxDescendingOrder);
+    outer.put(u"SortDirection", std::int32_t {vxDescendingOrder});
     crossTab.put(u"EnableSuppressRowGrandTotals", true);
     EXPECT_EQ(values(), ",,cheap,dear\nb,#3,7,0\na,#1,0,1234.5\na,#2,-0.125,0\nTotal,,6.875,1234.5\n");
     outer.put(u"EnableSuppressLabel", true);
@@ -54,7 +54,7 @@ TEST_F(GridFormats, eachSummaryHasALineOrAColumn)
 {
     crossTab(u"RowGroups")(u"Delete", 2);
     crossTab(u"SummaryFields")(u"Add", u"{items.kind}");
-    crossTab(u"SummaryFields")[1].put(u"SummaryType", vxSTMaximum);
+    crossTab(u"SummaryFields")[1].put(u"SummaryType", std::int32_t {vxSTMaximum});
     crossTab.put(u"EnableSuppressRowGrandTotals", true);
     crossTab.put(u"EnableSuppressColumnGrandTotals", true);
     EXPECT_EQ(values(), ",cheap,dear\na,-0.125,1234.5\na,1,1\nb,7,0\nb,1,0\n");
@@ -72,7 +72,7 @@ TEST_F(GridFormats, aSummaryBecomesAPercentageOfARowGroup)
     crossTab(u"ColumnGroups")(u"Delete", 1);
     const Late summary = crossTab(u"SummaryFields")[1];
     summary(u"SetSummarizedField", u"{items.id}");
-    summary.put(u"SummaryType", vxSTDPercentage);
+    summary.put(u"SummaryType", std::int32_t {vxSTDPercentage});
     EXPECT_THAT(exportAs(vxEFTText), HasSubstr("50.00%"));
     summary(u"SetSecondarySummarizedField", u"{items.kind}");
     EXPECT_EQ(summary(u"SecondarySummarizedField")(u"Name").string(), "{items.kind}");
@@ -91,7 +91,7 @@ TEST_F(GridFormats, aHeadingHasTheFormatOfItsObject)
 {
     const Late group = crossTab(u"ColumnGroups")[1];
     group.put(u"Field", u"{items.day}");
-    group.put(u"Condition", vxGCMonthly);
+    group.put(u"Condition", std::int32_t {vxGCMonthly});
     EXPECT_THAT(values(), testing::StartsWith(",,,12/1999,1/2024,Total\n"));
 
     group.put(u"Field", u"{items.id}");

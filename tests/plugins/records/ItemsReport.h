@@ -14,7 +14,7 @@ protected:
         name = place(u"D", u"{items.name}", 0);
         price = place(u"D", u"{items.price}", 1440);
         day = place(u"D", u"{items.day}", 2880);
-        options.put(u"DestinationType", vxEDTDiskFile);
+        options.put(u"DestinationType", std::int32_t {vxEDTDiskFile});
         options.put(u"DiskFileName", text(output));
     }
 
@@ -40,7 +40,8 @@ protected:
     }
     void groupByKind() const
     {
-        report(u"AddGroup", 0, report(u"Database")(u"Tables")[1](u"Fields")[2], vxGCAnyValue, vxAscendingOrder);
+        report(u"AddGroup", 0, report(u"Database")(u"Tables")[1](u"Fields")[2], std::int32_t {vxGCAnyValue},
+            std::int32_t {vxAscendingOrder});
         section(u"GH1").put(u"Height", 0);
         section(u"GF1").put(u"Height", 0);
     }

@@ -48,11 +48,11 @@ TEST_F(Worksheet, cellsHaveTheFormatsOfTheirRecord)
 {
     price.put(u"UseSystemDefaults", false);
     price.put(u"DecimalPlaces", std::int16_t {1});
-    price.put(u"NegativeType", vxBracketed);
-    price.put(u"CurrencySymbolType", vxCSTFloatingSymbol);
+    price.put(u"NegativeType", std::int32_t {vxBracketed});
+    price.put(u"CurrencySymbolType", std::int32_t {vxCSTFloatingSymbol});
     price.put(u"CurrencySymbol", u"€");
     price.put(u"BackColor", 0x10E0F0);
-    price.put(u"BottomLineStyle", vxLSDoubleLine);
+    price.put(u"BottomLineStyle", std::int32_t {vxLSDoubleLine});
     price(u"Font").put(u"Bold", true);
     putFormula(price, vxColorConditionFormulaType, u"if CurrentFieldValue < 0 then 255 else 0");
     const std::string look = "[code(7), code(36495), font(7).weight, book.colour_map[font(-0.125).colour_index], "
@@ -69,7 +69,7 @@ TEST_F(Worksheet, cellsHaveTheFormatsOfTheirRecord)
 TEST_F(Worksheet, signsAndSymbolsStandAsOnThePage)
 {
     price.put(u"UseSystemDefaults", false);
-    price.put(u"CurrencySymbolType", vxCSTFloatingSymbol);
+    price.put(u"CurrencySymbolType", std::int32_t {vxCSTFloatingSymbol});
     price.put(u"CurrencySymbol", u"$");
     for (std::int32_t position = vxLeadingCurrencyInsideNegative; position <= vxTrailingCurrencyOutsideNegative;
          ++position) {
@@ -92,11 +92,12 @@ TEST_F(Worksheet, columnsComeFromAnAreaOrHaveOneWidth)
         "([10, 10, 10], (0, 1, 0, 3), 0)");
 
     // Objects that have to share a column move to the next ones.
-    options.put(u"ExcelAreaType", vxGroupHeader);
+    options.put(u"ExcelAreaType", std::int32_t {vxGroupHeader});
     options.put(u"ExcelShowGridlines", true);
     EXPECT_EQ(read(vxEFTExcel97, "widths(), find(1234.5), sheet.show_grid_lines"), "([30, 10, 10], (1, 1), 1)");
 
-    report(u"AddGroup", 1, report(u"Database")(u"Tables")[1](u"Fields")[1], vxGCAnyValue, vxAscendingOrder);
+    report(u"AddGroup", 1, report(u"Database")(u"Tables")[1](u"Fields")[1], std::int32_t {vxGCAnyValue},
+        std::int32_t {vxAscendingOrder});
     placeText(u"GH2", u"Id").put(u"Width", 2880);
     options.put(u"ExcelAreaGroupNumber", std::int16_t {2});
     EXPECT_EQ(read(vxEFTExcel97, "widths()[0]"), "20");
@@ -125,7 +126,7 @@ TEST_F(Worksheet, dataOnlyKeepsPositionsAndAlignmentOnRequest)
     section(u"PH").put(u"Height", 800);
     placeText(u"PH", u"Title");
     placeText(u"PH", u"Day", 5000).put(u"Top", 500);
-    Late total = section(u"RF")(u"AddSummaryFieldObject", u"{items.price}", vxSTMaximum, 300, 0);
+    Late total = section(u"RF")(u"AddSummaryFieldObject", u"{items.price}", std::int32_t {vxSTMaximum}, 300, 0);
     total.put(u"Width", 2580);
     const struct {
         bool chops, keepsPositions, keepsAlignment;
@@ -153,7 +154,7 @@ TEST_F(Worksheet, aFormatWithoutOptionsTakesThoseThatTheReportKeeps)
     const Ref<RDReportDocumentProxy> proxy = CMApplication::create()->newReport().take();
     report = Late(proxy->getInterface<IReport>());
     options = report(u"ExportOptions");
-    options.put(u"DestinationType", vxEDTDiskFile);
+    options.put(u"DestinationType", std::int32_t {vxEDTDiskFile});
     options.put(u"DiskFileName", text(output));
     addOrders();
     RDReportDocument& document = proxy->getReportDocument();
@@ -162,7 +163,7 @@ TEST_F(Worksheet, aFormatWithoutOptionsTakesThoseThatTheReportKeeps)
     EXPECT_EQ(read(vxEFTExcel30, "'amount' in rows()"), "False");
 
     // What a prompt has stored is read back the same.
-    options.put(u"FormatType", vxEFTExcel97);
+    options.put(u"FormatType", std::int32_t {vxEFTExcel97});
     options.put(u"ExcelConstantColumnWidth", 1008.5);
     options(u"PromptForExportOptions");
     ASSERT_TRUE(document.setDataItem("XLS", 1, std::string(*document.getDataItem("XLS", 9))).succeeded());
@@ -179,8 +180,8 @@ TEST_F(Worksheet, longTextsAndManyRowsAreWrittenWhole)
     big(u"Sections")[u"D"](u"AddFieldObject", u"{many.n}", 0, 0);
     const Late note = big(u"Sections")[u"D"](u"AddFieldObject", u"{many.note}", 3000, 0);
     const Late bigOptions = big(u"ExportOptions");
-    bigOptions.put(u"FormatType", vxEFTExcel80Tabular);
-    bigOptions.put(u"DestinationType", vxEDTDiskFile);
+    bigOptions.put(u"FormatType", std::int32_t {vxEFTExcel80Tabular});
+    bigOptions.put(u"DestinationType", std::int32_t {vxEDTDiskFile});
     bigOptions.put(u"DiskFileName", text(output));
     big(u"Export", false);
     EXPECT_EQ(judge(output,
@@ -213,14 +214,14 @@ TEST_F(WorksheetOfPages, pagesTheirAreasAndTheirBreaksAreChosen)
     EXPECT_EQ(read(vxEFTExcel97, "style('Upright').alignment.rotation, rows().endswith('\\'Foot\\'')"), "(90, True)");
     EXPECT_EQ(read(vxEFTExcelDataOnly, seen), "((0, 0), 1, 2, ['Ames', 'Bode', 'Cruz', 'Inner note'])");
 
-    options.put(u"ExcelExportPageAreaPair", vxExportPageAreaPairForEachPage);
+    options.put(u"ExcelExportPageAreaPair", std::int32_t {vxExportPageAreaPairForEachPage});
     options.put(u"ExcelPageBreaks", false);
     EXPECT_EQ(read(vxEFTExcel97, seen), "((3, 1), 3, 0, ['Ames', 'Bode', 'Cruz', 'Inner note'])");
     options.put(u"ExcelExportImagesInDataOnly", true);
     options.put(u"ExcelChopPageHeader", false);
     EXPECT_EQ(read(vxEFTExcelDataOnly, "pictures()"), "(3, 1)");
 
-    options.put(u"ExcelExportPageAreaPair", vxExportNoPageAreaPair);
+    options.put(u"ExcelExportPageAreaPair", std::int32_t {vxExportNoPageAreaPair});
     options.put(u"ExcelExportAllPages", false);
     options.put(u"ExcelFirstPageNumber", 2);
     options.put(u"ExcelLastPageNumber", 2);
@@ -229,7 +230,7 @@ TEST_F(WorksheetOfPages, pagesTheirAreasAndTheirBreaksAreChosen)
 
 TEST_F(WorksheetOfPages, eachPlaceOfAChartHasItsOwnPicture)
 {
-    const Late chart = section(u"GF1")(u"AddGraphObject", vxDetailGraph, 0, 0);
+    const Late chart = section(u"GF1")(u"AddGraphObject", std::int32_t {vxDetailGraph}, 0, 0);
     chart(u"ConditionFields")(u"Add", u"{sales.product}");
     chart(u"SummaryFields")(u"Add", u"{sales.amount}");
     EXPECT_EQ(read(vxEFTExcel97, "pictures()"), "(4, 4)"); // with the logo
