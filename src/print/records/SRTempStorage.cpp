@@ -52,14 +52,14 @@ void SRTempStream::dropChunks(std::size_t keptCount)
         if (m_chunks.back().bytes.empty())
             m_storage->freeChunk(m_chunks.back().filePosition);
         else
-            m_storage->m_memoryLeft += chunkSize;
+            m_storage->m_memoryUsed -= chunkSize;
     }
 }
 
 KTCode SRTempStream::addChunk(std::span<const std::byte> bytes)
 {
     constexpr std::size_t chunksKeptAtOnce = 8;
-    const bool hasMemory = m_storage->m_memoryLeft >= chunkSize;
+    const bool hasMemory = m_storage->hasMemory();
     if (!hasMemory || m_chunks.size() >= chunksKeptAtOnce) {
         KTResult<std::uint64_t> position = m_storage->writeChunk(bytes);
         if (position.succeeded())
@@ -69,7 +69,7 @@ KTCode SRTempStream::addChunk(std::span<const std::byte> bytes)
         KTRIgnoreError();
     }
     m_chunks.push_back({.bytes {bytes.begin(), bytes.end()}});
-    m_storage->m_memoryLeft -= chunkSize;
+    m_storage->m_memoryUsed += chunkSize;
     return success;
 }
 
@@ -78,7 +78,7 @@ KTCode SRTempStream::moveToMemory(Chunk& chunk)
     std::vector<std::byte> bytes(chunkSize);
     TRY(m_storage->read(chunk.filePosition, bytes));
     m_storage->freeChunk(chunk.filePosition);
-    m_storage->m_memoryLeft -= chunkSize;
+    m_storage->m_memoryUsed += chunkSize;
     chunk.bytes = std::move(bytes);
     return success;
 }
@@ -125,6 +125,10 @@ KTResult<std::span<const std::byte>> SRTempStream::view(std::uint64_t position, 
 {
     if (position > getLength() || length > getLength() - position)
         return KTRStoreError(codes::endOfFile);
+    constexpr std::uint64_t nearDistance = 4096;
+    const bool isSequential = position >= m_lastStart && position <= m_lastEnd + nearDistance;
+    m_lastStart = position;
+    m_lastEnd = position + length;
     std::size_t index = position / chunkSize;
     std::size_t offset = position % chunkSize;
     const std::vector<std::byte>& bytes = index < m_chunks.size() ? m_chunks[index].bytes : m_tail;
@@ -133,10 +137,8 @@ KTResult<std::span<const std::byte>> SRTempStream::view(std::uint64_t position, 
 
     std::uint64_t windowEnd = m_windowStart + m_windowLength;
     if (position < m_windowStart || position + length > windowEnd) {
-        // The window doubles with each request that lies at its end, and shrinks to the request after a jump.
-        constexpr std::size_t nearDistance = 4096;
-        bool isSequential = position >= m_windowStart && position <= windowEnd + nearDistance;
-        if (!isSequential && index < m_chunks.size() && bytes.empty() && m_storage->m_memoryLeft >= chunkSize) {
+        // The window doubles with each request that goes on behind it, and shrinks to the request after a jump.
+        if (!isSequential && index < m_chunks.size() && bytes.empty() && m_storage->hasMemoryForJumps()) {
             TRY(moveToMemory(m_chunks[index]));
             return view(position, length);
         }

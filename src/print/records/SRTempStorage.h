@@ -15,7 +15,7 @@ public:
     static constexpr std::size_t defaultMemoryBudget = 4 << 20;
 
     explicit SRTempStorage(std::size_t memoryBudget = defaultMemoryBudget)
-        : m_memoryLeft(memoryBudget)
+        : m_memoryBudget(memoryBudget)
     {
     }
 
@@ -28,7 +28,12 @@ private:
     void freeChunk(std::uint64_t position);
     KTCode read(std::uint64_t position, std::span<std::byte>) const;
 
-    std::size_t m_memoryLeft;
+    // Readers that jump, as those of sorted rows do, are worth more memory: each jump would cost a call of the system.
+    bool hasMemoryForJumps() const { return m_memoryUsed + chunkSize <= 16 * m_memoryBudget; }
+    bool hasMemory() const { return m_memoryUsed + chunkSize <= m_memoryBudget; }
+
+    std::size_t m_memoryBudget;
+    std::size_t m_memoryUsed = 0;
     plat::File m_file;
     std::uint64_t m_fileLength = 0;
     std::vector<std::uint64_t> m_freeChunks;
@@ -77,5 +82,7 @@ private:
     std::vector<std::byte> m_window; // what was last read; only the first m_windowLength bytes are valid
     std::uint64_t m_windowStart = 0;
     std::size_t m_windowLength = 0;
+    std::uint64_t m_lastStart = 0; // of what was last viewed
+    std::uint64_t m_lastEnd = 0;
     std::uint64_t m_position = 0;
 };

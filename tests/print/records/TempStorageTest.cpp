@@ -5,7 +5,7 @@
 
 TEST(TempStream, returnsWhatWasWrittenFromMemoryAndFile)
 {
-    auto storage = std::make_shared<SRTempStorage>(3 * SRTempStorage::chunkSize);
+    auto storage = std::make_shared<SRTempStorage>(SRTempStorage::chunkSize);
     {
         SRTempStream streams[] = {SRTempStream(storage), SRTempStream(storage)};
         std::vector<std::byte> expected[2];
