@@ -57,11 +57,14 @@ void DiagnosticLogger::addInformation(std::u16string_view text)
 
 void DiagnosticLogger::addInformation(std::u16string_view label, std::u16string_view text)
 {
-    addInformation(std::u16string(label).append(u": ").append(text));
+    if (m_hasTitle)
+        addInformation(std::u16string(label).append(u": ").append(text));
 }
 
 void DiagnosticLogger::addInformation(std::u16string_view label, std::int32_t number)
 {
+    if (!m_hasTitle)
+        return;
     KTString digits;
     digits.formatInt32s(number);
     addInformation(label, digits);

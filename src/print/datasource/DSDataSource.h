@@ -102,14 +102,6 @@ private:
         bool all() const { return records && formulas && filter && sort && totals; }
     };
     // The special fields that a data context sets.
-    struct PrintTimeFields {
-        DSBoundField recordNumber;
-        DSBoundField groupNumber;
-        DSBoundField pageNumber;
-        DSBoundField totalPageCount;
-        DSBoundField pageNofM;
-        DSBoundField contentLocale;
-    };
     // What is done for each record that is read, looked up once for each pass.
     struct RecordSteps {
         struct Formula {
@@ -226,7 +218,6 @@ private:
     std::shared_ptr<const DSRecordLayout> m_layout;
     DSFieldLayout m_keyLayout;
     std::shared_ptr<const DSTotallerInfo> m_totallerInfo;
-    PrintTimeFields m_printTimeFields;
     RDFormulaFieldDefinition* m_groupSelection = nullptr; // these two are set by each change check
     RDFormulaFieldDefinition* m_extraSelection = nullptr;
     DSReportChanges m_latestChanges;

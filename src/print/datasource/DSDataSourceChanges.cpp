@@ -169,14 +169,6 @@ void DSDataSource::takeLayout()
     m_record = {};
     if (m_savedRecords && !isAlertView())
         m_savedRecords->setRecordLayout(*m_layout);
-
-    using Special = RDSpecialVarFieldDefinition;
-    auto find = [&](Special::Kind kind) -> RDFieldDefinition* {
-        RDFieldDefinition* field = m_definition->getDefinition().getFieldManager().findSpecialVarField(kind);
-        return field && m_layout->find(*field) ? field : nullptr;
-    };
-    m_printTimeFields = {find(Special::recordNumber), find(Special::groupNumber), find(Special::pageNumber),
-        find(Special::totalPageCount), find(Special::pageNofM), find(Special::contentLocale)};
 }
 
 void DSDataSource::invalidateLevels(const DSReportChanges& changes)

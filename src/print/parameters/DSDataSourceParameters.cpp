@@ -38,6 +38,8 @@ DSDataSourceParameters& DSDataSourceParameters::operator=(const DSDataSourcePara
     return *this;
 }
 
+DSDataSourceParameters::DSDataSourceParameters(DSDataSourceParameters&&) noexcept = default;
+DSDataSourceParameters& DSDataSourceParameters::operator=(DSDataSourceParameters&&) noexcept = default;
 DSDataSourceParameters::~DSDataSourceParameters() = default;
 
 // --- Content

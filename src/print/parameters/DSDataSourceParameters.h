@@ -22,6 +22,8 @@ public:
     explicit DSDataSourceParameters(RDReportDocument* = nullptr, std::unique_ptr<DSDrillDownParameters> = nullptr);
     DSDataSourceParameters(const DSDataSourceParameters&);
     DSDataSourceParameters& operator=(const DSDataSourceParameters&);
+    DSDataSourceParameters(DSDataSourceParameters&&) noexcept;
+    DSDataSourceParameters& operator=(DSDataSourceParameters&&) noexcept;
     ~DSDataSourceParameters();
 
     RDReportDocument* getReportDocument() const { return m_document; }

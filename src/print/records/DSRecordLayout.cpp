@@ -122,6 +122,11 @@ KTCode DSRecordLayout::indexPlaces(const DSLayoutFields& fields)
             if (known)
                 place.stored = known;
             known = &place;
+            if (place.field->isSpecialVarField()) {
+                auto kind = static_cast<std::size_t>(place.field->getSpecialVariableKind());
+                if (kind < m_specialPlaces.size()) // numbers from files may lie beyond the table
+                    m_specialPlaces[kind] = &place;
+            }
         }
     }
     for (std::size_t level = 1; level < m_levels.size(); ++level) {

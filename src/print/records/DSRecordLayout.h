@@ -2,6 +2,7 @@
 
 #include "ktlib/base/KTResult.h"
 #include "reportdef/fieldmgr/RDFieldUse.h"
+#include "reportdef/fieldmgr/RDSpecialVarFieldDefinition.h"
 #include "values/RDValueType.h"
 
 #include <array>
@@ -71,6 +72,8 @@ public:
 
     // Returns null for a field without a place. For a summary that the server computes it returns the print-time place.
     const DSFieldPlace* find(const RDFieldDefinition&) const;
+    // The same for the field of a special variable.
+    const DSFieldPlace* find(FLSpecialField::Kind kind) const { return m_specialPlaces[static_cast<std::size_t>(kind)]; }
     std::span<const DSFieldPlace> getPlaces(SRPart part) const { return m_places[static_cast<std::size_t>(part)]; }
     std::uint32_t getLength(SRPart part) const { return m_lengths[static_cast<std::size_t>(part)]; } // bytes
     std::uint32_t getLongValueCount() const { return m_longValueCount; }
@@ -90,6 +93,7 @@ private:
     std::array<std::uint32_t, 3> m_lengths {};
     std::vector<Level> m_levels;
     std::unordered_map<const RDFieldDefinition*, const DSFieldPlace*> m_placeOfField;
+    std::array<const DSFieldPlace*, RDSpecialVarFieldDefinition::kindCount> m_specialPlaces {};
     std::uint32_t m_longValueCount = 0;
     std::uint64_t m_serialNumber;
 };

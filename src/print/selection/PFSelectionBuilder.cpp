@@ -378,14 +378,23 @@ void buildSelectionFromFormula(
             tree.markInexact();
         return;
     }
-    PFSimplifiedSelection simplified(formula);
-    const FLCompiledFormula* compiled = options.constants ? simplified.compile(*options.constants) : nullptr;
-    if (!compiled)
-        compiled = formula.getCompiled();
-
-    Walks walks {options, formula.getReport()->isCaseSensitive() ? KTCase::exact : KTCase::ignore,
-        options.convertsNulls || formula.convertsNulls()};
-    tree.addNode(makeNode(PFSelectionBuilder(compiled->code, walks).walkCode(), walks));
-    if (!walks.isExact)
+    auto readCode = [&](const FLCompiledFormula& compiled) {
+        Walks walks {options, formula.getReport()->isCaseSensitive() ? KTCase::exact : KTCase::ignore,
+            options.convertsNulls || formula.convertsNulls()};
+        PFSelectionTree found;
+        found.addNode(makeNode(PFSelectionBuilder(compiled.code, walks).walkCode(), walks));
+        if (!walks.isExact)
+            found.markInexact();
+        return found;
+    };
+    PFSelectionTree found = readCode(*formula.getCompiled());
+    // Values of parameters are found without compiling, which is what linked subreports need. Other constants aren't.
+    if (!found.isExact() && options.constants) {
+        PFSimplifiedSelection simplified(formula);
+        if (const FLCompiledFormula* compiled = simplified.compile(*options.constants))
+            found = readCode(*compiled);
+    }
+    tree.addNode(found.getRoot());
+    if (!found.isExact())
         tree.markInexact();
 }

@@ -127,7 +127,7 @@ KTResult<KTRef<SRRecord>> DSDataContext::restoreRecord(
     const DSRecordPosition::Entry& entry, std::uint32_t shownNumber, DSStatusSink* sink)
 {
     KTRef<SRRecord> record = SRRecord::create(*m_reader);
-    setNumber(*record, m_reader->m_printTimeFields.recordNumber, shownNumber);
+    setNumber(*record, FLSpecialField::recordNumber, shownNumber);
     setContentLocale(*record);
     if (!entry.isSet()) {
         TRY(readRecord(*record, 0, Selection::tested, sink));
@@ -212,7 +212,7 @@ KTCode DSDataContext::readNext(DSStatusSink* sink, LastLevel lastLevel)
     numberCurrentRecord();
 
     m_next->carryPrintTimeValues(*m_current, SRRecord::Carry::withoutFormulas);
-    setNumber(*m_next, m_reader->m_printTimeFields.recordNumber, m_recordCounter + 2);
+    setNumber(*m_next, FLSpecialField::recordNumber, m_recordCounter + 2);
     TRY(readRecord(*m_next, number, Selection::tested, sink));
     m_next->wasSkippedTo = skips;
     deriveGroupEnd();

@@ -170,7 +170,7 @@ private:
     SRRecord* getValueRecord() const { return m_hierarchyRecord ? m_hierarchyRecord.get() : m_current.get(); }
     SRRecord* getRecord(FLRecord) const;
     KTResult<const void*> getValueOutsideRecord(RDFieldDefinition&, FLRecord);
-    void setNumber(SRRecord&, const DSBoundField&, std::uint32_t);
+    void setNumber(SRRecord&, FLSpecialField::Kind, std::uint32_t);
     void numberCurrentRecord();
     void setContentLocale(SRRecord&);
 

@@ -115,33 +115,28 @@ void DSDataContext::setFieldValue(const RDFieldDefinition& field, const void* by
 }
 
 // Most reports use few special fields, and those that they don't use have no place.
-static const DSFieldPlace* findPlace(const SRRecord* record, const DSBoundField& field)
+void DSDataContext::setNumber(SRRecord& record, FLSpecialField::Kind kind, std::uint32_t number)
 {
-    return record && field ? field.findPlace(record->getLayout()) : nullptr;
-}
-
-void DSDataContext::setNumber(SRRecord& record, const DSBoundField& field, std::uint32_t number)
-{
-    if (const DSFieldPlace* place = findPlace(&record, field))
+    if (const DSFieldPlace* place = record.getLayout().find(kind))
         record.setValue(*place, &number);
 }
 
 void DSDataContext::numberCurrentRecord()
 {
-    setNumber(*m_current, m_reader->m_printTimeFields.recordNumber, m_recordCounter + 1);
-    setNumber(*m_current, m_reader->m_printTimeFields.groupNumber, m_groupCounter + 1);
+    setNumber(*m_current, FLSpecialField::recordNumber, m_recordCounter + 1);
+    setNumber(*m_current, FLSpecialField::groupNumber, m_groupCounter + 1);
 }
 
 void DSDataContext::setContentLocale(SRRecord& record)
 {
-    if (const DSFieldPlace* place = findPlace(&record, m_reader->m_printTimeFields.contentLocale))
+    if (const DSFieldPlace* place = record.getLayout().find(FLSpecialField::contentLocale))
         record.setValue(*place, plat::localeName(GetLocaleID()).c_str());
 }
 
 void DSDataContext::setPageNumber(std::uint32_t page)
 {
     if (SRRecord* record = getValueRecord())
-        setNumber(*record, m_reader->m_printTimeFields.pageNumber, page);
+        setNumber(*record, FLSpecialField::pageNumber, page);
 }
 
 void DSDataContext::setTotalPageCount(std::uint32_t total, std::uint32_t page)
@@ -149,8 +144,8 @@ void DSDataContext::setTotalPageCount(std::uint32_t total, std::uint32_t page)
     SRRecord* record = getValueRecord();
     if (!record)
         return;
-    setNumber(*record, m_reader->m_printTimeFields.totalPageCount, total);
-    if (const DSFieldPlace* place = findPlace(record, m_reader->m_printTimeFields.pageNofM)) {
+    setNumber(*record, FLSpecialField::totalPageCount, total);
+    if (const DSFieldPlace* place = record->getLayout().find(FLSpecialField::pageNofM)) {
         KTString text;
         text.loadMessage(total == unknownPageCount ? codes::pageNumberAlone : codes::pageNumberOfTotal, {page, total});
         record->setValue(*place, text.c_str());
