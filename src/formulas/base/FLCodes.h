@@ -4,7 +4,7 @@
 
 #include <cstdint>
 
-// The enumerations of the formula engine. Their values are used in byte code and stored records and must never change.
+// The enumerations of the formula engine. Their values are used in code and stored records and must never change.
 
 // The type of an expression and of a variable.
 enum class FLType : std::uint32_t {

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "formulas/base/FLByteCode.h"
+#include "formulas/base/FLCode.h"
 #include "formulas/base/FLField.h"
 #include "ktlib/objects/Forward.h"
 #include "ktlib/base/KTCode.h"

@@ -25,7 +25,7 @@ struct FLEvaluationContext {
     FLGridContext* grid = nullptr;
 };
 
-// Runs byte code on a stack of values. One evaluator serves one report and one thread at a time; a formula that
+// Runs code on a stack of values. One evaluator serves one report and one thread at a time; a formula that
 // needs another formula's value while it runs may use it again.
 class FLFormulaEvaluator final {
 public:

@@ -35,6 +35,15 @@ static FLFormulaValue ofKind(FLValueKind kind)
     return value;
 }
 
+bool FLFormulaValue::operator==(const FLFormulaValue& other) const
+{
+    if (kind != other.kind)
+        return false;
+    if (kind < FLValueKind::string)
+        return std::memcmp(&number, &other.number, sizeof number) == 0; // whichever member it is
+    return kind == FLValueKind::string ? text == other.text : *parts == *other.parts;
+}
+
 FLFormulaValue FLFormulaValue::ofNumber(double hundredths, FLValueKind kind)
 {
     FLFormulaValue value = ofKind(kind);

@@ -21,6 +21,7 @@ struct FLFormulaValue {
         FLValueKind rangeElementKind = FLValueKind::none; // of an array of ranges
         std::uint8_t flags = rangeFlags::bothIncluded; // of a range
         std::vector<FLFormulaValue> elements; // of a range: low end, high end
+        bool operator==(const Parts&) const = default;
     };
 
     FLValueKind kind = FLValueKind::none;
@@ -55,6 +56,8 @@ struct FLFormulaValue {
     static FLFormulaValue ofRange(FLFormulaValue low, FLFormulaValue high, std::uint8_t flags);
     static FLFormulaValue ofArray(std::vector<FLFormulaValue> elements, FLValueKind elementKind,
         FLValueKind rangeElementKind = FLValueKind::none);
+
+    bool operator==(const FLFormulaValue&) const; // wherever in the text they were made
 
     bool isNumeric() const { return kind >= FLValueKind::number && kind <= FLValueKind::integer; }
     bool isNullDate() const; // a date, time or date-time that is none

@@ -2,7 +2,7 @@
 
 #include <cstdint>
 
-// The functions and constants of the language, with the numbers that byte code uses.
+// The functions and constants of the language, with the numbers that code uses.
 enum class FLFunctionId : std::uint16_t {
     BeforeReadingRecords = 0,
     WhileReadingRecords = 1,

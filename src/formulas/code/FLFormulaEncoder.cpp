@@ -11,13 +11,12 @@ KTCode FLFormulaEncoder::encode(const FLFormula& formula, FLNode* tree, FLCode& 
     code = {};
     if (!tree)
         return success;
-    FLCodeWriter writer(code);
-    m_writer = &writer;
+    m_code = &code.instructions;
     m_formula = &formula;
     m_error = {};
     m_depth = 0;
     emitList(tree);
-    writer.writeHeader(FLOpcode::End, 0, 0);
+    write(FLOpcode::End, {});
     if (m_error.failed())
         code = {};
     return m_error;
@@ -31,23 +30,27 @@ void FLFormulaEncoder::fail(KTCode error, const FLNode& node)
 
 // --- Instructions. Each function that writes one updates m_depth.
 
-void FLFormulaEncoder::write(FLOpcode opcode, const FLNode& node)
+FLInstruction& FLFormulaEncoder::write(FLOpcode opcode, const FLNode& node)
 {
-    m_writer->writeHeader(opcode, node.textStart, node.textEnd);
+    return m_code->emplace_back(FLInstruction {opcode, 0, 0, node.textStart, node.textEnd});
 }
 
-void FLFormulaEncoder::write(FLOpcode opcode, const FLNode& node, FLHandle object)
+FLInstruction& FLFormulaEncoder::write(FLOpcode opcode, const FLNode& node, std::uint32_t count, std::uint32_t number)
 {
-    write(opcode, node);
-    writeHandle(object, node);
+    if (count > UINT16_MAX)
+        fail(codes::formulaTooLong, node);
+    FLInstruction& instruction = write(opcode, node);
+    instruction.count = static_cast<std::uint16_t>(count);
+    instruction.number = number;
+    return instruction;
 }
 
 // There may be no object, but for that no code.
-void FLFormulaEncoder::writeHandle(FLHandle object, const FLNode& node)
+template <typename T>
+void FLFormulaEncoder::write(FLOpcode opcode, const FLNode& node, T* object)
 {
-    if (std::visit([](const auto* pointer) { return pointer != nullptr; }, object))
-        m_writer->writeHandle(object);
-    else
+    write(opcode, node).operand = object;
+    if (!object)
         fail(codes::errorEncodingTree, node);
 }
 
@@ -60,44 +63,33 @@ FLFormulaVariable* FLFormulaEncoder::findVariable(const FLNode* name) const
 
 void FLFormulaEncoder::writeBoolean(bool value, const FLNode& node)
 {
-    write(FLOpcode::PushBoolean, node);
-    m_writer->writeU8(value);
-}
-
-void FLFormulaEncoder::writeCount(std::uint32_t count, const FLNode& node)
-{
-    if (count > 0xFFFF)
-        fail(codes::formulaTooLong, node);
-    m_writer->writeU16(static_cast<std::uint16_t>(count));
+    write(FLOpcode::PushBoolean, node).operand = FLFormulaValue::ofBoolean(value);
 }
 
 void FLFormulaEncoder::writePops(int count, const FLNode& node)
 {
     constexpr int most = 255;
     do {
-        write(FLOpcode::PopValues, node);
-        m_writer->writeU8(static_cast<std::uint8_t>(std::min(count, most)));
+        write(FLOpcode::PopValues, node, static_cast<std::uint32_t>(std::min(count, most)), 0);
         count -= most;
     } while (count > 0);
 }
 
 void FLFormulaEncoder::writeJump(FLOpcode opcode, const FLNode& node, std::uint32_t target)
 {
-    write(opcode, node);
-    m_writer->writeU32(target);
+    write(opcode, node).number = target;
 }
 
 void FLFormulaEncoder::writeJump(FLOpcode opcode, const FLNode& node, Jumps& jumps)
 {
+    jumps.push_back(getPosition());
     write(opcode, node);
-    jumps.push_back(m_writer->getPosition());
-    m_writer->writeU32(0);
 }
 
 void FLFormulaEncoder::arrive(const Jumps& jumps)
 {
-    for (std::uint32_t operand : jumps)
-        m_writer->patchTarget(operand);
+    for (std::uint32_t jump : jumps)
+        (*m_code)[jump].number = getPosition();
 }
 
 // --- Expressions. Each leaves one value on the stack.
@@ -147,8 +139,9 @@ void FLFormulaEncoder::emitNode(FLNode& node)
         return write(FLOpcode::StoreArrayElement, node, findVariable(listItem(node.first.get(), 0)));
 
     case optionLoop:
-        write(FLOpcode::SetLoopLimit, node);
-        return m_writer->writeI32(node.first ? node.first->low.integer : 0);
+        write(FLOpcode::SetLoopLimit, node).number =
+            static_cast<std::uint32_t>(node.first ? node.first->low.integer : 0);
+        return;
     case unaryPlus:
         return emit(node.first.get());
     case arrayLiteral:
@@ -198,42 +191,36 @@ void FLFormulaEncoder::emitList(FLNode* list)
 
 void FLFormulaEncoder::emitLiteral(const FLNode& node)
 {
-    auto writeEnd = [&](const FLNode::End& end) {
+    auto valueOf = [&](const FLNode::End& end) {
         using enum FLNodeKind;
         switch (node.kind) {
         case numberLiteral:
-        case currencyLiteral:
         case numberRangeLiteral:
+            return FLFormulaValue::ofNumber(end.number);
+        case currencyLiteral:
         case currencyRangeLiteral:
-            return m_writer->writeNumber(end.number);
+            return FLFormulaValue::ofNumber(end.number, FLValueKind::currency);
         case integerLiteral:
         case integerRangeLiteral:
-            return m_writer->writeI32(end.integer);
+            return FLFormulaValue::ofInteger(end.integer);
         case dateLiteral:
         case dateRangeLiteral:
-            return m_writer->writeI32(end.date);
+            return FLFormulaValue::ofDate(end.date);
         case timeLiteral:
         case timeRangeLiteral:
-            return m_writer->writeI32(end.time);
+            return FLFormulaValue::ofTime(end.time);
         case dateTimeLiteral:
         case dateTimeRangeLiteral:
-            m_writer->writeI32(end.date);
-            return m_writer->writeI32(end.time);
+            return FLFormulaValue::ofDateTime(end.date, end.time);
         default:
-            // Its reader would take what follows a zero for instructions.
-            if (end.text.view().find(u'\0') != std::u16string_view::npos)
-                return fail(codes::errorEncodingTree, node);
-            return m_writer->writeString(end.text);
+            return FLFormulaValue::ofString(end.text);
         }
     };
     if (node.kind == FLNodeKind::booleanLiteral)
         return writeBoolean(node.boolean, node);
-    write(chooseCode(node), node);
-    writeEnd(node.low);
-    if (node.kind >= FLNodeKind::numberRangeLiteral && node.kind <= FLNodeKind::stringRangeLiteral) {
-        writeEnd(node.high);
-        m_writer->writeU8(node.flags);
-    }
+    const bool isRange = node.kind >= FLNodeKind::numberRangeLiteral && node.kind <= FLNodeKind::stringRangeLiteral;
+    write(chooseCode(node), node).operand =
+        isRange ? FLFormulaValue::ofRange(valueOf(node.low), valueOf(node.high), node.flags) : valueOf(node.low);
 }
 
 // a + b - c and its like, however long.
@@ -297,18 +284,16 @@ FLOpcode FLFormulaEncoder::chooseCode(const FLNode& node)
 
 void FLFormulaEncoder::emitRange(FLNode& node, std::uint8_t flags)
 {
+    const bool hasBothEnds = !(flags & (rangeFlags::noLow | rangeFlags::noHigh));
     emit(node.first.get());
-    if (!(flags & (rangeFlags::noLow | rangeFlags::noHigh)))
+    if (hasBothEnds)
         emit(node.second.get());
-    write(FLOpcode::MakeRange, node);
-    m_writer->writeU8(flags);
+    write(FLOpcode::MakeRange, node, hasBothEnds ? 2 : 1, flags);
 }
 
 void FLFormulaEncoder::writeArray(const FLNode& node, std::uint32_t elementCount)
 {
-    write(FLOpcode::MakeArray, node);
-    m_writer->writeU16(static_cast<std::uint16_t>(node.type));
-    writeCount(elementCount, node);
+    write(FLOpcode::MakeArray, node, elementCount, static_cast<std::uint32_t>(node.type));
 }
 
 void FLFormulaEncoder::emitFunctionCall(FLNode& node)
@@ -317,23 +302,21 @@ void FLFormulaEncoder::emitFunctionCall(FLNode& node)
         return fail(codes::errorEncodingTree, node);
     const FLNode& name = *node.first;
     emitList(node.second.get());
-    write(FLOpcode::CallFunction, node);
-    m_writer->writeU16(static_cast<std::uint16_t>(name.function));
-    writeCount(listLength(node.second.get()), node);
-    if (name.userFunction > 0xFF) // the operand has one byte
+    if (name.userFunction > UINT8_MAX)
         fail(codes::errorInParseTree, node);
-    m_writer->writeU8(static_cast<std::uint8_t>(name.userFunction));
-    if (name.field)
-        m_writer->writeHandle(name.field.get());
-    else
-        m_writer->writeU32(0);
+    FLInstruction& call =
+        write(FLOpcode::CallFunction, node, listLength(node.second.get()), static_cast<std::uint32_t>(name.function));
+    if (name.function == FLFunctionId::UserFunction)
+        call.operand = std::uint32_t {name.userFunction};
+    else if (name.field)
+        call.operand = name.field.get();
 }
 
 // Takes the arguments of a call from the stack. The code before it adds the default values of all optional parameters.
 void FLFormulaEncoder::emitFunctionDefinition(FLNode& node)
 {
     int depth = m_depth;
-    std::vector<const FLNode*> variables;
+    std::vector<FLFormulaVariable*> variables;
     std::uint32_t optionalCount = 0;
     for (FLNode* rest = node.first.get(); rest;) {
         bool isLast = rest->kind != FLNodeKind::listCell;
@@ -343,14 +326,14 @@ void FLFormulaEncoder::emitFunctionDefinition(FLNode& node)
             ++optionalCount;
             parameter = parameter->first.get();
         }
-        variables.push_back(parameter);
+        variables.push_back(findVariable(parameter));
+        if (!variables.back())
+            fail(codes::errorEncodingTree, node);
         rest = isLast ? nullptr : rest->second.get();
     }
-    write(FLOpcode::FunctionPrologue, node);
-    writeCount(static_cast<std::uint32_t>(variables.size()), node);
-    writeCount(optionalCount, node);
-    for (auto variable = variables.rbegin(); variable != variables.rend(); ++variable)
-        writeHandle(findVariable(*variable), node);
+    std::ranges::reverse(variables);
+    write(FLOpcode::FunctionPrologue, node, static_cast<std::uint32_t>(variables.size()), optionalCount).operand =
+        std::move(variables);
     m_depth = depth;
 
     m_functions.push_back({.depth = depth, .jumps = {}});
@@ -426,7 +409,7 @@ void FLFormulaEncoder::emitWhile(FLNode& node)
 {
     int depth = m_depth;
     Exit exit {.depth = depth, .jumps = {}};
-    std::uint32_t start = m_writer->getPosition();
+    std::uint32_t start = getPosition();
     emit(node.first.get());
     writeJump(FLOpcode::LoopTest, node, exit.jumps);
     m_depth = depth;
@@ -445,7 +428,7 @@ void FLFormulaEncoder::emitWhile(FLNode& node)
 
 void FLFormulaEncoder::emitDoWhile(FLNode& node)
 {
-    std::uint32_t start = m_writer->getPosition();
+    std::uint32_t start = getPosition();
     m_whileLoops.push_back({.depth = m_depth, .jumps = {}});
     emitStatement(node.first.get(), node);
     Jumps exits = std::move(m_whileLoops.back().jumps);
@@ -464,7 +447,7 @@ void FLFormulaEncoder::emitFor(FLNode& node)
     if (listLength(node.first.get()) != held)
         return fail(codes::errorEncodingTree, node);
     emitList(node.first.get());
-    std::uint32_t start = m_writer->getPosition();
+    std::uint32_t start = getPosition();
     m_forLoops.push_back({.depth = m_depth, .jumps = {}});
     writeJump(FLOpcode::ForTest, node, m_forLoops.back().jumps);
     emitStatement(node.second.get(), node);

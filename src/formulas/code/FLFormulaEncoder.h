@@ -1,14 +1,14 @@
 #pragma once
 
+#include "formulas/base/FLCode.h"
 #include "formulas/base/FLNode.h"
 #include "ktlib/base/KTCode.h"
 
 #include <vector>
 
-class FLCodeWriter;
 class FLFormulaInterface;
 
-// Turns a checked tree into byte code.
+// Turns a checked tree into code.
 class FLFormulaEncoder final {
 public:
     explicit FLFormulaEncoder(FLFormulaInterface& formulaInterface)
@@ -20,7 +20,7 @@ public:
     KTCode encode(const FLFormula&, FLNode* tree, FLCode& code);
 
 private:
-    // Forward jumps whose target isn't written yet.
+    // Forward jumps whose target isn't written yet, by their place in the code.
     using Jumps = std::vector<std::uint32_t>;
 
     // A loop, or the body of a function, that a statement inside it can leave.
@@ -31,14 +31,15 @@ private:
 
     void fail(KTCode, const FLNode&);
 
-    void write(FLOpcode, const FLNode&);
-    void write(FLOpcode, const FLNode&, FLHandle);
-    void writeHandle(FLHandle, const FLNode&);
+    FLInstruction& write(FLOpcode, const FLNode&); // which is valid until the next one is written
+    FLInstruction& write(FLOpcode, const FLNode&, std::uint32_t count, std::uint32_t number);
+    template <typename T>
+    void write(FLOpcode, const FLNode&, T* object);
     FLFormulaVariable* findVariable(const FLNode* name) const;
     void writeBoolean(bool, const FLNode&);
     void writeArray(const FLNode&, std::uint32_t elementCount);
-    void writeCount(std::uint32_t, const FLNode&);
     void writePops(int count, const FLNode&);
+    std::uint32_t getPosition() const { return static_cast<std::uint32_t>(m_code->size()); }
     void writeJump(FLOpcode, const FLNode&, std::uint32_t target);
     void writeJump(FLOpcode, const FLNode&, Jumps&);
     void arrive(const Jumps&); // at the current position
@@ -64,7 +65,7 @@ private:
 
     FLFormulaInterface& m_interface;
     const FLFormula* m_formula = nullptr;
-    FLCodeWriter* m_writer = nullptr;
+    std::vector<FLInstruction>* m_code = nullptr;
     KTCode m_error; // the first
     int m_depth = 0; // values on the stack at the current position
     std::vector<Exit> m_whileLoops;

@@ -94,7 +94,7 @@ void FLMachine::findSharedVariables(FLProgram& program)
     }
     program.changeCount = FLFormulaVariableValueSet::getChangeCount();
     for (FLProgram::Instruction& instruction : program.instructions) {
-        if (getInstruction(instruction.opcode).operands == FLOperands::variable)
+        if (rowOf(instruction.opcode).operands == FLOperands::variable)
             instruction.value = program.places[instruction.index];
     }
 }

@@ -1,24 +1,5 @@
 #include "formulas/evaluator/FLOperation.h"
 
-std::optional<FLCompareOp> comparisonOf(FLOpcode opcode)
-{
-    using enum FLOpcode;
-    if (isBetween(EqualNumber, opcode, EqualDateTime) || opcode == EqualString
-        || isBetween(InNumberArray, opcode, InStringArray)) // in an array: equal to some element
-        return FLCompareOp::equal;
-    if (isBetween(LikeString, opcode, LikeStringArray))
-        return FLCompareOp::like;
-    if (isBetween(StartsWithString, opcode, StartsWithStringArray))
-        return FLCompareOp::startsWith;
-    if (isBetween(LessNumber, opcode, LessStringRange))
-        return FLCompareOp::less;
-    if (isBetween(GreaterNumber, opcode, GreaterStringRange))
-        return FLCompareOp::greater;
-    if (isBetween(InString, opcode, InStringRangeArray))
-        return FLCompareOp::in;
-    return {};
-}
-
 FLOperation operationOf(FLOpcode opcode)
 {
     using enum FLOpcode;
@@ -72,7 +53,7 @@ FLOperation operationOf(FLOpcode opcode)
     case GreaterTime:
         return FLOperation::other;
     default:
-        return comparisonOf(opcode) ? FLOperation::compare : FLOperation::other;
+        return rowOf(opcode).comparison ? FLOperation::compare : FLOperation::other;
     }
 }
 

@@ -1,9 +1,7 @@
 #pragma once
 
-#include "formulas/base/FLByteCode.h"
+#include "formulas/base/FLCode.h"
 #include "formulas/base/FLCodes.h"
-
-#include <optional>
 
 // What the machine does for an instruction. Many opcodes share an operation and differ in its parameter.
 enum class FLOperation : std::uint8_t {
@@ -48,7 +46,6 @@ enum class FLOperation : std::uint8_t {
 };
 
 FLOperation operationOf(FLOpcode);
-std::optional<FLCompareOp> comparisonOf(FLOpcode);
 FLValueKind resultKindOf(FLOpcode); // of arithmetic
 
 constexpr bool isBetween(FLOpcode first, FLOpcode opcode, FLOpcode last) { return first <= opcode && opcode <= last; }

@@ -12,70 +12,6 @@ namespace {
 
 using Instruction = FLProgram::Instruction;
 
-// How many values an instruction takes from the stack, and how many it puts there.
-struct Effect {
-    int takes;
-    int gives;
-};
-
-Effect effectOf(const Instruction& instruction)
-{
-    using enum FLOpcode;
-    FLOpcode opcode = instruction.opcode;
-    switch (instruction.operation) {
-    case FLOperation::push: // whatever it was folded from
-    case FLOperation::pushSingle:
-        return {0, 1};
-    case FLOperation::pop:
-        return {static_cast<int>(instruction.index), 0};
-    case FLOperation::compareWithConstant:
-    case FLOperation::findInTexts:
-    case FLOperation::findInNumbers:
-        return {1, 1};
-    case FLOperation::callFunction:
-        return {instruction.parameter, 1};
-    default:
-        break;
-    }
-    switch (opcode) {
-    case End:
-    case Jump:
-    case LoopJump:
-    case FunctionPrologue: // sees to the stack itself
-        return {0, 0};
-    case JumpIfFalse:
-    case LoopTest:
-        return {1, 0};
-    case ForTest:
-    case ForStep:
-        return {3, 3};
-    case CallFunction:
-        return {instruction.parameter, 1};
-    case MakeArray:
-        return {static_cast<int>(instruction.index), 1};
-    case MakeRange:
-        return {
-            (instruction.parameter & rangeFlags::noLow ? 0 : 1) + (instruction.parameter & rangeFlags::noHigh ? 0 : 1),
-            1};
-    case StoreVariable:
-    case Not:
-    case ReDim:
-    case ReDimPreserve:
-        return {1, 1};
-    case StoreArrayElement:
-        return {2, 1};
-    default:
-        break;
-    }
-    if (opcode <= PushStringRange || isBetween(PushPreviousFieldValue, opcode, PushAlertMessage)
-        || opcode == SetLoopLimit)
-        return {0, 1};
-    if (isBetween(ValueToRange, opcode, NegateCurrency)
-        || isBetween(SubscriptStringVariable, opcode, SubscriptArrayVariableRange))
-        return {1, 1};
-    return {2, 1};
-}
-
 bool isConversion(FLOpcode opcode)
 {
     return isBetween(FLOpcode::ValueToRange, opcode, FLOpcode::DateRangeArrayToDateTimeRangeArray)
@@ -85,18 +21,19 @@ bool isConversion(FLOpcode opcode)
 class Decoder {
 public:
     Decoder(const FLCode& code, FLFormulaEvaluator& evaluator)
-        : m_code(code)
-        , m_reader(code)
+        : m_code(code.instructions)
         , m_evaluator(evaluator)
     {
     }
 
     bool decode()
     {
-        findTargets();
-        while (m_isSound && !m_reader.isAtEnd())
-            readInstruction();
-        m_position = m_reader.getPosition();
+        for (const FLInstruction& source : m_code) {
+            if (rowOf(source.opcode).operands == FLOperands::target)
+                m_targets.insert(source.number);
+        }
+        for (; m_isSound && m_position < m_code.size(); ++m_position)
+            take(m_code[m_position]);
         add({.operation = FLOperation::end});
         if (!m_isSound || !resolveTargets() || !measureDepth())
             return false;
@@ -108,93 +45,72 @@ public:
     std::unique_ptr<FLProgram> program = std::make_unique<FLProgram>();
 
 private:
-    void findTargets()
-    {
-        FLCodeReader reader(m_code);
-        while (!reader.isAtEnd()) {
-            std::uint32_t start = 0, end = 0;
-            FLOpcode opcode = reader.readHeader(start, end);
-            if (getInstruction(opcode).operands == FLOperands::target)
-                m_targets.insert(reader.readU32());
-            else
-                reader.skipOperands(opcode);
-        }
-    }
-
     void add(const Instruction& instruction)
     {
         program->instructions.push_back(instruction);
         m_positions.push_back(m_position);
     }
 
-    void readInstruction()
+    void take(const FLInstruction& source)
     {
-        m_position = m_reader.getPosition();
         Instruction instruction;
-        instruction.opcode = m_reader.readHeader(instruction.textStart, instruction.textEnd);
-        if (getInstruction(instruction.opcode).name.empty())
-            m_isSound = false;
-        instruction.operation = operationOf(instruction.opcode);
-        readOperands(instruction);
-        if (!foldConversion(instruction) && !compareWithConstant(instruction))
+        instruction.opcode = source.opcode;
+        instruction.operation = operationOf(source.opcode);
+        instruction.textStart = source.textStart;
+        instruction.textEnd = source.textEnd;
+        m_isSound &= !rowOf(source.opcode).name.empty();
+        takeOperands(instruction, source);
+        const std::uint32_t position = m_position; // of what it is folded with, if it is
+        if (!foldConversion(instruction, source) && !compareWithConstant(instruction))
             add(instruction);
+        m_position = position;
     }
 
-    void readOperands(Instruction& instruction)
+    void takeOperands(Instruction& instruction, const FLInstruction& source)
     {
-        switch (getInstruction(instruction.opcode).operands) {
+        const FLOpcodeRow& row = rowOf(source.opcode);
+        switch (row.operands) {
         case FLOperands::none:
-            if (std::optional<FLCompareOp> comparison = comparisonOf(instruction.opcode))
-                instruction.parameter = static_cast<std::uint16_t>(*comparison);
-            else
-                instruction.parameter = static_cast<std::uint16_t>(resultKindOf(instruction.opcode));
-            if (instruction.opcode == FLOpcode::Pop)
+            instruction.parameter = row.comparison ? static_cast<std::uint16_t>(*row.comparison)
+                                                   : static_cast<std::uint16_t>(resultKindOf(source.opcode));
+            if (source.opcode == FLOpcode::Pop)
                 instruction.index = 1;
             break;
-        case FLOperands::integer:
-            if (instruction.opcode == FLOpcode::SetLoopLimit) {
-                instruction.index = m_reader.readU32();
-                break;
-            }
-            [[fallthrough]];
-        case FLOperands::number:
-        case FLOperands::twoIntegers:
-        case FLOperands::boolean:
-        case FLOperands::string:
-        case FLOperands::numberRange:
-        case FLOperands::integerRange:
-        case FLOperands::dateTimeRange:
-        case FLOperands::stringRange:
-            setConstant(instruction, m_reader.readConstant(instruction.opcode));
+        case FLOperands::constant:
+            if (const auto* value = std::get_if<FLFormulaValue>(&source.operand))
+                setConstant(instruction, *value);
+            else
+                m_isSound = false;
             break;
         case FLOperands::variable:
-            setVariable(instruction);
+            setVariable(instruction, source.getObject<FLFormulaVariable>());
             break;
         case FLOperands::field:
-            instruction.field = readHandle<FLField>();
-            setRecord(instruction);
+            setField(instruction, source.getObject<FLField>());
             break;
         case FLOperands::alert:
-            instruction.alert = readHandle<FLAlert>();
+            instruction.alert = source.getObject<FLAlert>();
+            m_isSound &= instruction.alert != nullptr;
             break;
         case FLOperands::flags:
-            instruction.parameter = m_reader.readU8();
+            instruction.parameter = static_cast<std::uint16_t>(source.number);
             break;
         case FLOperands::call:
-            readCall(instruction);
+            setCall(instruction, source);
             break;
         case FLOperands::parameters:
-            readParameters(instruction);
+            setParameters(instruction, source);
             break;
         case FLOperands::array:
-            instruction.parameter = m_reader.readU16();
-            instruction.index = m_reader.readU16();
+            instruction.parameter = static_cast<std::uint16_t>(source.number);
+            instruction.index = source.count;
             break;
-        case FLOperands::target:
-            instruction.index = m_reader.readU32(); // a position until all instructions are known
+        case FLOperands::limit:
+        case FLOperands::target: // an index in the code until all instructions are known
+            instruction.index = source.number;
             break;
         case FLOperands::count:
-            instruction.index = m_reader.readU8();
+            instruction.index = source.count;
             break;
         }
     }
@@ -205,18 +121,9 @@ private:
         instruction.value = &program->constants.emplace_back(std::move(value));
     }
 
-    template <typename T>
-    T* readHandle()
+    std::uint32_t findVariable(FLFormulaVariable* variable)
     {
-        std::uint32_t index = m_reader.readU32();
-        T* const* object = index < m_code.handles.size() ? std::get_if<T*>(&m_code.handles[index]) : nullptr;
-        m_isSound &= object && *object;
-        return object ? *object : nullptr;
-    }
-
-    std::uint32_t readVariable()
-    {
-        auto* variable = readHandle<FLFormulaVariable>();
+        m_isSound &= variable != nullptr;
         auto found = std::ranges::find(program->variables, variable);
         auto index = static_cast<std::uint32_t>(found - program->variables.begin());
         if (found == program->variables.end() && variable) {
@@ -228,12 +135,12 @@ private:
         return index;
     }
 
-    void setVariable(Instruction& instruction)
+    void setVariable(Instruction& instruction, FLFormulaVariable* variable)
     {
-        instruction.index = readVariable();
+        instruction.index = findVariable(variable);
         if (!m_isSound)
             return;
-        FLType type = program->variables[instruction.index]->getType();
+        FLType type = variable->getType();
         instruction.parameter = static_cast<std::uint16_t>(type);
         bool isSingle = isScalarType(type) && type != FLType::string;
         if (instruction.opcode == FLOpcode::PushVariable)
@@ -242,7 +149,7 @@ private:
             instruction.operation = FLOperation::storeSingle;
     }
 
-    void setRecord(Instruction& instruction)
+    void setField(Instruction& instruction, FLField* field)
     {
         using enum FLOpcode;
         FLOpcode opcode = instruction.opcode;
@@ -250,39 +157,39 @@ private:
             : opcode == PushNextFieldValue || opcode == PushNextIsNull                     ? FLRecord::next
                                                                                            : FLRecord::current;
         instruction.parameter = static_cast<std::uint16_t>(record);
-        if (m_isSound && isBetween(PushPreviousFieldValue, opcode, PushNextFieldValue)
-            && !instruction.field->holdsMultipleValues() && !instruction.field->holdsRanges())
+        instruction.field = field;
+        m_isSound &= field != nullptr;
+        if (field && isBetween(PushPreviousFieldValue, opcode, PushNextFieldValue) && !field->holdsMultipleValues()
+            && !field->holdsRanges())
             instruction.operation = FLOperation::pushField;
     }
 
-    void readCall(Instruction& instruction)
+    void setCall(Instruction& instruction, const FLInstruction& source)
     {
-        auto function = static_cast<FLFunctionId>(m_reader.readU16());
-        instruction.parameter = m_reader.readU16();
-        std::uint8_t userFunction = m_reader.readU8();
+        const auto function = static_cast<FLFunctionId>(source.number);
+        instruction.parameter = source.count;
         if (function == FLFunctionId::CustomFunction) {
-            instruction.field = readHandle<FLField>();
-            return;
-        }
-        m_reader.readU32();
-        if (function == FLFunctionId::UserFunction) {
+            instruction.field = source.getObject<FLField>();
+            m_isSound &= instruction.field != nullptr;
+        } else if (const auto* userFunction = std::get_if<std::uint32_t>(&source.operand)) {
             instruction.field = nullptr;
-            instruction.index = userFunction;
-            return;
+            instruction.index = *userFunction;
+        } else {
+            instruction.operation = FLOperation::callFunction;
+            instruction.index = source.number;
+            instruction.handler = getFunctionHandler(function);
         }
-        instruction.operation = FLOperation::callFunction;
-        instruction.index = static_cast<std::uint32_t>(function);
-        instruction.handler = getFunctionHandler(function);
     }
 
-    void readParameters(Instruction& instruction)
+    void setParameters(Instruction& instruction, const FLInstruction& source)
     {
-        instruction.parameter = m_reader.readU16();
-        m_optionalParameters = m_reader.readU16();
-        m_isSound &= m_optionalParameters <= instruction.parameter && program->parameters.empty();
-        instruction.index = static_cast<std::uint32_t>(m_optionalParameters);
-        for (int i = 0; m_isSound && i < instruction.parameter; ++i)
-            program->parameters.push_back(readVariable());
+        instruction.parameter = source.count;
+        instruction.index = source.number;
+        const auto* variables = std::get_if<std::vector<FLFormulaVariable*>>(&source.operand);
+        m_isSound &= variables && variables->size() == source.count && source.number <= source.count
+            && program->parameters.empty();
+        for (std::size_t i = 0; m_isSound && i < variables->size(); ++i)
+            program->parameters.push_back(findVariable((*variables)[i]));
     }
 
     // --- Constants
@@ -316,9 +223,9 @@ private:
     }
 
     // An array or range of constants is made once.
-    bool foldConversion(const Instruction& instruction)
+    bool foldConversion(const Instruction& instruction, const FLInstruction& source)
     {
-        auto count = static_cast<std::size_t>(effectOf(instruction).takes);
+        auto count = static_cast<std::size_t>(source.takes());
         if (!isConversion(instruction.opcode) || !endsWithConstants(count))
             return false;
         std::vector<FLFormulaValue> operands;
@@ -364,7 +271,7 @@ private:
     bool resolveTargets()
     {
         for (Instruction& instruction : program->instructions) {
-            if (getInstruction(instruction.opcode).operands != FLOperands::target)
+            if (rowOf(instruction.opcode).operands != FLOperands::target)
                 continue;
             auto found = std::ranges::lower_bound(m_positions, instruction.index);
             if (found == m_positions.end() || *found != instruction.index)
@@ -372,6 +279,25 @@ private:
             instruction.index = static_cast<std::uint32_t>(found - m_positions.begin());
         }
         return true;
+    }
+
+    // How many values an instruction takes from the stack, and how many it puts there.
+    std::pair<int, int> getEffect(std::size_t index) const
+    {
+        const Instruction& instruction = program->instructions[index];
+        switch (instruction.operation) {
+        case FLOperation::push: // whatever it was folded from
+        case FLOperation::pushSingle:
+            return {0, 1};
+        case FLOperation::compareWithConstant:
+        case FLOperation::findInTexts:
+        case FLOperation::findInNumbers:
+            return {1, 1};
+        case FLOperation::end:
+            return {0, 0};
+        default:
+            return {m_code[m_positions[index]].takes(), rowOf(instruction.opcode).gives};
+        }
     }
 
     // Follows all ways through the code. Each instruction must find the same number of values on the stack whichever
@@ -395,7 +321,7 @@ private:
             std::uint32_t index = ways.back();
             ways.pop_back();
             const Instruction& instruction = instructions[index];
-            auto [takes, gives] = effectOf(instruction);
+            auto [takes, gives] = getEffect(index);
             int depth = depths[index] - takes;
             isConsistent &= depth >= 0;
             depth += gives;
@@ -404,7 +330,7 @@ private:
                 depth = 0;
             }
             program->depth = std::max({program->depth, depth, depths[index]});
-            if (getInstruction(instruction.opcode).operands == FLOperands::target)
+            if (rowOf(instruction.opcode).operands == FLOperands::target)
                 reach(instruction.index, depth);
             if (instruction.operation != FLOperation::end && instruction.operation != FLOperation::jump)
                 reach(index + 1, depth);
@@ -418,18 +344,16 @@ private:
         for (FLFormulaValue& local : program->locals)
             program->places.push_back(&local);
         for (Instruction& instruction : program->instructions) {
-            if (getInstruction(instruction.opcode).operands == FLOperands::variable)
+            if (rowOf(instruction.opcode).operands == FLOperands::variable)
                 instruction.value = program->places[instruction.index];
         }
     }
 
-    const FLCode& m_code;
-    FLCodeReader m_reader;
+    const std::vector<FLInstruction>& m_code;
     FLFormulaEvaluator& m_evaluator;
     std::set<std::uint32_t> m_targets;
     std::vector<std::uint32_t> m_positions; // of the instructions in the code
     std::uint32_t m_position = 0;
-    int m_optionalParameters = 0;
     bool m_isSound = true;
 };
 

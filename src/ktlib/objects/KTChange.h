@@ -23,8 +23,8 @@ public:
         evaluationTimeChanged = 14, // with EvaluationTimeChanged
         fieldRemoved = 15,
         columnRenamed = 16, // with ColumnRenamed
-        codeLost = 18, // a formula lost its byte code, because a formula that it refers to did
-        compiledAgain = 19, // a formula has byte code again, so its users can be compiled too
+        codeLost = 18, // a formula lost its code, because a formula that it refers to did
+        compiledAgain = 19, // a formula has code again, so its users can be compiled too
         totalChanged = 20, // a total is computed in another way, so it isn't the one that the text of a formula names
         promptingChanged = 1065,
         renamed = 1066, // also sent after valueTypeChanged

@@ -25,12 +25,11 @@ struct Walks {
     std::size_t depthLeft = 64;
 };
 
-// Walks byte code once from start to end, without following jumps, with terms on the stack in place of values.
+// Walks code once from start to end, without following jumps, with terms on the stack in place of values.
 class PFSelectionBuilder {
 public:
     PFSelectionBuilder(const FLCode& code, Walks& walks)
-        : m_code(code)
-        , m_reader(code)
+        : m_code(code.instructions)
         , m_walks(walks)
     {
     }
@@ -38,98 +37,50 @@ public:
     Term walkCode(); // unknown when the code is too involved
 
 private:
-    bool step(FLOpcode);
-    void stepJumpIfFalse();
-    void stepMakeRange();
+    bool step(const FLInstruction&);
     void compare(FLCompareOp);
     void joinBranches();
     Term pop();
     std::vector<Term> pop(std::size_t count); // in the order in which they were pushed
     void push(Term term) { m_stack.push_back(std::move(term)); }
-    Term readField();
+    Term findField(const FLInstruction&);
     Term expandFormula(RDFormulaFieldDefinition&);
     Term getParameterValue(RDPromptingVarFieldDefinition&) const;
 
-    const FLCode& m_code;
-    FLCodeReader m_reader;
+    const std::vector<FLInstruction>& m_code;
+    std::size_t m_next = 0; // among them
     Walks& m_walks;
     std::vector<Term> m_stack;
-    std::vector<std::uint32_t> m_joins; // where two branches meet again; the nearest is last
+    std::vector<std::size_t> m_joins; // where two branches meet again; the nearest is last
     bool m_hasFailed = false;
 };
 
-bool isBetween(FLOpcode opcode, FLOpcode first, FLOpcode last) { return first <= opcode && opcode <= last; }
-
-std::optional<FLCompareOp> getComparison(FLOpcode opcode)
-{
-    using enum FLOpcode;
-    static constexpr struct {
-        FLOpcode first, last;
-        FLCompareOp comparison;
-    } rows[] = {
-        {EqualNumber, EqualDateTime, FLCompareOp::equal},
-        {LikeString, LikeStringArray, FLCompareOp::like},
-        {StartsWithString, StartsWithStringArray, FLCompareOp::startsWith},
-        {EqualString, EqualString, FLCompareOp::equal},
-        {LessNumber, LessStringRange, FLCompareOp::less},
-        {GreaterNumber, GreaterStringRange, FLCompareOp::greater},
-        {InNumberRange, InStringRangeArray, FLCompareOp::in},
-    };
-    auto found = std::ranges::find_if(rows, [&](const auto& row) { return isBetween(opcode, row.first, row.last); });
-    return found == std::end(rows) ? std::nullopt : std::optional(found->comparison);
-}
-
-// Returns how many values an instruction with an unknown result takes from the stack. Loops have no such number.
-std::optional<std::size_t> getOperandCount(FLOpcode opcode)
-{
-    using enum FLOpcode;
-    static constexpr struct {
-        FLOpcode first, last;
-        std::size_t count;
-    } rows[] = {
-        {PushVariable, PushVariable, 0},
-        {PushPreviousFieldValue, PushNextFieldValue, 0},
-        {StoreVariable, StoreVariable, 1},
-        {StoreArrayElement, StoreArrayElement, 2},
-        {EvaluateAfter, PushAlertMessage, 0},
-        {ValueToRange, NegateCurrency, 1},
-        {AddNumber, PercentCurrency, 2},
-        {InString, InString, 2},
-        {SubscriptArray, SubscriptArrayRange, 2},
-        {SubscriptStringVariable, SubscriptArrayVariableRange, 1},
-        {ReDim, ReDimPreserve, 1},
-    };
-    auto found = std::ranges::find_if(rows, [&](const auto& row) { return isBetween(opcode, row.first, row.last); });
-    return found == std::end(rows) ? std::nullopt : std::optional(found->count);
-}
-
 Term PFSelectionBuilder::walkCode()
 {
-    while (!m_hasFailed && !m_reader.isAtEnd() && m_walks.instructionsLeft > 0) {
+    while (!m_hasFailed && m_next < m_code.size() && m_walks.instructionsLeft > 0) {
         --m_walks.instructionsLeft;
-        while (!m_joins.empty() && m_joins.back() == m_reader.getPosition())
+        while (!m_joins.empty() && m_joins.back() == m_next)
             joinBranches();
-        std::uint32_t textStart = 0;
-        std::uint32_t textEnd = 0;
-        FLOpcode opcode = m_reader.readHeader(textStart, textEnd);
-        if (opcode == FLOpcode::End)
+        const FLInstruction& instruction = m_code[m_next++];
+        if (instruction.opcode == FLOpcode::End)
             return m_stack.size() == 1 && m_joins.empty() && !m_hasFailed ? pop() : Term {};
-        if (!step(opcode))
+        if (!step(instruction))
             break;
     }
     return {};
 }
 
 // Returns false for an instruction that can't be followed.
-bool PFSelectionBuilder::step(FLOpcode opcode)
+bool PFSelectionBuilder::step(const FLInstruction& instruction)
 {
     using enum FLOpcode;
-    switch (opcode) {
+    const FLOpcodeRow& row = rowOf(instruction.opcode);
+    switch (instruction.opcode) {
     case PushFieldValue:
-        push(readField());
+        push(findField(instruction));
         return true;
     case PushIsNull: {
-        RDFieldDefinition* field = readField().getField();
+        RDFieldDefinition* field = findField(instruction).getField();
         push(field && !field->isFormulaField() ? Term::ofCondition({*field, Test::isNull}) : Term {});
         return true;
     }
@@ -142,15 +93,14 @@ bool PFSelectionBuilder::step(FLOpcode opcode)
         push(std::move(term));
         return true;
     }
-    case MakeRange:
-        stepMakeRange();
+    case MakeRange: {
+        std::vector<Term> ends = pop(instruction.count);
+        push(Term::ofRange(ends.front(), ends.back(), static_cast<std::uint8_t>(instruction.number)));
         return true;
+    }
     case MakeArray:
-        m_reader.readU16(); // its type
-        push(Term::ofList(pop(m_reader.readU16())));
-        return true;
     case ConcatArray:
-        push(Term::ofList(pop(2)));
+        push(Term::ofList(pop(instruction.takes())));
         return true;
     case SubscriptString:
     case SubscriptStringRange: {
@@ -158,57 +108,47 @@ bool PFSelectionBuilder::step(FLOpcode opcode)
         push(Term::ofLeadingSubstring(operands[0], operands[1]));
         return true;
     }
-    case CallFunction: {
-        FLCodeReader call = m_reader;
-        call.readU16(); // the function
-        pop(call.readU16());
-        m_reader.skipOperands(opcode);
-        push({});
-        return true;
-    }
+    // The test stays on the stack until its branches join. Only Xor has no second branch: it jumps over a single Not.
     case JumpIfFalse:
-        stepJumpIfFalse();
+        if (m_next + 1 == instruction.number && m_code[m_next].opcode == Not) {
+            ++m_next;
+            pop(2);
+            push({});
+        }
         return true;
     case Jump:
-        m_joins.push_back(m_reader.readU32());
+        m_joins.push_back(instruction.number);
+        return true;
+    // In an array, a value is looked for.
+    case InNumberArray:
+    case InCurrencyArray:
+    case InBooleanArray:
+    case InDateArray:
+    case InTimeArray:
+    case InDateTimeArray:
+    case InStringArray:
+        compare(FLCompareOp::in);
+        return true;
+    case NumberToCurrency:
+    case NumberRangeToCurrencyRange:
+    case NumberArrayToCurrencyArray:
+    case NumberRangeArrayToCurrencyRangeArray:
         return true;
     default:
         break;
     }
 
-    if (isBetween(opcode, PushNumber, PushStringRange)) {
-        push(Term::ofConstant(m_reader.readConstant(opcode)));
-    } else if (std::optional<FLCompareOp> comparison = getComparison(opcode)) {
-        compare(*comparison);
-    } else if (!isBetween(opcode, NumberToCurrency, NumberRangeArrayToCurrencyRangeArray)) {
-        std::optional<std::size_t> count = getOperandCount(opcode);
-        if (!count)
-            return false;
-        m_reader.skipOperands(opcode);
-        pop(*count);
+    if (const auto* constant = std::get_if<FLFormulaValue>(&instruction.operand)) {
+        push(Term::ofConstant(*constant));
+    } else if (row.comparison && instruction.opcode != InString) {
+        compare(*row.comparison);
+    } else if (row.gives == 1) {
+        pop(instruction.takes());
         push({});
+    } else {
+        return false; // a loop or a custom function
     }
     return true;
-}
-
-// The test stays on the stack until its branches join. Only Xor has no second branch: it jumps over a single Not.
-void PFSelectionBuilder::stepJumpIfFalse()
-{
-    std::uint32_t target = m_reader.readU32();
-    FLCodeReader next = m_reader;
-    std::uint32_t unused = 0;
-    if (next.readHeader(unused, unused) != FLOpcode::Not || next.getPosition() != target)
-        return;
-    m_reader = next;
-    pop(2);
-    push({});
-}
-
-void PFSelectionBuilder::stepMakeRange()
-{
-    std::uint8_t flags = m_reader.readU8();
-    std::vector<Term> ends = pop(flags & (rangeFlags::noLow | rangeFlags::noHigh) ? 1 : 2);
-    push(Term::ofRange(ends.front(), ends.back(), flags));
 }
 
 void PFSelectionBuilder::compare(FLCompareOp comparison)
@@ -245,13 +185,9 @@ std::vector<Term> PFSelectionBuilder::pop(std::size_t count)
 
 // --- Fields
 
-Term PFSelectionBuilder::readField()
+Term PFSelectionBuilder::findField(const FLInstruction& instruction)
 {
-    std::uint32_t handle = m_reader.readU32();
-    FLField* const* found = handle < m_code.handles.size() ? std::get_if<FLField*>(&m_code.handles[handle]) : nullptr;
-    if (!found)
-        return {};
-    auto& field = static_cast<RDFieldDefinition&>(**found);
+    auto& field = static_cast<RDFieldDefinition&>(*instruction.getObject<FLField>());
     if (isMemoType(field.getValueType()) || isBinaryType(field.getValueType()))
         return {};
     if (auto* parameter = castTo<RDPromptingVarFieldDefinition>(&field))

@@ -26,7 +26,7 @@ DSFieldItem::DSFieldItem(RDFieldDefinition& definition, FLFieldTime evaluationTi
         option = formula->getFormulaOption();
         usesVariables = formula->usesNonLocalVariables();
         if (const FLCompiledFormula* compiled = formula->getCompiled())
-            code = compiled->code.bytes;
+            code = compiled->code.instructions;
     } else if (const auto* expression = castTo<RDSQLExpressionFieldDefinition>(&definition)) {
         text = expression->getText();
     }
@@ -40,7 +40,8 @@ bool DSFieldItem::matches(RDFieldDefinition& definition, FLFieldTime evaluationT
     if (const auto* formula = asFormula(definition)) {
         const FLCompiledFormula* compiled = formula->getCompiled();
         return text == formula->getText() && syntax == formula->getSyntax() && option == formula->getFormulaOption()
-            && (code.empty() || !compiled || code == compiled->code.bytes);
+            && (code.empty() || !compiled
+                || std::ranges::equal(code, compiled->code.instructions, &FLInstruction::isEquivalentTo));
     }
     const auto* expression = castTo<RDSQLExpressionFieldDefinition>(&definition);
     return !expression || text == expression->getText();

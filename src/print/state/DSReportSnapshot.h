@@ -18,7 +18,7 @@ struct DSFieldItem {
     FLSyntax syntax = FLSyntax::vortane;
     std::int32_t option = 0;
     // It differs for the same text when values such as the current date were folded in. Empty: not known.
-    std::vector<std::byte> code;
+    std::vector<FLInstruction> code;
     bool usesVariables = false;
 
     DSFieldItem() = default;

@@ -301,21 +301,11 @@ TEST_F(FormulaEncoderTest, encodesCustomFunctions)
 TEST_F(FormulaEncoderTest, writesTheSpansOfTheText)
 {
     const FLCode& code = compile("{N} + Length({S})").getCompiled()->code;
-    FLCodeReader reader(code);
     std::vector<std::pair<std::uint32_t, std::uint32_t>> spans;
-    while (!reader.isAtEnd()) {
-        auto& [start, end] = spans.emplace_back();
-        reader.skipOperands(reader.readHeader(start, end));
-    }
+    for (const FLInstruction& instruction : code.instructions)
+        spans.emplace_back(instruction.textStart, instruction.textEnd);
     EXPECT_THAT(spans,
         testing::ElementsAre(std::pair(0, 3), std::pair(13, 16), std::pair(6, 17), std::pair(0, 17), std::pair(0, 0)));
-
-    // The opcode, the span, the value in hundredths, and End
-    const std::vector<std::byte>& bytes = compile(" 1").getCompiled()->code.bytes;
-    ASSERT_EQ(bytes.size(), 26U);
-    const unsigned char expected[] = {2, 1, 0, 0, 0, 2, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0x59, 0x40};
-    EXPECT_TRUE(
-        std::equal(std::begin(expected), std::end(expected), reinterpret_cast<const unsigned char*>(bytes.data())));
 }
 
 TEST_F(FormulaEncoderTest, refusesWhatHasNoCode)

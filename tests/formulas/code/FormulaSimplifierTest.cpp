@@ -129,5 +129,5 @@ TEST_F(FormulaSimplifierTest, doesNotLetFormulasGrowWithoutBounds)
     std::string text;
     for (int i = 0; i < 1000; ++i)
         text += "ReplicateString(\"x\", 65000);";
-    EXPECT_LT(compile(text + "{N}").getCompiled()->code.bytes.size(), 10'000'000U);
+    EXPECT_LT(dump(compile(text + "{N}").getCompiled()->code).view().size(), 5'000'000U);
 }

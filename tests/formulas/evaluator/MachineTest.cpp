@@ -31,17 +31,7 @@ struct Machine : FLFormulaInterface {
 
 TEST(Machine, refusesCodeThatMakesNoSense)
 {
-    CodeBuilder jumpsAside;
-    jumpsAside.jump(Jump, 3);
-    CodeBuilder differentDepths;
-    std::uint32_t jump = differentDepths.boolean(true).jump(JumpIfFalse);
-    differentDepths.number(1).land(jump);
-    FLCode unknownOpcode = CodeBuilder().number(1).end();
-    unknownOpcode.bytes.front() = std::byte {59};
-    FLCode cut = CodeBuilder().text(u"abc").end();
-    cut.bytes.resize(12);
-    FLCode noHandle = CodeBuilder().with(PushVariable, static_cast<FLFormulaVariable*>(nullptr)).end();
-
+    FLFormulaVariable* const noVariable = nullptr;
     const std::pair<FLCode, const char*> cases[] = {
         {CodeBuilder().op(AddNumber).end(), badCode},
         {CodeBuilder().number(1).number(2).end(), badCode}, // two results
@@ -52,16 +42,16 @@ TEST(Machine, refusesCodeThatMakesNoSense)
         {CodeBuilder().number(1).boolean(true).array(FLType::numberArray, 2).end(), badCode},
         {CodeBuilder().integer(1).integer(2).range(rangeFlags::bothIncluded).end(), badCode},
         {CodeBuilder().call(FLFunctionId::vxPi, 0).end(), badCode},
-        {CodeBuilder().call(FLFunctionId::UserFunction, 0, 200).end(), badCode},
-        {jumpsAside.end(), badCode},
-        {differentDepths.end(), badCode},
-        {unknownOpcode, badCode},
-        {noHandle, badCode},
+        {CodeBuilder().call(FLFunctionId::UserFunction, 0, std::uint32_t {200}).end(), badCode},
+        {CodeBuilder().op(Jump, 0, 9).end(), badCode}, // beyond the end
+        {CodeBuilder().boolean(true).op(JumpIfFalse, 0, 3).number(1).end(), badCode}, // two ways, one result
+        {CodeBuilder().number(1).op(FLOpcode {59}).end(), badCode},
+        {CodeBuilder().with(PushVariable, noVariable).end(), badCode},
+        {CodeBuilder().op(PushNumber).end(), badCode},
     };
     Machine machine;
     for (const auto& [code, result] : cases)
         EXPECT_EQ(machine.run(code), result) << &code - &cases[0].first;
-    machine.run(cut);
 }
 
 TEST(Machine, mixesWholeNumberLiteralsWithNumbers)
@@ -83,23 +73,16 @@ TEST(Machine, convertsRangesOfDates)
 {
     const std::int32_t day = 2460000; // 25 February 2023
     auto days = [=](std::uint8_t flags) {
-        return CodeBuilder()
-            .integer(day, PushDate)
-            .integer(day + 1, PushDate)
-            .range(flags)
-            .op(DateRangeToDateTimeRange)
-            .end();
+        return CodeBuilder().date(day).date(day + 1).range(flags).op(DateRangeToDateTimeRange).end();
     };
-    auto single = [](std::int32_t date, FLOpcode conversion) {
-        return CodeBuilder().integer(date, PushDate).op(conversion).end();
-    };
+    auto single = [](std::int32_t date, FLOpcode conversion) { return CodeBuilder().date(date).op(conversion).end(); };
     const std::pair<FLCode, const char*> cases[] = {
         {days(rangeFlags::bothIncluded), "#2023-02-25 00:00:00# to #2023-02-26 23:59:59#"},
         {days(0), "#2023-02-25 23:59:59# _to_ #2023-02-26 00:00:00#"},
         {single(day, DateToDateTimeEnd), "#2023-02-25 23:59:59#"},
         {single(-1, DateToDateTimeStart), "<null>"},
         {single(day, ValueToRange), "#2023-02-25# to #2023-02-25#"},
-        {CodeBuilder().integer(-1, PushDate).integer(day, PushDate).range(3).end(), "upto#2023-02-25#"},
+        {CodeBuilder().date(-1).date(day).range(3).end(), "upto#2023-02-25#"},
     };
     Machine machine;
     for (const auto& [code, result] : cases)
@@ -147,7 +130,7 @@ TEST(Machine, callsCustomFunctions)
         for (double argument : arguments)
             code.number(argument);
         int count = static_cast<int>(arguments.size());
-        return machine.run(code.call(FLFunctionId::CustomFunction, count, 0, &function).op(AddNumber).end());
+        return machine.run(code.call(FLFunctionId::CustomFunction, count, &function).op(AddNumber).end());
     };
     EXPECT_EQ(call({6, 2}), "108");
     EXPECT_EQ(call({6, 2, 1}), "104");
@@ -161,9 +144,9 @@ TEST(Machine, endsChainsOfFormulasThatNeverEnd)
     Machine machine;
     FLTableFormula function(u"", FLSyntax::vortane, FLFormulaKind::customFunction, u"Again");
     FLCompiledFormula compiled;
-    compiled.code = CodeBuilder().call(FLFunctionId::CustomFunction, 0, 0, &function).end();
+    compiled.code = CodeBuilder().call(FLFunctionId::CustomFunction, 0, &function).end();
     function.setCompiled(std::move(compiled));
     SetKTErrorChain({});
-    EXPECT_NE(machine.run(CodeBuilder().call(FLFunctionId::CustomFunction, 0, 0, &function).end()), "null");
+    EXPECT_NE(machine.run(CodeBuilder().call(FLFunctionId::CustomFunction, 0, &function).end()), "null");
     EXPECT_EQ(machine.run(CodeBuilder().number(1).end()), "1");
 }

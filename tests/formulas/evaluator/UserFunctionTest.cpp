@@ -147,10 +147,10 @@ TEST(UserFunctions, getTheirArgumentsAsTheyDeclareThem)
         CodeBuilder code;
         for (int i = 0; i < 1001; ++i)
             code.number(1);
-        code.array(FLType::numberArray, 1001).call(FLFunctionId::UserFunction, 1, 0);
+        code.array(FLType::numberArray, 1001).call(FLFunctionId::UserFunction, 1, std::uint32_t {0});
         manyElements = code.end();
     }
-    auto call = [](CodeBuilder& code) { return code.call(FLFunctionId::UserFunction, 1, 0).end(); };
+    auto call = [](CodeBuilder& code) { return code.call(FLFunctionId::UserFunction, 1, std::uint32_t {0}).end(); };
     const struct {
         UdfType parameter;
         FLCode code;
@@ -159,7 +159,7 @@ TEST(UserFunctions, getTheirArgumentsAsTheyDeclareThem)
         {UdfType::number, call(CodeBuilder().number(2)), "\"1: 200\""},
         {UdfType::anyCurrency, call(CodeBuilder().number(2)), "\"2: 200\""},
         {UdfType::string, call(CodeBuilder().text(u"café")), "\"7: café\""},
-        {UdfType::dateTimeRange, call(CodeBuilder().integer(day, PushDate)), "\"26: 2460000 0 2460000 0 0\""},
+        {UdfType::dateTimeRange, call(CodeBuilder().date(day)), "\"26: 2460000 0 2460000 0 0\""},
         {UdfType::stringRangeArray, call(CodeBuilder().text(u"a").text(u"b").range(rangeFlags::lowIncluded)),
             "\"35: a-b 1\""},
         {UdfType::anyCurrencyArray, call(CodeBuilder().number(1).number(2).array(FLType::numberArray, 2)),
@@ -210,7 +210,7 @@ TEST(UserFunctions, giveResultsOfAllShapes)
     for (const auto& row : cases) {
         functions[1] = infoOf("Give", row.type);
         give = row.give;
-        std::string result = Report().run(CodeBuilder().call(FLFunctionId::UserFunction, 0, 1).end());
+        std::string result = Report().run(CodeBuilder().call(FLFunctionId::UserFunction, 0, std::uint32_t {1}).end());
         if (row.result)
             EXPECT_EQ(result, row.result);
         else

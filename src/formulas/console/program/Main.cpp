@@ -1,5 +1,5 @@
 // Evaluates formulas line by line, for people and for tests.
-#include "formulas/base/FLByteCode.h"
+#include "formulas/base/FLCode.h"
 #include "formulas/checker/FLFormulaChecker.h"
 #include "formulas/console/FLTableInterface.h"
 #include "ktlib/calendar/KTCalendar.h"

@@ -1,23 +1,16 @@
 #pragma once
 
-#include "formulas/base/FLCodes.h"
-#include "ktlib/base/KTString.h"
+#include "formulas/base/FLFormulaValue.h"
 
-#include <cstddef>
-#include <cstdint>
-#include <memory>
-#include <span>
-#include <string_view>
+#include <array>
 #include <variant>
-#include <vector>
 
 class FLAlert;
 class FLField;
 class FLFormulaVariable;
-struct FLFormulaValue;
+struct FLProgram;
 
-// Byte code. Each instruction is its opcode (u8), the span of formula text it was made from (two u32) and its
-// operands, all little-endian and without gaps. Page formatting reads it, too.
+// The steps of formula code, which works on a stack of values. Page formatting reads it, too.
 enum class FLOpcode : std::uint8_t {
     End = 0,
     PushVariable = 1,
@@ -174,102 +167,66 @@ enum class FLOpcode : std::uint8_t {
 };
 inline constexpr int opcodeCount = 153;
 
-// What follows the header of an instruction.
+// What an instruction has besides its opcode.
 enum class FLOperands : std::uint8_t {
     none,
-    number, // f64 in hundredths
-    integer, // i32: integers, dates, times, the loop limit
-    twoIntegers, // date and time
-    boolean, // u8
-    string, // UTF-16 with a terminating 0
-    numberRange, // two f64, flags
-    integerRange, // two i32, flags
-    dateTimeRange, // date and time of the low and of the high end, flags
-    stringRange, // two strings, flags
-    variable, // u32, an index into the handles of the code
-    field, // u32 likewise
-    alert, // u32 likewise
-    flags, // u8
-    call, // u16 function, u16 argument count, u8 user function, u32 handle of a custom function
-    parameters, // u16 count, u16 optional ones, then a u32 handle for each, last parameter first
-    array, // u16 type, u16 element count
-    target, // u32, counted from the first instruction
-    count, // u8
+    constant, // the value that it pushes
+    variable,
+    field,
+    alert,
+    limit, // `number`: of the rounds of loops
+    flags, // `number`: of a range; `count`: its ends
+    call, // `number`: the function; `count`: arguments. A custom function is a field, a user function an index
+    parameters, // their variables, the last one first; `number`: how many of them are optional
+    array, // `number`: its type; `count`: elements
+    target, // `number`: the index of the instruction that follows if it jumps
+    count, // of values
 };
+
+struct FLOpcodeRow {
+    std::string_view name; // empty for unused opcodes
+    FLOperands operands = FLOperands::none;
+    std::int8_t takes = 0; // values from the stack, or `byCount`
+    std::int8_t gives = 0;
+    std::optional<FLCompareOp> comparison = {};
+
+    static constexpr std::int8_t byCount = -1;
+};
+const FLOpcodeRow& rowOf(FLOpcode);
+
+using FLOperand = std::variant<std::monostate, FLFormulaValue, FLFormulaVariable*, FLField*, FLAlert*, std::uint32_t,
+    std::vector<FLFormulaVariable*>>;
 
 struct FLInstruction {
-    std::string_view name;
-    FLOperands operands;
+    FLOpcode opcode = FLOpcode::End;
+    std::uint16_t count = 0;
+    std::uint32_t number = 0;
+    std::uint32_t textStart = 0; // the formula text that it was made from
+    std::uint32_t textEnd = 0;
+    FLOperand operand = {};
+
+    // Whether it does the same, perhaps with other objects.
+    bool isEquivalentTo(const FLInstruction&) const;
+    int takes() const
+    {
+        const int takes = rowOf(opcode).takes;
+        return takes == FLOpcodeRow::byCount ? count : takes;
+    }
+    // Returns null unless the operand is such an object.
+    template <typename T>
+    T* getObject() const
+    {
+        T* const* object = std::get_if<T*>(&operand);
+        return object ? *object : nullptr;
+    }
 };
-
-// Returns the name and operands of an opcode. The name is empty for unused opcodes.
-const FLInstruction& getInstruction(FLOpcode);
-
-// A live object that an instruction works with.
-using FLHandle = std::variant<FLFormulaVariable*, FLField*, FLAlert*>;
-
-struct FLProgram;
 
 // The code of a formula. It refers to live objects, so it is never stored but compiled from the text.
 struct FLCode {
-    std::vector<std::byte> bytes; // the last instruction is End
-    std::vector<FLHandle> handles;
-    mutable std::shared_ptr<FLProgram> program; // the decoded form, created by the first evaluation
+    std::vector<FLInstruction> instructions; // the last one is End
+    mutable std::shared_ptr<FLProgram> program; // made ready to run by the first evaluation
 
-    bool isEmpty() const { return bytes.empty(); }
-};
-
-// Reads instructions one after the other. Reading beyond the end returns zeros and leaves isAtEnd() true.
-class FLCodeReader {
-public:
-    explicit FLCodeReader(const FLCode& code, std::uint32_t position = 0)
-        : m_bytes(code.bytes)
-        , m_position(position)
-    {
-    }
-
-    bool isAtEnd() const { return m_position >= m_bytes.size(); }
-    std::uint32_t getPosition() const { return m_position; }
-    void setPosition(std::uint32_t position) { m_position = position; }
-
-    FLOpcode readHeader(std::uint32_t& textStart, std::uint32_t& textEnd);
-    std::uint8_t readU8();
-    std::uint16_t readU16();
-    std::uint32_t readU32();
-    std::int32_t readI32() { return static_cast<std::int32_t>(readU32()); }
-    double readNumber();
-    std::u16string readString();
-    FLFormulaValue readConstant(FLOpcode); // what PushNumber to PushStringRange push
-    void skipOperands(FLOpcode);
-
-private:
-    void read(void* out, std::size_t size);
-
-    std::span<const std::byte> m_bytes;
-    std::uint32_t m_position;
-};
-
-class FLCodeWriter {
-public:
-    explicit FLCodeWriter(FLCode& code)
-        : m_code(code)
-    {
-        m_code.program.reset();
-    }
-
-    std::uint32_t getPosition() const { return static_cast<std::uint32_t>(m_code.bytes.size()); }
-    void writeHeader(FLOpcode, std::uint32_t textStart, std::uint32_t textEnd);
-    void writeU8(std::uint8_t);
-    void writeU16(std::uint16_t);
-    void writeU32(std::uint32_t);
-    void writeI32(std::int32_t value) { writeU32(static_cast<std::uint32_t>(value)); }
-    void writeNumber(double);
-    void writeString(std::u16string_view); // holds no 0
-    void writeHandle(FLHandle); // the same object gets the same handle
-    void patchTarget(std::uint32_t operandPosition); // to the current position
-
-private:
-    FLCode& m_code;
+    bool isEmpty() const { return instructions.empty(); }
 };
 
 // Returns the code as text, one instruction per line. Jump targets get a label: "L1: PushBoolean true".
