@@ -33,8 +33,8 @@ def library_name(folder):
 
 
 def library_folder(file):
-    """A subfolder without a CMakeLists.txt is part of the library above it."""
-    return file.parent if (file.parent / "CMakeLists.txt").exists() else file.parent.parent
+    """A folder without a CMakeLists.txt is part of the library above it."""
+    return next(folder for folder in file.parents if (folder / "CMakeLists.txt").exists())
 
 
 def read_libraries():

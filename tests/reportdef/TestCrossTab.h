@@ -3,7 +3,7 @@
 #include "reportdef/TestReport.h"
 #include "reportdef/grid/RDCrossTabObject.h"
 
-// Adds a cross-tab with sums to a section. Link reportdef-grid.
+// Adds a cross-tab with sums to a section.
 //
 //   RDCrossTabObject& crossTab = addCrossTab(report, report.reportHeader(), {u"t.region", u"t.city"}, {u"t.year"},
 //       {u"t.amount"});

@@ -5,7 +5,7 @@
 #include "reportdef/olap/RDOlapCubeInfo.h"
 #include "reportdef/olapgrid/RDOlapGridObject.h"
 
-// Adds an OLAP grid to a section. Link reportdef-olapgrid and system::sqlite.
+// Adds an OLAP grid to a section. Link system::sqlite.
 //
 //   TestCube cube;
 //   auto view = TestCube::makeView(cube.open(), {u"Place"}, {u"Time"});
