@@ -52,7 +52,7 @@ void DBDatabaseDefinition::setReportFolder(const KTString& reportPath)
 // A subreport isn't told when the file is saved elsewhere.
 const KTString& DBDatabaseDefinition::getReportFolder() const
 {
-    const RDDatabase* main = m_owner.getMainReportDefinition().getDatabase();
+    const RDDatabase* main = m_owner.getMainReport().getDatabase();
     return main ? static_cast<const DBDatabaseDefinition*>(main)->m_reportFolder : m_reportFolder;
 }
 

@@ -124,7 +124,8 @@ KTCode ExportServices::enter(RDSection& section, bool evaluates)
 
     const DSReportDefinitionInterface& definition = m_context.getDataSource()->getDefinitionInterface();
     for (RDSubreportObject* subreport : definition.getSubreports()) {
-        RDReport* inside = subreport->getSection() == &section ? subreport->getSubreportDefinition() : nullptr;
+        RDReportDefinition* inside =
+            subreport->getSection() == &section ? subreport->getSubreportDefinition() : nullptr;
         if (!inside)
             continue;
         if (const auto shared = inside->getFieldManager().getSharedVariables(); !shared.empty()) {

@@ -151,7 +151,7 @@ static Table describeDefinition(RDReportDocument& document)
     table.add(codes::perfLibraries, listLibraries(formulas.getUserFunctionManager()));
 
     table.addCountIfAny(codes::perfSubreports, definition.getSubreportObjects().size());
-    table.addCountIfAny(codes::perfOlapGrids, definition.getOlapGrids().size());
+    table.addCountIfAny(codes::perfOlapGrids, definition.olapGrids.size());
     table.addCountIfAny(codes::perfCharts, definition.getObjects(&RDReportObject::isChartObject).size());
     const auto* pageNofM = definition.getFieldManager().findSpecialVarField(RDSpecialVarFieldDefinition::pageNofM);
     table.addFlag(codes::perfPageNofM, pageNofM && pageNofM->isUsed());

@@ -18,7 +18,7 @@ KTCode Proxy::applyPrinter(std::shared_ptr<Printer> printer)
 {
     if (!printer || !printer->isValid())
         return KTRStoreError(codes::invalidPrinter);
-    getDefinition().getMainReportDefinition().setPrinter(std::move(printer));
+    getDefinition().getMainReport().setPrinter(std::move(printer));
     return success;
 }
 

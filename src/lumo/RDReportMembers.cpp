@@ -20,7 +20,7 @@ struct Member {
 
 } // namespace
 
-static void appendMembers(RDReport& report, RDSubreportObject* subreport, std::vector<Member>& members)
+static void appendMembers(RDReportDefinition& report, RDSubreportObject* subreport, std::vector<Member>& members)
 {
     for (RDSection* section : report.getSections()) {
         members.push_back({section, subreport});
@@ -34,7 +34,7 @@ static std::vector<Member> listMembers(RDReportDefinition& definition)
     std::vector<Member> members;
     appendMembers(definition, nullptr, members);
     for (RDSubreportObject* subreport : definition.getSubreportObjects()) {
-        if (RDReport* inner = subreport->getSubreportDefinition())
+        if (RDReportDefinition* inner = subreport->getSubreportDefinition())
             appendMembers(*inner, subreport, members);
     }
     return members;
@@ -43,7 +43,7 @@ static std::vector<Member> listMembers(RDReportDefinition& definition)
 // --- Lookups
 
 // Areas have names too, but are no members.
-static RDNamedObjectWithProxy* findNamed(RDReport& report, std::u16string_view name)
+static RDNamedObjectWithProxy* findNamed(RDReportDefinition& report, std::u16string_view name)
 {
     KTNamedObjectWithProxy* object = report.getNameManager().lookupNamedObject(name);
     if (RDSection* section = castTo<RDSection>(object))
@@ -55,7 +55,7 @@ RDNamedObjectWithProxy* findSubreportMember(RDReportDefinition& definition, std:
 {
     for (RDSubreportObject* subreport : definition.getSubreportObjects()) {
         const KTString prefix = subreport->getName() + u"_";
-        RDReport* inner = subreport->getSubreportDefinition();
+        RDReportDefinition* inner = subreport->getSubreportDefinition();
         if (!inner || !prefix.equalsNoCase(name.substr(0, prefix.view().size())))
             continue;
         if (RDNamedObjectWithProxy* object = findNamed(*inner, name.substr(prefix.view().size())))

@@ -5,8 +5,8 @@
 #include "maps/DSMapControl.h"
 #include "messages/ktlib.h"
 #include "messages/maps.h"
+#include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/map/RDMapObject.h"
-#include "reportdef/report/RDReport.h"
 
 namespace {
 

@@ -20,7 +20,7 @@ KTCode initFromOldDatabase(
 KTResult<RDSection*> addConvertedSection(RDArea& area, std::size_t index)
 {
     constexpr std::size_t mostSections = 4096;
-    RDReportDefinition& definition = RDReportDefinition::of(*area.getReport());
+    RDReportDefinition& definition = *area.getReport();
     if (definition.getSections().size() >= mostSections)
         return KTRStoreError(codes::invalidTaggedRecord);
     return &definition.addSection(area, index);

@@ -5,12 +5,12 @@
 #include "charts/object/RDChartStyle.h"
 #include "ktlib/base/KTError.h"
 #include "messages/ktlib.h"
-#include "reportdef/report/RDReport.h"
+#include "reportdef/containers/definition/RDReportDefinition.h"
 
 #include <cmath>
 
 KTResult<std::shared_ptr<RDChartStyle>> RDOldChart::createStyle(
-    RDReport& report, const std::function<bool(DSChartInterface&)>& loadGraph) const
+    RDReportDefinition& report, const std::function<bool(DSChartInterface&)>& loadGraph) const
 {
     auto style = std::make_shared<RDChartStyle>(report);
     DSChartInterface* charts = style->getChartInterface();
@@ -56,7 +56,7 @@ void RDOldChart::showGroups(RDChartObject& chart, RDFieldDefinition* summary) co
 }
 
 std::unique_ptr<RDValueGridDefinitionBase> RDOldChart::createCrossTabValues(
-    RDReport& report, RDCrossTab* crossTab) const
+    RDReportDefinition& report, RDCrossTab* crossTab) const
 {
     return std::make_unique<RDCrossTabValueGridDefinition>(report, crossTab, 0, layoutKind, hasSecondCondition());
 }

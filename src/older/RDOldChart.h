@@ -20,8 +20,8 @@ struct RDOldChart {
 
     // `loadGraph` returns whether it could load the stored look. Otherwise the template of the type is used.
     KTResult<std::shared_ptr<RDChartStyle>> createStyle(
-        RDReport&, const std::function<bool(DSChartInterface&)>& loadGraph) const;
+        RDReportDefinition&, const std::function<bool(DSChartInterface&)>& loadGraph) const;
     // Gives a chart on the report's groups its data. Call it when the groups have their options.
     void showGroups(RDChartObject&, RDFieldDefinition* summary) const;
-    std::unique_ptr<RDValueGridDefinitionBase> createCrossTabValues(RDReport&, RDCrossTab*) const;
+    std::unique_ptr<RDValueGridDefinitionBase> createCrossTabValues(RDReportDefinition&, RDCrossTab*) const;
 };

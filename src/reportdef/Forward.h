@@ -9,7 +9,7 @@ class RDNamedObjectWithProxy;
 class RDObjectInstances;
 class RDOLAPCubeManager;
 class RDOlapGrid;
-class RDReport;
+class RDReportDefinition;
 class RDXmlTag;
 struct RDChange;
 struct RDObjectPath;

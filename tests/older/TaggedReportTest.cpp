@@ -3,6 +3,7 @@
 #include "messages/older.h"
 #include "older/ArchivedReport.h"
 #include "older/OlderReportTest.h"
+#include "reportdef/containers/definition/RDAreaPairs.h"
 #include "reportdef/fieldmgr/RDFieldManager.h"
 #include "reportdef/fieldmgr/parameters/RDPromptingVarFieldDefinition.h"
 #include "reportdef/reportobj/RDDrawingObject.h"
@@ -31,7 +32,7 @@ protected:
     {
         return {data.getPath(), {old::Area {2000}.write(), details, old::Area {7000}.write()}};
     }
-    const RDArea& getDetails() const { return definition().RDReport::getDetailAreaPair()->getHeaderArea(); }
+    const RDArea& getDetails() const { return definition().RDReportDefinition::getDetailAreaPair()->getHeaderArea(); }
 };
 
 TEST_F(TaggedReport, printsGroupsTotalsAndGraphics)

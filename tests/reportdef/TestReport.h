@@ -22,7 +22,6 @@
 #include "reportdef/fieldmgr/totals/RDSummaryFieldDefinition.h"
 #include "reportdef/paragraphs/RDNewObjectFont.h"
 #include "reportdef/report/RDAreaPair.h"
-#include "reportdef/report/RDReport.h"
 #include "reportdef/reportobj/RDFieldObject.h"
 #include "reportdef/reportobj/RDTextObject.h"
 #include "reportdef/reportobj/subreports/RDSubreportObject.h"
@@ -41,7 +40,7 @@ public:
         , prompts(*definition.getPromptManager())
     {
     }
-    operator RDReport&() const { return definition; }
+    operator RDReportDefinition&() const { return definition; }
 
     // --- Fields
     RDFieldManager& fields() { return fieldManager; }

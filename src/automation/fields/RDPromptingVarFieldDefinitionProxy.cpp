@@ -296,7 +296,7 @@ KTResult<DSPromptingVarValue*> Proxy::getRuntimeValue() const
 bool Proxy::isLinked() const
 {
     const RDSubreportPromptingVarLinkObject* links = getDefinition().isSubreport()
-        ? getDefinition().getMainReportDefinition().getSubreportPromptingVarLinks(getReportDocument())
+        ? getDefinition().getMainReport().getSubreportPromptingVarLinks(getReportDocument())
         : nullptr;
     return links && links->findItem(getObject().getParameterId());
 }

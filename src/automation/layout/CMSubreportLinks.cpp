@@ -50,7 +50,7 @@ static KTResult<RDPromptingVarFieldDefinition*> createLinkedParameter(
 }
 
 // Returns whether "and" can follow the formula's text without changing its meaning.
-static bool bindsAsTightlyAsAnd(RDReport& report, const RDFormulaFieldDefinition& formula)
+static bool bindsAsTightlyAsAnd(RDReportDefinition& report, const RDFormulaFieldDefinition& formula)
 {
     using enum FLNodeKind;
     KTResult<FLNodePtr> tree = parseFormula(report.getFormulaInterface(), formula);

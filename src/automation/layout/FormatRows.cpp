@@ -3,9 +3,9 @@
 #include "automation/base/VCOMValues.h"
 #include "ktlib/locale/KTLocale.h"
 #include "messages/automation.h"
+#include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/containers/document/RDReportDocument.h"
 #include "reportdef/format/RDFormatOptionsBase.h"
-#include "reportdef/report/RDReport.h"
 
 static const RDFormatProperty& findProperty(const RDFormatOptionsBase& format, std::string_view name)
 {
@@ -110,7 +110,7 @@ KTCode refuseCondition(const Variant& type, bool (*accepts)(const RDConditionFor
 KTString getFormulaText(const RDFormulaFieldDefinition* formula) { return formula ? formula->getText() : KTString(); }
 
 void setFormulaText(
-    RDReport& report, RDFormatOptionsBase& format, const RDConditionFormulaRow& row, const KTString& text)
+    RDReportDefinition& report, RDFormatOptionsBase& format, const RDConditionFormulaRow& row, const KTString& text)
 {
     FLSyntax syntax = RDReportDocument::of(*report.getDocument()).formulaSyntax;
     RDFormulaFieldDefinition* present = format.getConditionFormula(row.kind);

@@ -57,4 +57,4 @@ KTCode refuseCondition(const Variant& type, std::span<const char16_t* const> nam
 KTCode refuseCondition(const Variant& type, bool (*accepts)(const RDConditionFormulaRow&));
 KTString getFormulaText(const RDFormulaFieldDefinition*); // empty for null
 // Gives the format's formula of that row the text, in the report's present syntax.
-void setFormulaText(RDReport&, RDFormatOptionsBase&, const RDConditionFormulaRow&, const KTString& text);
+void setFormulaText(RDReportDefinition&, RDFormatOptionsBase&, const RDConditionFormulaRow&, const KTString& text);

@@ -7,7 +7,7 @@
 
 // Returns null for a type of data that a host can't choose.
 static std::unique_ptr<RDValueGridDefinitionBase> makeChartData(
-    RDReport& report, VXGraphDataType type, const Variant& crossTabObject)
+    RDReportDefinition& report, VXGraphDataType type, const Variant& crossTabObject)
 {
     constexpr std::int32_t byRows = 0;
     if (type == vxGroupGraph)

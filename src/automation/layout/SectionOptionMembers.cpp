@@ -53,7 +53,7 @@ KTString SectionCondition::getText(const RDSectionOptions& options) const
     return getFormulaText(options.getConditionFormula(row.kind));
 }
 
-KTCode SectionCondition::setText(RDReport& report, RDSectionOptions& options, const KTString& text) const
+KTCode SectionCondition::setText(RDReportDefinition& report, RDSectionOptions& options, const KTString& text) const
 {
     if (!options.isOptionApplicable(row.kind))
         return KTRStoreError(codes::invalidFormulaName);

@@ -6,7 +6,7 @@
 #include "messages/ktlib.h"
 
 RDChartDefinition::RDChartDefinition(
-    RDReport& report, std::unique_ptr<RDValueGridDefinitionBase> values, std::shared_ptr<RDChartStyle> style)
+    RDReportDefinition& report, std::unique_ptr<RDValueGridDefinitionBase> values, std::shared_ptr<RDChartStyle> style)
     : RDAnalysisObjectDefinition(report, std::move(values))
     , m_style(std::move(style))
 {
@@ -15,7 +15,7 @@ RDChartDefinition::RDChartDefinition(
 RDChartDefinition::~RDChartDefinition() { m_style->releaseSummariesOfChart(); } // the style may be shared
 
 std::shared_ptr<RDChartDefinition> RDChartDefinition::create(
-    RDReport& report, std::unique_ptr<RDValueGridDefinitionBase> values, RDChartSubtype type)
+    RDReportDefinition& report, std::unique_ptr<RDValueGridDefinitionBase> values, RDChartSubtype type)
 {
     auto definition =
         std::make_shared<RDChartDefinition>(report, std::move(values), std::make_shared<RDChartStyle>(report));
@@ -52,7 +52,7 @@ bool RDChartDefinition::fitsData(const RDChartOptions& options) const
     const auto* details = castTo<RDDetailValueGridDefinition>(values);
     const auto mode = !details       ? grouped
         : details->isForEachRecord() ? forEachRecord
-        : details->optionWord1       ? summarised
+        : details->showsTotals       ? summarised
                                      : grouped;
     return options.fitsDataShape(values->getConditionCount(), values->getNValueFields(), mode);
 }
@@ -101,9 +101,9 @@ bool RDChartDefinition::canComputeLookWhileReading() const
 void RDChartDefinition::upgradeAfterLoad()
 {
     auto* details = castTo<RDDetailValueGridDefinition>(getValueGridDefinition());
-    if (details && details->lacksOptionWord1 && m_style->options.isSinglePie() && details->getConditionCount() == 1
+    if (details && details->lacksTotalsOption && m_style->options.isSinglePie() && details->getConditionCount() == 1
         && details->getNValueFields() > 1 && std::ranges::count(details->summariseFlags, 0) > 0) {
-        details->optionWord1 = true;
+        details->showsTotals = true;
         details->removeCondition(0);
     }
 }

@@ -6,11 +6,11 @@
 // Says which data a chart shows, and which style draws it.
 class RDChartDefinition : public RDAnalysisObjectDefinition {
 public:
-    RDChartDefinition(RDReport&, std::unique_ptr<RDValueGridDefinitionBase>, std::shared_ptr<RDChartStyle>);
+    RDChartDefinition(RDReportDefinition&, std::unique_ptr<RDValueGridDefinitionBase>, std::shared_ptr<RDChartStyle>);
     ~RDChartDefinition() override;
     // Returns a definition whose style has that type and the look of its template.
-    static std::shared_ptr<RDChartDefinition> create(
-        RDReport&, std::unique_ptr<RDValueGridDefinitionBase>, RDChartSubtype = RDChartSubtype::sideBySideBar);
+    static std::shared_ptr<RDChartDefinition> create(RDReportDefinition&, std::unique_ptr<RDValueGridDefinitionBase>,
+        RDChartSubtype = RDChartSubtype::sideBySideBar);
 
     RDChartStyle& getStyle() const { return *m_style; }
     void setStyle(std::shared_ptr<RDChartStyle>); // never null

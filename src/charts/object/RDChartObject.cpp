@@ -64,7 +64,7 @@ void RDChartObject::rebuildSampleData()
         return;
     const auto* details = castTo<RDDetailValueGridDefinition>(values);
     const bool hasSeries = (values->getConditionCount() > 1 || (details && details->getNValueFields() > 1))
-        && !(details && details->optionWord1);
+        && !(details && details->showsTotals);
     for (std::int32_t row = 0; row < (hasSeries ? std::ssize(series) : 1); ++row) {
         m_sampleGrid->setRowLabel(row, KTString::fromStringTable(series[row]));
         for (std::int32_t column = 0; column < std::ssize(groups); ++column) {
@@ -157,7 +157,7 @@ KTCode RDChartObject::storeComponents(KTRecordArchive& archive) const
 KTCode RDChartObject::loadComponents(KTRecordArchive& archive)
 {
     TRY(RDAnalysisObject::loadComponents(archive));
-    RDReport* report = getReport();
+    RDReportDefinition* report = getReport();
     if (!report)
         return KTRStoreError(codes::notSupported);
     auto definition = std::make_shared<RDChartDefinition>(*report, nullptr, std::make_shared<RDChartStyle>(*report));

@@ -29,7 +29,7 @@ static void setDefaultFonts(RDChartOptions& options, const LogicalFont& base)
     }
 }
 
-RDChartStyle::RDChartStyle(RDReport& report)
+RDChartStyle::RDChartStyle(RDReportDefinition& report)
     : m_report(report)
     , m_graph(*DSChartInterface::newGraph())
 {
@@ -223,7 +223,7 @@ void RDChartStyle::refreshHighlighting(const RDValueGridDefinitionBase& values)
     if (!getHighlightingItems() || !standard)
         return;
     const bool isOfDetails = values.getKind() == RDValueGridKind::detail;
-    const bool showsTotalsOnly = isOfDetails && standard->optionWord1;
+    const bool showsTotalsOnly = isOfDetails && standard->showsTotals;
     if (!showsTotalsOnly) {
         if (isOfDetails)
             fitItemsToSummaries(values);

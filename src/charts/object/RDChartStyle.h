@@ -9,7 +9,7 @@ class RDValueGridDefinitionBase;
 // changes the options calls applyToGraph afterwards.
 class RDChartStyle final {
 public:
-    explicit RDChartStyle(RDReport&);
+    explicit RDChartStyle(RDReportDefinition&);
     ~RDChartStyle();
 
     RDChartOptions options;
@@ -41,7 +41,7 @@ public:
 
     // --- Storage (RDChartStyleRecord.cpp). The graph lies beside the record, in a stream of the archive's document.
     KTCode store(KTRecordArchive&) const;
-    static KTResult<std::shared_ptr<RDChartStyle>> loadNew(KTRecordArchive&, RDReport&);
+    static KTResult<std::shared_ptr<RDChartStyle>> loadNew(KTRecordArchive&, RDReportDefinition&);
     KTString dump() const;
 
 private:
@@ -64,7 +64,7 @@ private:
     void changeGraph(Change);
     void fitItemsToSummaries(const RDValueGridDefinitionBase&);
 
-    RDReport& m_report;
+    RDReportDefinition& m_report;
     ChartGraph m_graph;
     ChartHighlightingList m_highlighting;
     Arrangement m_arrangement = Arrangement::none;

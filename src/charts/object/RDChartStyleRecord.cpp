@@ -448,7 +448,7 @@ KTCode RDChartStyle::store(KTRecordArchive& archive) const { return storeRecord(
 
 KTString RDChartStyle::dump() const { return dumpRecord(Record::of(*this)); }
 
-KTResult<std::shared_ptr<RDChartStyle>> RDChartStyle::loadNew(KTRecordArchive& archive, RDReport& report)
+KTResult<std::shared_ptr<RDChartStyle>> RDChartStyle::loadNew(KTRecordArchive& archive, RDReportDefinition& report)
 {
     auto style = std::make_shared<RDChartStyle>(report);
     DSChartInterface* charts = style->getChartInterface();

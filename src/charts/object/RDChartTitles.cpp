@@ -1,7 +1,7 @@
 #include "charts/object/RDChartTitles.h"
 
 #include "messages/chartdefinition.h"
-#include "reportdef/report/RDReport.h"
+#include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/reportobj/analysis/RDValueGridDefinition.h"
 
 namespace {
@@ -31,7 +31,7 @@ public:
 
 private:
     bool isOlap() const { return m_values.getKind() == RDValueGridKind::olap; }
-    bool showsTotals() const { return m_details && m_details->optionWord1; }
+    bool showsTotals() const { return m_details && m_details->showsTotals; }
     bool showsRecords() const { return m_details && m_details->isForEachRecord(); }
     bool showsGroups() const { return !showsTotals() && !showsRecords(); }
     bool namesOneValue() const { return !m_details || m_details->getNValueFields() == 1; }
@@ -131,7 +131,7 @@ KTString TitleMaker::makeSeriesAxisTitle() const
 }
 
 // At run time the name of the group takes the place of "@" and the field.
-KTString makeSubtitle(std::uint16_t level, const RDReport& report)
+KTString makeSubtitle(std::uint16_t level, const RDReportDefinition& report)
 {
     const RDGroupOptions* group = level > 0 ? report.getGroupOptions(level - 1U) : nullptr;
     return group ? makeSubtitleFor(KTString(u"@") + getName(group)) : KTString();
@@ -141,8 +141,8 @@ KTString makeSubtitle(std::uint16_t level, const RDReport& report)
 
 KTString makeSubtitleFor(const KTString& group) { return KTString::fromMessage(codes::chartSubtitleFor) + group; }
 
-KTString makeDefaultTitle(
-    RDChartTitle which, const RDChartOptions& options, const RDValueGridDefinitionBase& values, const RDReport& report)
+KTString makeDefaultTitle(RDChartTitle which, const RDChartOptions& options, const RDValueGridDefinitionBase& values,
+    const RDReportDefinition& report)
 {
     const TitleMaker maker(options, values);
     const bool lacksGroups = values.getKind() == RDValueGridKind::crossTab && !values.getConditions()[0];

@@ -56,7 +56,7 @@ bool DSGridKey::isComputableWhileReadingRecords() const
 
 KTCode DSGridKey::store(KTRecordArchive& archive, DataSources sources) const
 {
-    RDReport* report = reportObject ? reportObject->getReport() : nullptr;
+    RDReportDefinition* report = reportObject ? reportObject->getReport() : nullptr;
     auto source = std::ranges::find(sources, dataSource);
     if (!report || source == sources.end() || source - sources.begin() > INT16_MAX)
         return KTRStoreError(codes::notSupported);
@@ -64,7 +64,8 @@ KTCode DSGridKey::store(KTRecordArchive& archive, DataSources sources) const
     return storeRecord(archive, StoredKey {getObjectLocation(*report, *reportObject), position, id, index});
 }
 
-KTResult<DSGridKey> DSGridKey::createGridKeyFromArchive(KTRecordArchive& archive, RDReport& report, DataSources sources)
+KTResult<DSGridKey> DSGridKey::createGridKeyFromArchive(
+    KTRecordArchive& archive, RDReportDefinition& report, DataSources sources)
 {
     StoredKey key;
     TRY(loadRecord(archive, key));

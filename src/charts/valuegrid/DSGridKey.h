@@ -7,7 +7,7 @@
 class DSDataSourceBase;
 class KTRecordArchive;
 class RDAnalysisObject;
-class RDReport;
+class RDReportDefinition;
 
 // Names one value grid: that of a chart or map in one group of one data source.
 struct DSGridKey {
@@ -22,5 +22,5 @@ struct DSGridKey {
     bool isComputableWhileReadingRecords() const;
 
     KTCode store(KTRecordArchive&, DataSources) const;
-    static KTResult<DSGridKey> createGridKeyFromArchive(KTRecordArchive&, RDReport&, DataSources);
+    static KTResult<DSGridKey> createGridKeyFromArchive(KTRecordArchive&, RDReportDefinition&, DataSources);
 };

@@ -298,7 +298,7 @@ KTCode DSValueGridStorage::load(KTRecordArchive& archive, DSGridValueBase& grid)
 }
 
 KTResult<std::unique_ptr<DSGridValueBase>> DSGridValueBase::createValueGridFromArchive(
-    KTRecordArchive& archive, RDReport& report, DSGridKey::DataSources sources)
+    KTRecordArchive& archive, RDReportDefinition& report, DSGridKey::DataSources sources)
 {
     KTRecordType type;
     std::uint16_t version = 0;

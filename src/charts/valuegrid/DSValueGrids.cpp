@@ -2,9 +2,9 @@
 
 #include "ktlib/calendar/KTCalendar.h"
 #include "platform/locale/Locale.h"
+#include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/fieldmgr/totals/RDGroupValueNames.h"
 #include "reportdef/fieldmgr/values/DSDataValue.h"
-#include "reportdef/report/RDReport.h"
 #include "reportdef/reportobj/analysis/RDAnalysisObject.h"
 
 #include <atomic>
@@ -183,7 +183,7 @@ static std::string makeValueKey(const RDFieldDefinition* field, RDValueType type
         return "v" + std::string(static_cast<const char*>(value), getValueLength(type, value));
     KTString text = textOfValue(value);
     text.trimRight();
-    if (const RDReport* report = field ? field->getReport() : nullptr; report && !report->isCaseSensitive())
+    if (const RDReportDefinition* report = field ? field->getReport() : nullptr; report && !report->isCaseSensitive())
         text.makeLower();
     return "t" + text.toUtf8();
 }

@@ -104,7 +104,7 @@ public:
     bool isStorable() const; // false when it is too large for its records; it is then left out and computed again
     KTCode storeGrid(KTRecordArchive&, DSGridKey::DataSources) const;
     static KTResult<std::unique_ptr<DSGridValueBase>> createValueGridFromArchive(
-        KTRecordArchive&, RDReport&, DSGridKey::DataSources);
+        KTRecordArchive&, RDReportDefinition&, DSGridKey::DataSources);
 
     void dependeeChanged(KTObject& sender, const KTChange&) override;
 

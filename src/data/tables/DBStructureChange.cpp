@@ -297,6 +297,6 @@ KTCode DBStructureChange::commit()
         ignoreFailure(owner->endChangingReportStructure(RDReportDefinition::KeepPrinter::yes));
     KTCode code = applyParameters();
     if (changesFields)
-        ignoreFailure(m_definitions.front()->getOwner().getMainReportDefinition().updateSubreportParameterLinks());
+        ignoreFailure(m_definitions.front()->getOwner().getMainReport().updateSubreportParameterLinks());
     return code;
 }

@@ -1,8 +1,8 @@
 #include "export/records/ExportFormats.h"
 
 #include "ktlib/drawing/LogicalFont.h"
+#include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/fieldmgr/formulas/RDFormulaFieldDefinition.h"
-#include "reportdef/report/RDReport.h"
 #include "reportdef/reportobj/RDReportObject.h"
 #include "reportdef/reportobj/sections/RDArea.h"
 

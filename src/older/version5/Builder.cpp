@@ -94,7 +94,7 @@ KTCode Builder::buildArea(RDArea& area, const Area* old)
     if (!old || old->sections.empty())
         return refuseArchive();
     m_names.emplace_back(&area, old->name);
-    area.reservedHeight = old->reservedHeight;
+    area.leastHeight = old->leastHeight;
     fillOptions(area.options, old->options);
     for (const Section* oldSection : old->sections) {
         TRY(claim(*oldSection));

@@ -139,8 +139,8 @@ KTResult<std::unique_ptr<RDValueGridDefinitionBase>> Builder::createDetailValues
         else
             values->pendingValueSources.push_back(TRY(getField(value)));
     }
-    values->optionWord1 = options.isSinglePie() && old.values.size() > 1; // each value is a slice
-    if (!values->optionWord1)
+    values->showsTotals = options.isSinglePie() && old.values.size() > 1; // each value is a slice
+    if (!values->showsTotals)
         values->pendingConditionField = findField(old.conditionField);
     return values;
 }

@@ -71,7 +71,7 @@ KTCode Area::serialize(KTArchive& archive)
     TRY(archive.load(name));
     return loadPart(archive, this,
         {archived<&Area::options>(), unusedObject, passedOver<AreaIdentity>(), archived<&Area::sections>(),
-            archived<&Area::reservedHeight>()});
+            archived<&Area::leastHeight>()});
 }
 
 KTCode AreaPair::serialize(KTArchive& archive)

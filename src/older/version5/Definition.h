@@ -36,7 +36,7 @@ struct Area final : KTObject {
     KTString name;
     SectionOptions options;
     List<Section> sections;
-    Twips reservedHeight = 0;
+    Twips leastHeight = 0;
 
     KTCode serialize(KTArchive&) override;
 };

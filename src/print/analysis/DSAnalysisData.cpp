@@ -5,7 +5,7 @@
 #include "print/analysis/DSAnalysisRecordType.h"
 #include "print/datasource/DSDataSource.h"
 #include "print/datasource/manager/DataSourceManager.h"
-#include "reportdef/report/RDReport.h"
+#include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/reportobj/analysis/RDAnalysisObject.h"
 
 std::unique_ptr<DSObjectInstances> DSAnalysisData::create(RDReportDocument& document)
@@ -20,7 +20,7 @@ DSAnalysisData::DSAnalysisData(RDReportDocument& document)
 
 KTResult<DSAnalysisPlace> DSAnalysisData::findPlace(DSDataContext& context, RDAnalysisObject& object)
 {
-    RDReport* report = object.getReport();
+    RDReportDefinition* report = object.getReport();
     auto* data = report ? static_cast<DSAnalysisData*>(report->getObjectInstances()) : nullptr;
     if (!data)
         return KTRStoreError(codes::notSupported);

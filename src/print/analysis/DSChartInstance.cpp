@@ -5,7 +5,7 @@
 #include "ktlib/base/KTError.h"
 #include "messages/ktlib.h"
 #include "print/analysis/DSAnalysisRecordType.h"
-#include "reportdef/report/RDReport.h"
+#include "reportdef/containers/definition/RDReportDefinition.h"
 
 DSChartInstance::DSChartInstance(DSObjectInstanceKey key)
     : DSObjectInstance(std::move(key))
@@ -141,7 +141,7 @@ KTCode DSChartInstance::load(KTRecordArchive& archive)
     m_range = record;
     hasRange = record.hasRange;
     if (record.hasStyle)
-        m_style = TRY(RDChartStyle::loadNew(archive, *RDReport::of(archive)));
+        m_style = TRY(RDChartStyle::loadNew(archive, *RDReportDefinition::of(archive)));
     TRY(loadKey(archive));
     if (!getKey().reportObject->isChartObject())
         return KTRStoreError(codes::notSupported);

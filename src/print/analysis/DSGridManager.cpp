@@ -132,7 +132,7 @@ KTCode DSGridManager::load(KTRecordArchive& archive, DSGridKey::DataSources sour
     GridsRecord record;
     TRY(loadRecord(archive, record));
     auto loadOne = [&](KTRecordArchive& stream) {
-        Grid grid = TRY(DSGridValueBase::createValueGridFromArchive(stream, *RDReport::of(stream), sources));
+        Grid grid = TRY(DSGridValueBase::createValueGridFromArchive(stream, *RDReportDefinition::of(stream), sources));
         if (grid->isMapGrid() == grid->getReportObject()->isMapObject()
             && !isOutdatedGrid(*grid, RDReportDocument::of(*stream.getDocument())))
             m_grids[&grid->key.dataSource->getReader()].emplace(grid->key, grid);

@@ -95,7 +95,7 @@ static KTCode addGroupToKey(DSObjectInstanceKey& key, const RDGroupOptions& grou
 KTResult<DSObjectInstanceKey> DSObjectInstanceKey::create(DSDataContext& context, RDAnalysisObject& object)
 {
     const RDValueGridDefinitionBase* values = object.getValueGridDefinition();
-    const RDReport* report = object.getReport();
+    const RDReportDefinition* report = object.getReport();
     if (!values || !report || !context.getDataSource())
         return KTRStoreError(codes::notSupported);
 
@@ -151,7 +151,7 @@ static std::vector<DSDataSourceBase*> getStoredSourcesOf(const KTRecordArchive& 
 
 KTCode DSObjectInstanceKey::store(KTRecordArchive& archive) const
 {
-    RDReport* report = RDReport::of(archive);
+    RDReportDefinition* report = RDReportDefinition::of(archive);
     if (!report || !reportObject || reportObject->getReport() != report)
         return KTRStoreError(codes::notSupported);
     const RDObjectPath path = getObjectLocation(*report, *reportObject);
@@ -166,7 +166,7 @@ KTResult<DSObjectInstanceKey> DSObjectInstanceKey::loadNew(KTRecordArchive& arch
 {
     DSStoredInstanceKey record;
     TRY(loadRecord(archive, record));
-    RDReport* report = RDReport::of(archive);
+    RDReportDefinition* report = RDReportDefinition::of(archive);
     const RDObjectPath path {.section = record.section, .object = record.object};
     auto* object = report ? castTo<RDAnalysisObject>(getObjectAtLocation(*report, path)) : nullptr;
     if (!object || !object->getDefinition())

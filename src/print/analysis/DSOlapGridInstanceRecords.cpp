@@ -5,10 +5,10 @@
 #include "print/analysis/DSAnalysisRecordType.h"
 #include "print/analysis/DSObjectInstanceKey.h"
 #include "print/olap/DSOlapGridManager.h"
+#include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/olapgrid/RDOlapGridObject.h"
 #include "reportdef/report/RDObjectPath.h"
 #include "reportdef/report/RDRecordFields.h"
-#include "reportdef/report/RDReport.h"
 
 namespace {
 
@@ -47,7 +47,7 @@ KTResult<DSOlapGridInstance> loadOlapGridInstance(KTRecordArchive& archive)
     TRY(loadRecord(archive, olapGridInstanceEnd, &instance));
 
     const RDObjectPath path {.section = key.section, .object = key.object};
-    instance.object = castTo<RDOlapGridObject>(getObjectAtLocation(*RDReport::of(archive), path));
+    instance.object = castTo<RDOlapGridObject>(getObjectAtLocation(*RDReportDefinition::of(archive), path));
     instance.memberNames = std::move(key.memberNames);
     if (!instance.object)
         return KTRStoreError(codes::notSupported);

@@ -6,8 +6,8 @@
 #include "print/crosstab/DSCrossTabGrid.h"
 #include "print/crosstab/DSGridRecord.h"
 #include "print/crosstab/DSGridSpill.h"
+#include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/grid/RDCrossTabObject.h"
-#include "reportdef/report/RDReport.h"
 
 #include <charconv>
 
@@ -61,14 +61,15 @@ KTResult<std::uint32_t> parseKeyText(const KTString& key)
     return group;
 }
 
-bool savesGrids(const RDReport& report)
+bool savesGrids(const RDReportDefinition& report)
 {
-    return !std::ranges::all_of(report.getCrossTabs(), &RDCrossTab::canComputeWhileReading);
+    return !std::ranges::all_of(report.crossTabs, &RDCrossTab::canComputeWhileReading);
 }
 
 } // namespace
 
-KTResult<std::vector<std::byte>> DSCrossTabGridManager::writeGrids(const RDReport& report, Owners owners) const
+KTResult<std::vector<std::byte>> DSCrossTabGridManager::writeGrids(
+    const RDReportDefinition& report, Owners owners) const
 {
     std::vector<DSGridSpillEntry> entries;
     std::vector<Grid> grids;
@@ -87,7 +88,8 @@ KTResult<std::vector<std::byte>> DSCrossTabGridManager::writeGrids(const RDRepor
         [&](KTRecordArchive& archive, std::size_t index) { return writeGridRecord(archive, *grids[index]); });
 }
 
-KTCode DSCrossTabGridManager::readGrids(std::span<const std::byte> content, const RDReport& report, Owners owners)
+KTCode DSCrossTabGridManager::readGrids(
+    std::span<const std::byte> content, const RDReportDefinition& report, Owners owners)
 {
     auto readGrid = [&](KTRecordArchive& archive, const DSGridSpillEntry& entry, std::span<const std::byte> record) {
         if (archive.getVersion() != gridDataVersion) // They are computed again, from the saved records.
@@ -104,7 +106,7 @@ KTCode DSCrossTabGridManager::readGrids(std::span<const std::byte> content, cons
 // --- The stream and its record
 
 KTCode DSCrossTabGridManager::store(
-    KTRecordArchive& archive, const RDReport& report, DSReportStreamPool& pool, Owners owners) const
+    KTRecordArchive& archive, const RDReportDefinition& report, DSReportStreamPool& pool, Owners owners) const
 {
     if (!savesGrids(report))
         return success;
@@ -113,14 +115,14 @@ KTCode DSCrossTabGridManager::store(
 }
 
 KTCode DSCrossTabGridManager::loadStream(
-    KTRecordArchive& archive, const RDReport& report, DSReportStreamPool& pool, Owners owners)
+    KTRecordArchive& archive, const RDReportDefinition& report, DSReportStreamPool& pool, Owners owners)
 {
     const std::vector<std::byte> content = TRY(loadGridStream(archive, pool, gridStreamName));
     return content.empty() ? success : readGrids(content, report, owners);
 }
 
 void DSCrossTabGridManager::load(
-    KTRecordArchive& archive, const RDReport& report, DSReportStreamPool& pool, Owners owners)
+    KTRecordArchive& archive, const RDReportDefinition& report, DSReportStreamPool& pool, Owners owners)
 {
     KTCode code = savesGrids(report) ? loadStream(archive, report, pool, owners) : success;
     if (code.succeeded())

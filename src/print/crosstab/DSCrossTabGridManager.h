@@ -34,18 +34,18 @@ public:
     // cross-tab whose grids are saved. `owners` are the data sources in their stored order. Grids that can't be loaded
     // are computed again.
     using Owners = std::span<const DSDataSourceBase* const>;
-    KTCode store(KTRecordArchive&, const RDReport&, DSReportStreamPool&, Owners) const;
-    void load(KTRecordArchive&, const RDReport&, DSReportStreamPool&, Owners);
+    KTCode store(KTRecordArchive&, const RDReportDefinition&, DSReportStreamPool&, Owners) const;
+    void load(KTRecordArchive&, const RDReportDefinition&, DSReportStreamPool&, Owners);
     using KTObject::store;
 
     // The content of the stream
-    KTResult<std::vector<std::byte>> writeGrids(const RDReport&, Owners) const;
-    KTCode readGrids(std::span<const std::byte>, const RDReport&, Owners);
+    KTResult<std::vector<std::byte>> writeGrids(const RDReportDefinition&, Owners) const;
+    KTCode readGrids(std::span<const std::byte>, const RDReportDefinition&, Owners);
 
     void dependeeChanged(KTObject& sender, const KTChange&) override;
 
 private:
-    KTCode loadStream(KTRecordArchive&, const RDReport&, DSReportStreamPool&, Owners);
+    KTCode loadStream(KTRecordArchive&, const RDReportDefinition&, DSReportStreamPool&, Owners);
 
     std::map<Key, Grid> m_grids;
     std::set<const KTObject*> m_followed; // the cross-tabs that notify it

@@ -4,11 +4,11 @@
 #include "messages/grids.h"
 #include "print/crosstab/DSCrossTabGrid.h"
 #include "print/totaller/DSPackedValues.h"
+#include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/fieldmgr/RDFieldReferences.h"
 #include "reportdef/fieldmgr/totals/RDSummaryFieldDefinition.h"
 #include "reportdef/fieldmgr/values/RDValueTypes.h"
 #include "reportdef/grid/RDCrossTabObject.h"
-#include "reportdef/report/RDReport.h"
 
 namespace {
 
@@ -218,7 +218,7 @@ private:
 
 std::uint16_t getGridObjectNumber(const RDCrossTabObject& crossTab)
 {
-    std::span<RDCrossTab* const> all = crossTab.getReport()->getCrossTabs();
+    std::span<RDCrossTab* const> all = crossTab.getReport()->crossTabs;
     return static_cast<std::uint16_t>(std::ranges::find(all, &crossTab) - all.begin());
 }
 
@@ -244,13 +244,13 @@ KTCode writeGridRecord(KTRecordArchive& archive, const DSCrossTabGrid& grid)
 }
 
 KTResult<std::unique_ptr<DSCrossTabGrid>> readGridRecord(
-    KTRecordArchive& archive, std::span<const std::byte> content, const RDReport& report)
+    KTRecordArchive& archive, std::span<const std::byte> content, const RDReportDefinition& report)
 {
     std::uint16_t number = 0;
     TRY(archive.load(number));
-    if (number >= report.getCrossTabs().size() || report.getCrossTabs()[number]->getNSummarizedFields() == 0)
+    if (number >= report.crossTabs.size() || report.crossTabs[number]->getNSummarizedFields() == 0)
         return damaged();
-    auto grid = std::make_unique<DSCrossTabGrid>(static_cast<RDCrossTabObject&>(*report.getCrossTabs()[number]));
+    auto grid = std::make_unique<DSCrossTabGrid>(static_cast<RDCrossTabObject&>(*report.crossTabs[number]));
     TRY(GridReader(archive, content, *grid).read());
     return grid;
 }

@@ -14,7 +14,7 @@ class KTRecordArchive;
 KTCode writeGridRecord(KTRecordArchive&, const DSCrossTabGrid&);
 // `content` is all that the archive reads from. Fails when it doesn't fit the cross-tab as it is defined now.
 KTResult<std::unique_ptr<DSCrossTabGrid>> readGridRecord(
-    KTRecordArchive&, std::span<const std::byte> content, const RDReport&);
+    KTRecordArchive&, std::span<const std::byte> content, const RDReportDefinition&);
 
 // Grids refer to their cross-tab by its position in the report's list.
 std::uint16_t getGridObjectNumber(const RDCrossTabObject&);

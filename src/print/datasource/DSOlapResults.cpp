@@ -51,7 +51,7 @@ std::vector<CubeUser> findCubeUsers(DataSourceManager& manager)
 {
     const RDReportDefinition& definition = manager.getDocument().getDefinition();
     std::vector<CubeUser> users;
-    for (RDOlapGrid* listed : definition.getOlapGrids()) {
+    for (RDOlapGrid* listed : definition.olapGrids) {
         auto* grid = static_cast<RDOlapGridObject*>(listed);
         if (!manager.getOlapGridManager().canCompleteGrids(*grid))
             continue;

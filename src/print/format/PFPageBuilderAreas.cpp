@@ -50,9 +50,9 @@ void PFPageBuilder::finishArea(AreaRun& run)
         m_cursor.passEmptyArea(*run.info->sections.front());
         return placeEmptyArea(*run.info);
     }
-    if (run.area.reservedHeight > 0 && m_cursor.getReportKind() != RDReportKind::label) {
+    if (run.area.leastHeight > 0 && m_cursor.getReportKind() != RDReportKind::label) {
         Twips height = getHeightOfSectionsFrom(*run.firstPlaced) + (run.resume ? run.resume->areaHeightBefore : 0);
-        m_cursor.advanceY(std::max(run.area.reservedHeight - height, 0));
+        m_cursor.advanceY(std::max(run.area.leastHeight - height, 0));
     }
     if (run.options->printAtBottomOfPage && !run.isRepeated && !m_shown[*run.firstPlaced]->isContinued())
         stackSectionsAtBottom(*run.firstPlaced, run.area.getAreaPair());
@@ -309,7 +309,7 @@ PFPageBuilder::Start PFPageBuilder::makeStartInArea(const AreaRun& area, const S
         start->sectionOptions = section.options;
         start->recordValues = section.resume->recordValues;
     }
-    if (area.area.reservedHeight > 0) {
+    if (area.area.leastHeight > 0) {
         start->areaHeightBefore = (area.resume ? area.resume->areaHeightBefore : 0)
             + (area.firstPlaced ? getHeightOfSectionsFrom(*area.firstPlaced) : 0);
     }

@@ -102,7 +102,7 @@ static bool hasChartOrMap(const RDReportDefinition& report)
 // view, and at once if a chart or map would show the cube's present figures beside them.
 void DSOlapGridManager::checkOlapGrids(const RDReportDefinition& report)
 {
-    for (const RDOlapGrid* grid : report.getOlapGrids()) {
+    for (const RDOlapGrid* grid : report.olapGrids) {
         const auto& object = static_cast<const RDOlapGridObject&>(*grid);
         if (!object.isInOlderForm()) {
             if (m_inOlderForm.erase(&object) > 0)
@@ -148,11 +148,11 @@ void DSOlapGridManager::dependeeChanged(KTObject& sender, const KTChange& change
 
 // --- Storage
 
-KTResult<std::vector<std::byte>> DSOlapGridManager::writeGrids(const RDReport& report) const
+KTResult<std::vector<std::byte>> DSOlapGridManager::writeGrids(const RDReportDefinition& report) const
 {
     std::vector<DSGridSpillEntry> entries;
     std::vector<const DSOLAPGrid*> grids;
-    for (RDOlapGrid* object : report.getOlapGrids()) {
+    for (RDOlapGrid* object : report.olapGrids) {
         const auto kept = m_grids.find(&object->asObject());
         if (kept == m_grids.end())
             continue;
@@ -185,11 +185,11 @@ static KTString toPresentKey(const RDOlapGridObject& object, KTString key, std::
     return key;
 }
 
-KTCode DSOlapGridManager::readGrids(std::span<const std::byte> content, const RDReport& report)
+KTCode DSOlapGridManager::readGrids(std::span<const std::byte> content, const RDReportDefinition& report)
 {
     auto readGrid = [&](KTRecordArchive& archive, const DSGridSpillEntry& entry, std::span<const std::byte>) {
-        const auto found = std::ranges::find(report.getOlapGrids(), entry.objectNumber, &RDOlapGrid::getGridId);
-        if (found == report.getOlapGrids().end())
+        const auto found = std::ranges::find(report.olapGrids, entry.objectNumber, &RDOlapGrid::getGridId);
+        if (found == report.olapGrids.end())
             return success;
         const auto& object = static_cast<const RDOlapGridObject&>(**found);
         const KTString key = toPresentKey(object, entry.key, archive.getVersion());
@@ -199,24 +199,25 @@ KTCode DSOlapGridManager::readGrids(std::span<const std::byte> content, const RD
     return content.empty() ? success : readGridSpill(report.getDocument(), content, DSGridOwners::omitted, readGrid);
 }
 
-KTCode DSOlapGridManager::store(KTRecordArchive& archive, const RDReport& report, DSReportStreamPool& pool) const
+KTCode DSOlapGridManager::store(
+    KTRecordArchive& archive, const RDReportDefinition& report, DSReportStreamPool& pool) const
 {
-    if (report.getOlapGrids().empty())
+    if (report.olapGrids.empty())
         return success;
     return storeGridStream(archive, pool, olapStreamName, TRY(writeGrids(report)));
 }
 
-void DSOlapGridManager::load(KTRecordArchive& archive, const RDReport& report, DSReportStreamPool& pool)
+void DSOlapGridManager::load(KTRecordArchive& archive, const RDReportDefinition& report, DSReportStreamPool& pool)
 {
-    if (report.getOlapGrids().empty() || !archive.isTSLVRecordOfType(RecordType::gridStream))
+    if (report.olapGrids.empty() || !archive.isTSLVRecordOfType(RecordType::gridStream))
         return;
     readOrDiscard([&] { return readGrids(TRY(loadGridStream(archive, pool, olapStreamName)), report); });
 }
 
-void DSOlapGridManager::loadV60(KTArchive& archive, const RDReport& report, DSReportStreamPool& pool)
+void DSOlapGridManager::loadV60(KTArchive& archive, const RDReportDefinition& report, DSReportStreamPool& pool)
 {
     constexpr std::uint16_t knownVersion = 0x0600;
-    if (report.getOlapGrids().empty())
+    if (report.olapGrids.empty())
         return;
     readOrDiscard([&]() -> KTCode {
         std::uint16_t version = 0; // 0: no grids are stored

@@ -43,14 +43,14 @@ public:
 
     // These write and read the stream of the grids and the record about it, if the report has an OLAP grid. Grids that
     // can't be read to their end, or can't be loaded, are computed again.
-    KTCode store(KTRecordArchive&, const RDReport&, DSReportStreamPool&) const;
-    void load(KTRecordArchive&, const RDReport&, DSReportStreamPool&);
-    void loadV60(KTArchive&, const RDReport&, DSReportStreamPool&); // from a report of version 5
+    KTCode store(KTRecordArchive&, const RDReportDefinition&, DSReportStreamPool&) const;
+    void load(KTRecordArchive&, const RDReportDefinition&, DSReportStreamPool&);
+    void loadV60(KTArchive&, const RDReportDefinition&, DSReportStreamPool&); // from a report of version 5
     using KTObject::store;
 
     // The content of the stream
-    KTResult<std::vector<std::byte>> writeGrids(const RDReport&) const;
-    KTCode readGrids(std::span<const std::byte>, const RDReport&);
+    KTResult<std::vector<std::byte>> writeGrids(const RDReportDefinition&) const;
+    KTCode readGrids(std::span<const std::byte>, const RDReportDefinition&);
 
     void dependeeChanged(KTObject& sender, const KTChange&) override;
 

@@ -3,9 +3,9 @@
 #include "print/parameters/DSDataSourceParameters.h"
 #include "print/selection/PFSelectionTerm.h"
 #include "print/selection/PFSimplifiedSelection.h"
+#include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/fieldmgr/formulas/RDFormulaFieldDefinition.h"
 #include "reportdef/fieldmgr/parameters/RDPromptingVarFieldDefinition.h"
-#include "reportdef/report/RDReport.h"
 
 #include <ranges>
 

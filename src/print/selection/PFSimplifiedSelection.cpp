@@ -2,8 +2,8 @@
 
 #include "formulas/base/FLFormulaCompiler.h"
 #include "ktlib/base/KTError.h"
+#include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/fieldmgr/formulas/RDFormulaFieldDefinition.h"
-#include "reportdef/report/RDReport.h"
 
 FLField& PFSimplifiedSelection::asField() { return m_original; }
 

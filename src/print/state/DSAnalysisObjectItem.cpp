@@ -32,7 +32,7 @@ static DSSummaryItem describeValueField(RDFieldDefinition* field)
 static void describeDetails(DSAnalysisObjectItem& item, const RDDetailValueGridDefinition& details)
 {
     item.isForEachRecord = details.isForEachRecord();
-    item.showsTotals = details.optionWord1;
+    item.showsTotals = details.showsTotals;
     item.summariseFlags = details.summariseFlags;
     item.extraField = details.getExtraField();
     for (std::size_t i = 0; i < std::min(item.conditions.size(), details.conditionSorting.size()); ++i) {
@@ -153,7 +153,7 @@ public:
     AnalysisItemWriter(KTRecordArchive& archive, const RDAnalysisObject& object, const DSSharedItemWriters& shared)
         : m_archive(archive)
         , m_object(object)
-        , m_report(RDReportDefinition::of(*object.getReport()))
+        , m_report(*object.getReport())
         , m_shared(shared)
     {
     }
@@ -236,7 +236,7 @@ KTCode AnalysisItemWriter::storeGroupValues(const RDStandardValueGridDefinition&
 KTCode AnalysisItemWriter::storeDetails(const RDDetailValueGridDefinition& grid)
 {
     TRY(start(Record::details, 4, grid.isForEachRecord(), false, static_cast<std::uint16_t>(grid.getNValueFields()),
-        grid.summariseFlags, grid.optionWord1));
+        grid.summariseFlags, grid.showsTotals));
     TRY(storeFieldRef(m_archive, grid.getExtraField()));
     TRY(m_archive.endRecord());
     for (std::size_t i = 0; RDFieldDefinition* field = grid.getValueField(i); ++i)
@@ -260,7 +260,7 @@ KTCode AnalysisItemWriter::storeCrossTabValues(const RDCrossTabValueGridDefiniti
 KTCode AnalysisItemWriter::storeOlapValues(const RDOlapValueGridDefinition& grid)
 {
     const auto& [first, second] = grid.conditions;
-    const auto grids = m_report.getOlapGrids();
+    const auto grids = m_report.olapGrids;
     const auto index = static_cast<std::uint16_t>(std::ranges::find(grids, grid.getGridObject()) - grids.begin());
     TRY(start(Record::olapValues, 4, grid.getLayoutKind(), grid.valueKind, grid.usesSecondCondition, index,
         std::vector {first.value, second.value}, std::vector {first.dimensionName, second.dimensionName},

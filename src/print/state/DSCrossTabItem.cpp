@@ -83,8 +83,7 @@ KTCode loadCrossTabGroups(KTRecordArchive& archive, std::vector<DSGroupItem>& it
 std::int16_t getAreaPairIndexOf(RDCrossTab& crossTab)
 {
     const RDSection* section = static_cast<RDCrossTabObject&>(crossTab).getSection();
-    auto index =
-        section ? RDReportDefinition::of(section->getReport())->getAreaPairIndex(section->getAreaPair()) : std::nullopt;
+    auto index = section ? section->getReport()->getAreaPairIndex(section->getAreaPair()) : std::nullopt;
     return index ? static_cast<std::int16_t>(*index) : std::int16_t {-1};
 }
 
@@ -109,7 +108,7 @@ DSCrossTabItem DSCrossTabItem::of(RDCrossTab& crossTab)
 
 KTCode DSCrossTabItem::store(KTRecordArchive& archive, RDCrossTab& crossTab)
 {
-    std::span<RDCrossTab* const> all = static_cast<RDCrossTabObject&>(crossTab).getReport()->getCrossTabs();
+    std::span<RDCrossTab* const> all = static_cast<RDCrossTabObject&>(crossTab).getReport()->crossTabs;
     const StoredCrossTab record {static_cast<std::int16_t>(std::ranges::find(all, &crossTab) - all.begin()),
         getAreaPairIndexOf(crossTab), static_cast<std::uint16_t>(crossTab.getRowGroups().size()),
         static_cast<std::uint16_t>(crossTab.getColumnGroups().size()), crossTab.canComputeWhileReading(),

@@ -252,7 +252,7 @@ KTCode StateWriter::storeSummary(const DSSummaryItem& item)
     const auto* summary = castTo<RDSummaryFieldDefinition>(item.field.get());
     const RDCrossTab* crossTab = summary ? summary->getCrossTab() : nullptr;
     TRY(store(item.groupLevel, crossTab != nullptr));
-    if (auto all = m_run.getDefinition().getCrossTabs(); crossTab)
+    if (auto all = m_run.getDefinition().crossTabs; crossTab)
         TRY(store(static_cast<std::uint16_t>(std::ranges::find(all, crossTab) - all.begin())));
     TRY(storeFieldRef(m_archive, item.summarizedField.get()));
     TRY(store(item.operation, std::int32_t {0}));

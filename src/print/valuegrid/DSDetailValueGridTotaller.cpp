@@ -227,7 +227,7 @@ KTResult<std::shared_ptr<const DSTotallerInfo>> describeTotals(
         DSTotallerDefinition::OwnLevel& own = totals.ownLevels[level];
         for (std::size_t i = 0; level > 0 && i < definition.conditionSorting[level - 1].size(); ++i)
             own.sortFields.push_back(definition.conditionSorting[level - 1][i].get());
-        bool isShown = level == totals.groups.size() || (level == 0 && definition.optionWord1);
+        bool isShown = level == totals.groups.size() || (level == 0 && definition.showsTotals);
         for (std::size_t i = 0; (isShown || !own.sortFields.empty()) && i < definition.getNValueFields(); ++i) {
             auto* summary = castTo<RDSummaryFieldDefinition>(definition.getValueField(i));
             if (!summary || !summary->getSummarizedField())

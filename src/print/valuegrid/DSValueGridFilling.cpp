@@ -108,7 +108,7 @@ KTCode fillFromGroups(
     DSValueGridWriter& writer, const RDStandardValueGridDefinition& definition, const DSChartedGroup& whole)
 {
     std::size_t conditionCount = definition.getConditionCount();
-    bool keepsGrandTotal = definition.optionWord1;
+    bool keepsGrandTotal = definition.showsTotals;
     if (conditionCount == 0 && !keepsGrandTotal)
         return success;
     for (std::uint16_t i = 0; conditionCount < 2 && i < definition.getNValueFields(); ++i) {

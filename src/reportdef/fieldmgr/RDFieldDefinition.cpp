@@ -21,11 +21,11 @@ RDFieldDefinition::~RDFieldDefinition()
     changed(KTChange::goingAway);
 }
 
-RDReport* RDFieldDefinition::getReport() const { return m_manager ? &m_manager->getReport() : nullptr; }
+RDReportDefinition* RDFieldDefinition::getReport() const { return m_manager ? &m_manager->getReport() : nullptr; }
 
 KTDoc* RDFieldDefinition::getDocument() const
 {
-    RDReport* report = getReport();
+    RDReportDefinition* report = getReport();
     return report ? report->getDocument() : nullptr;
 }
 
@@ -103,7 +103,7 @@ void RDFieldDefinition::setHeadingText(const KTString& text)
 
 void RDFieldDefinition::sendUseChange(bool isUsed)
 {
-    RDReport* report = getReport();
+    RDReportDefinition* report = getReport();
     if (report && !m_isRemoved && !m_manager->isClosing() && reportsUseChanges())
         report->sendChangeHint(isUsed ? RDChange::fieldUsed : RDChange::fieldUnused, {.field = this});
 }

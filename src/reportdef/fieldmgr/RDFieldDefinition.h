@@ -72,7 +72,7 @@ public:
     ~RDFieldDefinition() override;
 
     RDFieldManager* getFieldManager() const { return m_manager; }
-    RDReport* getReport() const;
+    RDReportDefinition* getReport() const;
     KTDoc* getDocument() const override;
 
     // --- Kind and value

@@ -25,7 +25,7 @@ static constexpr RDFieldKind removalOrder[] = {
     RDFieldKind::sqlExpression,
 };
 
-RDFieldManager::RDFieldManager(RDReport& report)
+RDFieldManager::RDFieldManager(RDReportDefinition& report)
     : RDFieldManagerInterface(report)
 {
 }

@@ -1,12 +1,12 @@
 #pragma once
 
 #include "ktlib/base/KTResult.h"
+#include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/fieldmgr/RDFieldManagerInterface.h"
 #include "reportdef/fieldmgr/RDFieldUse.h"
 #include "reportdef/fieldmgr/formulas/RDFormulaPurpose.h"
 #include "reportdef/fieldmgr/totals/RDSummarySettings.h"
 #include "reportdef/report/RDColumnSource.h"
-#include "reportdef/report/RDReport.h"
 
 #include <memory>
 #include <optional>
@@ -20,7 +20,7 @@ struct RDRunningTotalSettings;
 // that returns null or an error has created nothing.
 class RDFieldManager final : public RDFieldManagerInterface {
 public:
-    explicit RDFieldManager(RDReport&);
+    explicit RDFieldManager(RDReportDefinition&);
     ~RDFieldManager() override; // notifies the dependents of all fields, and logs fields that are still in use
 
     bool isCheckDeferred() const override;

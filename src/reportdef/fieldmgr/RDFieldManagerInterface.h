@@ -16,12 +16,12 @@ enum class RDGroupKind : std::int32_t;
 // set of all fields; DSFieldManagerInterface is the set that a run needs.
 class RDFieldManagerInterface : public KTObject {
 public:
-    explicit RDFieldManagerInterface(RDReport& report)
+    explicit RDFieldManagerInterface(RDReportDefinition& report)
         : m_report(report)
     {
     }
 
-    RDReport& getReport() const { return m_report; }
+    RDReportDefinition& getReport() const { return m_report; }
     virtual bool isCheckDeferred() const { return false; } // the report is built or loaded: nothing is compiled
 
     // --- By kind. Creating or removing a field invalidates these views.
@@ -79,7 +79,7 @@ protected:
     void setList(RDFieldKind, std::vector<RDFieldDefinition*>);
     RDFieldDefinition* findByName(RDFieldKind, std::u16string_view) const; // as formulas write it
 
-    RDReport& m_report;
+    RDReportDefinition& m_report;
 
 private:
     using Names = std::unordered_map<std::u16string, RDFieldDefinition*>;

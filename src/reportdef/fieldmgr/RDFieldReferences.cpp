@@ -144,7 +144,7 @@ KTResult<RDFieldDefinition*> RDFieldManager::loadFieldRefFromStream(KTFileBase& 
 // The manager of the report that the archive is about.
 static RDFieldManager* getManager(const KTRecordArchive& archive)
 {
-    RDReport* report = RDReport::of(archive);
+    RDReportDefinition* report = RDReportDefinition::of(archive);
     return report ? &report->getFieldManager() : nullptr;
 }
 

@@ -1,9 +1,9 @@
 #include "ktlib/archive/RecordType.h"
+#include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/fieldmgr/RDFieldReferences.h"
 #include "reportdef/fieldmgr/totals/RDSummaryFieldDefinition.h"
 #include "reportdef/format/HighlightingItem.h"
 #include "reportdef/report/RDRecordFields.h"
-#include "reportdef/report/RDReport.h"
 
 std::unique_ptr<ChartHighlightingItem> ChartHighlightingItem::clone() const
 {
@@ -85,7 +85,7 @@ std::uint32_t ChartHighlightingItem::getColour(const RDFieldDefinition* shown, c
         compareOperator != HighlightingOperator::equal && compareOperator != HighlightingOperator::notEqual;
     if (!isComparable || (asksForOrder && tested->getDisplayText().isEmpty()))
         return noColour;
-    const RDReport* report = field->getReport();
+    const RDReportDefinition* report = field->getReport();
     bool caseSensitive = report && report->isCaseSensitive();
     return holds(*tested, compareOperator, low, high, caseSensitive) ? colour : noColour;
 }

@@ -1,10 +1,10 @@
 #include "reportdef/format/RDConditionFormulaTypes.h"
 
 #include "interfaces/Enumerations.h"
+#include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/fieldmgr/RDFieldManager.h"
 #include "reportdef/fieldmgr/formulas/RDFormulaFieldDefinition.h"
 #include "reportdef/format/RDFormatOptionsBase.h"
-#include "reportdef/report/RDReport.h"
 
 using Kind = RDFormattingKind;
 using Result = RDResultKind;
@@ -144,7 +144,7 @@ KTCode setConditionFormulaText(RDFormatOptionsBase& format, RDConditionFormulaTy
     if (!present)
         format.setConditionFormula(&formula, row->kind);
 
-    RDReport* report = formula.getReport();
+    RDReportDefinition* report = formula.getReport();
     if (report && format.getFamily() == RDFormatFamily::objectFormat) {
         report->setModified();
         report->sendChangeHint(RDChange::formulaText, {.field = &formula, .oldText = oldText});

@@ -5,10 +5,10 @@
 #include "ktlib/base/KTError.h"
 #include "ktlib/drawing/FontManager.h"
 #include "messages/ktlib.h"
+#include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/fieldmgr/formulas/RDEvaluation.h"
 #include "reportdef/format/RDHighlightingFormulas.h"
 #include "reportdef/report/RDRecordFields.h"
-#include "reportdef/report/RDReport.h"
 #include "values/RDFormatProperty.h"
 
 using Kind = RDFormattingKind;
@@ -221,7 +221,7 @@ KTCode RDFontColour::buildHighlightingFormulas(RDFieldManager& manager,
 
 KTCode RDFontColour::store(KTRecordArchive& archive) const
 {
-    RDReport* report = RDReport::of(archive);
+    RDReportDefinition* report = RDReportDefinition::of(archive);
     if (!report)
         return KTRStoreError(codes::notSupported);
     TRY(RDFormatOptionsBase::store(archive));
@@ -231,7 +231,7 @@ KTCode RDFontColour::store(KTRecordArchive& archive) const
 
 KTCode RDFontColour::load(KTRecordArchive& archive)
 {
-    RDReport* report = RDReport::of(archive);
+    RDReportDefinition* report = RDReportDefinition::of(archive);
     if (!report)
         return KTRStoreError(codes::notSupported);
     TRY(RDFormatOptionsBase::load(archive));

@@ -22,7 +22,7 @@ struct RDReportObjectFormatInstance {
     KTString displayString;
     bool auxFlag1 = false; // kept for pages
     bool auxFlag2 = false;
-    bool auxFlag3 = false; // read by lines and boxes; this and the next three are kept as stored
+    bool auxFlag3 = false; // drawn on each page of a wide sheet; this and the next three are kept as stored
     std::int16_t auxWord1 = 0;
     std::int16_t auxWord2 = 0;
     std::uint32_t auxValue = 0;

@@ -24,6 +24,7 @@ struct RDSectionOptionsInstance {
     std::int16_t sectionWord = 0; // this and the three flags below are kept as stored
     std::int16_t auxFlagA = 0;
     std::int16_t auxFlagB = 0;
+    // Objects keep their distance from one before them that was moved, and a page footer shows one section at a time.
     std::int16_t auxFlagC = 0;
     bool areaRestriction = false; // most options of this area don't apply; not stored
     bool inheritedRestriction = false; // the section lies in such an area; not stored

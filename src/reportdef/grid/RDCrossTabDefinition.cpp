@@ -3,10 +3,10 @@
 #include "ktlib/archive/RecordType.h"
 #include "ktlib/base/KTError.h"
 #include "messages/ktlib.h"
+#include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/fieldmgr/RDFieldManager.h"
 #include "reportdef/fieldmgr/totals/RDSummaryFieldDefinition.h"
 #include "reportdef/grid/RDCrossTabObject.h"
-#include "reportdef/report/RDReport.h"
 
 static constexpr std::uint16_t crossTabRecordVersion = 0x0700;
 
@@ -136,7 +136,7 @@ KTCode RDCrossTabDefinition::finishLoading()
 
 KTResult<RDSummaryFieldDefinition*> RDCrossTabDefinition::addSummarizedField(RDSummarySettings settings)
 {
-    RDReport* report = m_grid.getReport();
+    RDReportDefinition* report = m_grid.getReport();
     if (!report)
         return KTRStoreError(codes::notSupported);
     settings.group = nullptr;

@@ -19,7 +19,7 @@ RDCrossTabObject::~RDCrossTabObject()
 {
     changed(KTChange::goingAway);
     if (m_listedIn)
-        std::erase(RDReportDefinition::of(*m_listedIn).crossTabs, this);
+        std::erase((*m_listedIn).crossTabs, this);
 }
 
 void RDCrossTabObject::registerMaker()
@@ -31,13 +31,13 @@ void RDCrossTabObject::registerMaker()
 void RDCrossTabObject::enterReport()
 {
     m_listedIn = getReport();
-    RDReportDefinition::of(*m_listedIn).crossTabs.push_back(this);
+    (*m_listedIn).crossTabs.push_back(this);
 }
 
 KTResult<std::unique_ptr<RDCrossTabObject>> RDCrossTabObject::create(RDSection& section)
 {
     auto crossTab = std::make_unique<RDCrossTabObject>(&section);
-    const RDReport* report = crossTab->getReport();
+    const RDReportDefinition* report = crossTab->getReport();
     int id = 1;
     while (report && report->findCrossTab(id))
         ++id;

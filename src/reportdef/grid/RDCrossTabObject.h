@@ -54,6 +54,6 @@ private:
     RDGridLength getIndentedLabelExtent(RDGridAxis) const;
 
     std::unique_ptr<RDCrossTabDefinition> m_definition;
-    RDReport* m_listedIn = nullptr;
+    RDReportDefinition* m_listedIn = nullptr;
     mutable RDPerAxis<std::vector<RDGroupOptions*>> m_groupOptions;
 };

@@ -30,7 +30,7 @@ void RDGridCell::recomputeSize()
 KTCode RDGridCell::addSummary(RDFieldDefinition& field)
 {
     RDGridObject& grid = groups.rows->getGrid();
-    RDReport* report = grid.getReport();
+    RDReportDefinition* report = grid.getReport();
     if (!report || content.size() >= UINT16_MAX)
         return KTRStoreError(codes::notSupported);
     const RDReportObjectFormatInstance* formatDefaults = getObjectFormatDefaults(field.getValueType());

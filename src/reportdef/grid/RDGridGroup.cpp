@@ -53,14 +53,14 @@ std::vector<RDReportObject*> RDGridGroup::getHeaderObjects() const
     return objects;
 }
 
-static const LogicalFont& getHeadingFont(RDReport& report)
+static const LogicalFont& getHeadingFont(RDReportDefinition& report)
 {
     return *findNewObjectFont(report.getFontManager(), RDNewObjectFont::fieldHeading);
 }
 
 static KTResult<std::unique_ptr<RDTextObjectInCrossTab>> createLabel(RDGridObject& grid, const KTString& text)
 {
-    RDReport* report = grid.getReport();
+    RDReportDefinition* report = grid.getReport();
     if (!report)
         return KTRStoreError(codes::notSupported);
     auto label = std::make_unique<RDTextObjectInCrossTab>(grid);
@@ -94,7 +94,7 @@ void RDGridGroup::resetHeaderSizes()
 {
     if (m_headerField)
         setOwnSize(*m_headerField, m_headerField->getPreferredSize().value_or(TwipSize()));
-    if (RDReport* report = m_grid.getReport(); report && m_totalLabel)
+    if (RDReportDefinition* report = m_grid.getReport(); report && m_totalLabel)
         setOwnSize(*m_totalLabel, {defaultLabelWidth, getHeadingFont(*report).getHeight()});
 }
 

@@ -2,9 +2,9 @@
 
 #include "ktlib/archive/PageRecordType.h"
 #include "ktlib/archive/RecordType.h"
+#include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/report/RDAreaPair.h"
 #include "reportdef/report/RDObjectPath.h"
-#include "reportdef/report/RDReport.h"
 #include "reportdef/reportobj/sections/RDSection.h"
 
 std::uint16_t RDGridObject::getGroupLevel() const
@@ -164,7 +164,7 @@ KTCode RDGridObject::storeCounts(KTRecordArchive& archive) const
 KTCode RDGridObject::loadCounts(KTRecordArchive& archive)
 {
     constexpr std::uint16_t firstWithColumnIndent = 0x0A02;
-    const RDReport* report = getReport();
+    const RDReportDefinition* report = getReport();
     m_hasColumnIndentInRecord = !report || report->getFileVersion() >= firstWithColumnIndent;
     TRY(archive.loadCountOfRecords(m_groupsToLoad.columns));
     TRY(archive.loadCountOfRecords(m_groupsToLoad.rows));

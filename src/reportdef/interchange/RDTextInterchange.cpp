@@ -1,5 +1,5 @@
+#include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/interchange/RDFormatInterchange.h"
-#include "reportdef/report/RDReport.h"
 #include "reportdef/reportobj/RDTextObject.h"
 
 namespace {

@@ -13,7 +13,7 @@
 static constexpr KTRecordLayout endOfMapDefinition {
     .type = RecordType::endOfMapDefinition, .version = 0x0700, .level = 4, .stopType = RecordType::endOfMapObject};
 
-RDMapDefinition::RDMapDefinition(RDReport& report, std::unique_ptr<RDValueGridDefinitionBase> valueGrid)
+RDMapDefinition::RDMapDefinition(RDReportDefinition& report, std::unique_ptr<RDValueGridDefinitionBase> valueGrid)
     : RDAnalysisObjectDefinition(report, std::move(valueGrid))
     , m_style(std::make_shared<RDMapStyle>())
 {

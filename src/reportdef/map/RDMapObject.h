@@ -6,7 +6,7 @@
 // The data of a map and the style in which it is drawn.
 class RDMapDefinition final : public RDAnalysisObjectDefinition {
 public:
-    explicit RDMapDefinition(RDReport&, std::unique_ptr<RDValueGridDefinitionBase> = nullptr);
+    explicit RDMapDefinition(RDReportDefinition&, std::unique_ptr<RDValueGridDefinitionBase> = nullptr);
     ~RDMapDefinition() override;
 
     RDFieldDefinition* getValueField() const { return m_field.get(); } // only loaded and stored again

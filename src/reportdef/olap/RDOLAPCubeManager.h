@@ -10,7 +10,7 @@ class RDOLAPCubeManager {
 public:
     using Cube = std::shared_ptr<RDOlapCubeInfo>;
 
-    explicit RDOLAPCubeManager(RDReport& owner)
+    explicit RDOLAPCubeManager(RDReportDefinition& owner)
         : m_owner(owner)
     {
     }
@@ -33,6 +33,6 @@ public:
     KTCode load(KTRecordArchive&);
 
 private:
-    RDReport& m_owner;
+    RDReportDefinition& m_owner;
     std::vector<Cube> m_cubes;
 };

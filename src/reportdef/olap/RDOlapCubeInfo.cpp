@@ -10,9 +10,9 @@
 #include "platform/files/Path.h"
 #include "platform/files/Settings.h"
 #include "platform/system/UserInterface.h"
+#include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/olap/OlapHelp.h"
 #include "reportdef/olap/OlapTexts.h"
-#include "reportdef/report/RDReport.h"
 
 #include <map>
 
@@ -128,7 +128,7 @@ static bool alwaysAttemptOlapLogon()
 
 KTString RDOlapCubeInfo::getFolder() const
 {
-    const KTDoc* document = m_owner ? m_owner->getMainReport()->getDocument() : nullptr;
+    const KTDoc* document = m_owner ? m_owner->getMainReport().getDocument() : nullptr;
     if (!document)
         return {};
     const plat::PathParts path = plat::splitPath(document->getPathName());

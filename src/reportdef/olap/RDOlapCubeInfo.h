@@ -9,13 +9,13 @@
 #include <optional>
 
 class KTRecordArchive;
-class RDReport;
+class RDReportDefinition;
 
 // A report's description of the connection to one cube, and the session while the cube is open. Grids and fields share
 // it with the report's RDOLAPCubeManager.
 class RDOlapCubeInfo {
 public:
-    explicit RDOlapCubeInfo(RDReport* owner = nullptr) // relative paths start from the owner's folder
+    explicit RDOlapCubeInfo(RDReportDefinition* owner = nullptr) // relative paths start from the owner's folder
         : m_owner(owner)
     {
     }
@@ -73,7 +73,7 @@ private:
     KTResult<std::shared_ptr<OlapSession>> connect();
     void convertLoadedText();
 
-    RDReport* m_owner;
+    RDReportDefinition* m_owner;
     KTString m_connectionText;
     std::optional<KTString> m_savedState; // from the file, until a session has taken it
     std::shared_ptr<OlapSession> m_session;

@@ -130,7 +130,8 @@ static KTCode arrangePages(const RDOlapGridDefinition& definition, OlapView& vie
 
 // --- Charts and maps
 
-static std::vector<RDOlapValueGridDefinition*> findValuesFedBy(const RDOlapGridObject& grid, const RDReport& report)
+static std::vector<RDOlapValueGridDefinition*> findValuesFedBy(
+    const RDOlapGridObject& grid, const RDReportDefinition& report)
 {
     std::vector<RDOlapValueGridDefinition*> found;
     for (const RDSection* section : report.getSections()) {

@@ -3,10 +3,10 @@
 #include "cube/OlapSession.h"
 #include "ktlib/archive/RecordType.h"
 #include "ktlib/base/KTError.h"
+#include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/fieldmgr/RDFieldReferences.h"
 #include "reportdef/olap/OlapMembers.h"
 #include "reportdef/olapgrid/RDOlapGridObject.h"
-#include "reportdef/report/RDReport.h"
 
 #include <ranges>
 

@@ -25,21 +25,21 @@ RDOlapGridObject::~RDOlapGridObject()
 {
     changed(KTChange::goingAway);
     if (m_listedIn)
-        std::erase(RDReportDefinition::of(*m_listedIn).olapGrids, this);
+        std::erase((*m_listedIn).olapGrids, this);
 }
 
 void RDOlapGridObject::enterReport()
 {
     m_listedIn = getReport();
-    RDReportDefinition::of(*m_listedIn).olapGrids.push_back(this);
+    (*m_listedIn).olapGrids.push_back(this);
 }
 
 KTResult<std::unique_ptr<RDOlapGridObject>> RDOlapGridObject::createEmpty(RDSection& section)
 {
     auto grid = std::make_unique<RDOlapGridObject>(&section);
-    RDReport* report = grid->getReport();
+    RDReportDefinition* report = grid->getReport();
     int id = 1;
-    while (report && std::ranges::count(report->getOlapGrids(), id, &RDOlapGrid::getGridId) > 0)
+    while (report && std::ranges::count(report->olapGrids, id, &RDOlapGrid::getGridId) > 0)
         ++id;
     if (!report || id > UINT8_MAX)
         return KTRStoreError(codes::notSupported);

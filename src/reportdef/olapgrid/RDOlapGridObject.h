@@ -90,7 +90,7 @@ private:
     std::unique_ptr<RDOlapGridDefinition> m_definition;
     std::unique_ptr<RDOlapGridSectionHeadingObject> m_labels;
     TwipSize m_gridSize;
-    RDReport* m_listedIn = nullptr;
+    RDReportDefinition* m_listedIn = nullptr;
     bool m_isBound = false; // the last binding has succeeded as a whole
     RecordType m_recordType; // differs from the current one only while an older record is loaded
     std::shared_ptr<StoredValues> m_loaded; // while it is loaded

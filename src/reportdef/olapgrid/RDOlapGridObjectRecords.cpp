@@ -3,10 +3,10 @@
 #include "ktlib/archive/RecordType.h"
 #include "ktlib/base/KTError.h"
 #include "messages/ktlib.h"
+#include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/olap/OlapViews.h"
 #include "reportdef/olap/RDOLAPCubeManager.h"
 #include "reportdef/olapgrid/RDOlapGridObject.h"
-#include "reportdef/report/RDReport.h"
 #include "reportdef/reportobj/RDReportObjectRecords.h"
 #include "reportdef/reportobj/analysis/RDValueGridDefinition.h"
 
@@ -227,7 +227,7 @@ KTCode RDOlapGridObject::loadValues(KTRecordArchive& archive)
 KTCode RDOlapGridObject::loadComponents(KTRecordArchive& archive)
 {
     const std::shared_ptr<StoredValues> loaded = std::move(m_loaded);
-    if (!loaded || std::ranges::count(getReport()->getOlapGrids(), m_gridId, &RDOlapGrid::getGridId) > 0)
+    if (!loaded || std::ranges::count(getReport()->olapGrids, m_gridId, &RDOlapGrid::getGridId) > 0)
         return KTRStoreError(codes::invalidTaggedRecord);
     enterReport();
     for (RDGridAxis axis : selectionOrder) {

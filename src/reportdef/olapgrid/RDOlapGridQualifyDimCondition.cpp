@@ -181,7 +181,7 @@ KTResult<std::unique_ptr<RDOlapGridQualifyDimCondition>> RDOlapGridQualifyDimCon
     TRY(loadRecord(archive, layout(), condition.get()));
     std::erase_if(condition->m_memberFields, [](const RDFieldUse<>& field) { return !field; });
     if (condition->hasParameter() && !condition->m_parameterField) { // older records have only its name
-        RDFieldManager& fields = RDReport::of(archive)->getFieldManager();
+        RDFieldManager& fields = RDReportDefinition::of(archive)->getFieldManager();
         condition->m_parameterField.set(fields.findPromptingVarFieldByName(condition->m_parameterName));
     }
     if (condition->selection)

@@ -66,7 +66,7 @@ void RDOlapGridSectionHeadingObject::adopt(RDReportObject& label) const
 
 KTCode RDOlapGridSectionHeadingObject::createLabel(RDSectHeadElement& element, const KTString& text)
 {
-    RDReport* report = getReport();
+    RDReportDefinition* report = getReport();
     if (!report)
         return KTRStoreError(codes::notSupported);
     LogicalFont* font = findNewObjectFont(report->getFontManager(), RDNewObjectFont::text);

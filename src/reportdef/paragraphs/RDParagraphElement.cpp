@@ -4,12 +4,12 @@
 #include "ktlib/base/KTError.h"
 #include "ktlib/drawing/FontManager.h"
 #include "messages/ktlib.h"
+#include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/fieldmgr/RDFieldManager.h"
 #include "reportdef/fieldmgr/RDFieldReferences.h"
 #include "reportdef/fieldmgr/totals/RDSummaryFieldDefinition.h"
 #include "reportdef/report/RDAreaPair.h"
 #include "reportdef/report/RDRecordFields.h"
-#include "reportdef/report/RDReport.h"
 #include "values/RDDefaultFieldFormats.h"
 
 RDParagraphElement::RDParagraphElement(const RDFontColour& fontColour, Twips characterSpacing)
@@ -169,7 +169,7 @@ KTResult<RDFieldDefinition*> findFieldForAreaPair(RDFieldDefinition& field, RDAr
     bool isOfGroup = summary && summary->getGroup() && summary->getSettings().field;
     if (!isOfGroup || pair.getGroupLevel() == RDAreaPair::noLevel)
         return &field;
-    RDReport* report = &pair.getReport();
+    RDReportDefinition* report = &pair.getReport();
     if (!report)
         return KTRStoreError(codes::notSupported);
     RDSummarySettings settings = summary->getSettings();
@@ -279,7 +279,7 @@ KTCode RDFieldElement::loadField(KTRecordArchive& archive)
     TRY(archive.load(counts));
     TRY(archive.load(index));
     TRY(archive.loadEnum(kind));
-    RDReport* report = counts ? RDReport::of(archive) : nullptr;
+    RDReportDefinition* report = counts ? RDReportDefinition::of(archive) : nullptr;
     if (RDFieldDefinition* field = report ? report->getFieldManager().getFieldByKindAndIndex(kind, index) : nullptr)
         m_field.set(field);
     return success;
@@ -311,19 +311,19 @@ KTResult<std::unique_ptr<RDParagraphElement>> RDParagraphElement::loadNext(KTRec
     else
         return KTRStoreError(codes::notSupported);
     TRY(loadRecord(archive, *element->getLayout(), element.get()));
-    element->finishLoading(RDReport::of(archive));
+    element->finishLoading(RDReportDefinition::of(archive));
     if (element->isFieldElement() && !static_cast<RDFieldElement&>(*element).getField())
         element.reset();
     return element;
 }
 
-void RDParagraphElement::finishLoading(RDReport* report)
+void RDParagraphElement::finishLoading(RDReportDefinition* report)
 {
     fitFontToFile(report);
     onLoaded();
 }
 
-void RDParagraphElement::fitFontToFile(RDReport* report)
+void RDParagraphElement::fitFontToFile(RDReportDefinition* report)
 {
     LogicalFont* font = fontColour.getFont();
     std::int32_t percent = report ? report->getFontSizePercent() : 100;

@@ -31,7 +31,8 @@ public:
     KTCode store(KTRecordArchive&) override;
     // Returns null for a field that the report no longer has.
     static KTResult<std::unique_ptr<RDParagraphElement>> loadNext(KTRecordArchive&);
-    void finishLoading(RDReport*); // scales the font of an old file, and adapts the element to what was loaded
+    void finishLoading(
+        RDReportDefinition*); // scales the font of an old file, and adapts the element to what was loaded
     void dump(KTString& out) const;
 
     RDFontColour fontColour;
@@ -42,7 +43,7 @@ protected:
     virtual void onLoaded() { }
 
 private:
-    void fitFontToFile(RDReport*);
+    void fitFontToFile(RDReportDefinition*);
 };
 
 class RDTextElement final : public RDParagraphElement {

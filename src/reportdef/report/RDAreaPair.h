@@ -15,7 +15,7 @@ class RDAreaPair : public KTObjectWithDependencies {
 public:
     static constexpr std::uint16_t noLevel = 0xFFFF; // the level of the page and the details
 
-    RDReport& getReport() const { return m_report; }
+    RDReportDefinition& getReport() const { return m_report; }
     RDAreaPairKind getKind() const { return m_kind; }
     bool isGroup() const { return m_kind == RDAreaPairKind::group; }
     std::uint16_t getGroupIndex() const { return m_groupIndex; } // counted from 0; 0 for a pair that is not a group
@@ -46,7 +46,7 @@ public:
     virtual KTString appendCondition(const KTString& name, ConditionForm) const { return name; }
 
 protected:
-    RDAreaPair(RDReport& report, RDAreaPairKind kind)
+    RDAreaPair(RDReportDefinition& report, RDAreaPairKind kind)
         : m_report(report)
         , m_kind(kind)
     {
@@ -55,6 +55,6 @@ protected:
     std::uint16_t m_groupIndex = 0;
 
 private:
-    RDReport& m_report;
+    RDReportDefinition& m_report;
     RDAreaPairKind m_kind;
 };

@@ -1,17 +1,17 @@
 #include "reportdef/report/RDNamedObjectWithProxy.h"
 
+#include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/report/RDMakers.h"
-#include "reportdef/report/RDReport.h"
 
 KTDoc* RDNamedObjectWithProxy::getDocument() const
 {
-    RDReport* report = getReport();
+    RDReportDefinition* report = getReport();
     return report ? report->getDocument() : nullptr;
 }
 
 KTObjectNameManager* RDNamedObjectWithProxy::getNameManager() const
 {
-    RDReport* report = getReport();
+    RDReportDefinition* report = getReport();
     return report ? &report->getNameManager() : nullptr;
 }
 
@@ -19,7 +19,7 @@ Ref<KTProxy> RDNamedObjectWithProxy::createProxy() { return makeProxy(*this); }
 
 bool RDNamedObjectWithProxy::setName(std::u16string_view name)
 {
-    RDReport* report = getReport();
+    RDReportDefinition* report = getReport();
     return !(report && report->isMemberName(name, m_id)) && KTObjectName::setName(name);
 }
 
@@ -48,7 +48,7 @@ const KTRecordKind RDNamedObjectWithProxy::nameKind {
             TRY(archive.load(name));
             TRY(archive.load(object->m_id));
             object->internalSetName(std::move(name));
-            RDReport* report = RDReport::of(archive);
+            RDReportDefinition* report = RDReportDefinition::of(archive);
             object->enlist(report ? &report->getNameManager() : nullptr);
             return success;
         },

@@ -15,7 +15,7 @@ public:
     void setId(std::int32_t id) { m_id = id; } // see RDReportDocument::assignMemberID
 
     KTDoc* getDocument() const override; // null for an object that is not in a report
-    virtual RDReport* getReport() const = 0; // null for an object that is not in a report
+    virtual RDReportDefinition* getReport() const = 0; // null for an object that is not in a report
     KTObjectNameManager* getNameManager() const override;
 
 protected:

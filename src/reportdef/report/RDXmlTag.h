@@ -38,7 +38,7 @@ public:
     void addAttribute(RDXmlAttribute); // replaces an attribute of the same name
     // Finds the objects that supply the attributes' values. An attribute without such an object becomes a text. It is
     // defined in the reportobj library, which knows the objects.
-    void resolveAttributes(RDReport&);
+    void resolveAttributes(RDReportDefinition&);
 };
 
 bool isXmlNameChar(char16_t);

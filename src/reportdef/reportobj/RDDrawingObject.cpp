@@ -5,8 +5,8 @@
 #include "ktlib/base/KTError.h"
 #include "messages/definition.h"
 #include "messages/ktlib.h"
+#include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/report/RDRecordFields.h"
-#include "reportdef/report/RDReport.h"
 #include "reportdef/reportobj/RDTwips.h"
 #include "reportdef/reportobj/sections/RDSection.h"
 
@@ -79,7 +79,7 @@ KTCode RDDrawingObject::resolveEndSection()
     if (m_endSection)
         return success;
     RDSection* end = own;
-    if (RDReport* report = own->getReport(); report && m_endSectionIndex > 0) {
+    if (RDReportDefinition* report = own->getReport(); report && m_endSectionIndex > 0) {
         std::span<RDSection* const> sections = report->getSections();
         if (static_cast<std::size_t>(m_endSectionIndex) < sections.size())
             end = sections[static_cast<std::size_t>(m_endSectionIndex)];
@@ -90,7 +90,7 @@ KTCode RDDrawingObject::resolveEndSection()
 
 std::int16_t RDDrawingObject::getEndSectionIndex() const
 {
-    RDReport* report = m_endSection ? m_endSection->getReport() : nullptr;
+    RDReportDefinition* report = m_endSection ? m_endSection->getReport() : nullptr;
     if (!report)
         return m_endSectionIndex;
     std::span<RDSection* const> sections = report->getSections();

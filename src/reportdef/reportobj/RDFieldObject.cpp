@@ -131,7 +131,7 @@ void RDFieldObject::dependeeChanged(KTObject& sender, const KTChange& change)
     if (looksOther)
         (void)attachAllFormulas(); // a formula that doesn't compile is kept
 
-    RDReport* report = getReport();
+    RDReportDefinition* report = getReport();
     if (!report)
         return;
     LifeWatch watch(*this);
@@ -143,7 +143,7 @@ void RDFieldObject::dependeeChanged(KTObject& sender, const KTChange& change)
 
 void RDFieldObject::deleteWithField()
 {
-    RDReport* report = getReport();
+    RDReportDefinition* report = getReport();
     if (!report)
         return;
     LifeWatch watch(*this);
@@ -215,7 +215,7 @@ void RDFieldObject::rebuildHighlighting()
 
 void RDFieldObject::buildHighlighting()
 {
-    RDReport* report = getReport();
+    RDReportDefinition* report = getReport();
     if (m_highlighting.empty() || !report) {
         m_fontColour.clearHighlightingFormulas();
         m_adornment.clearHighlightingFormulas();
@@ -382,7 +382,7 @@ void RDFieldObject::applySystemDefaultFormats()
         if (sourceType != type)
             defaults.applyUserDefaultFormat(m_fieldFormat.change(), sourceType);
     }
-    if (RDReport* report = getReport())
+    if (RDReportDefinition* report = getReport())
         report->sendChangeHint(RDChange::objectChanged, {.object = this});
 }
 
@@ -563,6 +563,6 @@ void RDFieldObjectInCrossTab::dependeeChanged(KTObject& sender, const KTChange& 
 
 void RDFieldObjectInCrossTab::deleteWithField()
 {
-    if (RDReport* report = m_grid.getReport())
+    if (RDReportDefinition* report = m_grid.getReport())
         report->deleteObject(m_grid);
 }

@@ -46,7 +46,7 @@ KTCode RDFieldObject::loadField(KTRecordArchive& archive)
     TRY(archive.load(isNamedAgain));
     TRY(archive.load(reference.index));
     TRY(archive.loadEnum(reference.kind));
-    RDReport* report = getReport();
+    RDReportDefinition* report = getReport();
     if (!isNamedAgain || !report)
         return success;
     if (RDFieldDefinition* field = report->getFieldManager().getFieldByKindAndIndex(reference.kind, reference.index)) {

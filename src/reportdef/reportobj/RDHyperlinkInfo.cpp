@@ -41,7 +41,7 @@ void RDHyperlinkInfo::setText(Part part, const KTString& text)
 {
     RDFieldUse<RDFormulaFieldDefinition>& formula = m_formulas[part];
     m_texts[part] = text;
-    RDReport* report = m_owner.getReport();
+    RDReportDefinition* report = m_owner.getReport();
     if (!isFormula(text) || !report) {
         formula.set(nullptr);
         return;

@@ -1,5 +1,5 @@
+#include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/report/RDObjectPath.h"
-#include "reportdef/report/RDReport.h"
 #include "reportdef/reportobj/RDReportObject.h"
 #include "reportdef/reportobj/sections/RDSection.h"
 
@@ -13,7 +13,7 @@ std::vector<RDReportObject*> getObjectsOf(std::span<RDSection* const> sections)
     return result;
 }
 
-RDReportObject* getObjectAtLocation(RDReport& report, const RDObjectPath& path)
+RDReportObject* getObjectAtLocation(RDReportDefinition& report, const RDObjectPath& path)
 {
     std::span<RDSection* const> sections = report.getSections();
     return path.section < sections.size() ? getObjectAtLocation(*sections[path.section], path) : nullptr;
@@ -28,7 +28,7 @@ RDReportObject* getObjectAtLocation(RDSection& section, const RDObjectPath& path
     return path.isInner() ? object->getContainedObjectAt(path) : object;
 }
 
-RDObjectPath getObjectLocation(RDReport& report, const RDReportObject& object)
+RDObjectPath getObjectLocation(RDReportDefinition& report, const RDReportObject& object)
 {
     RDObjectPath path;
     std::span<RDSection* const> sections = report.getSections();
@@ -47,7 +47,7 @@ RDObjectPath getObjectLocation(RDReport& report, const RDReportObject& object)
 
 // --- XML attributes that take the value of a field
 
-static RDReportObject* findObjectOfField(RDReport& report, const KTString& fieldName)
+static RDReportObject* findObjectOfField(RDReportDefinition& report, const KTString& fieldName)
 {
     for (RDReportObject* object : getObjectsOf(report.getSections())) {
         const RDFieldDefinition* field = object->isFieldObject() ? object->getFieldDefinition() : nullptr;
@@ -57,7 +57,7 @@ static RDReportObject* findObjectOfField(RDReport& report, const KTString& field
     return nullptr;
 }
 
-void RDXmlTag::resolveAttributes(RDReport& report)
+void RDXmlTag::resolveAttributes(RDReportDefinition& report)
 {
     for (RDXmlAttribute& attribute : attributes) {
         if (attribute.valueKind != RDXmlAttribute::ValueKind::fieldObject)

@@ -41,7 +41,7 @@ RDReportObject::RDReportObject(const RDReportObject& source)
 RDReportObject::~RDReportObject()
 {
     changed(KTChange::goingAway);
-    if (RDReport* report = RDReportObject::getReport())
+    if (RDReportDefinition* report = RDReportObject::getReport())
         report->removeHyperlinkObject(*this);
     while (!m_connections.empty())
         m_connections.back()->guideline.disconnect(*m_connections.back());
@@ -108,7 +108,7 @@ KTCode RDReportObject::setSection(RDSection* section)
     return success;
 }
 
-RDReport* RDReportObject::getReport() const
+RDReportDefinition* RDReportObject::getReport() const
 {
     RDSection* section = getSection();
     return section ? section->getReport() : nullptr;
@@ -392,7 +392,7 @@ bool RDReportObject::setHyperlinkText(const KTString& text, bool isFormula)
     } else if (RDFormulaFieldDefinition* formula = format.getFormulas().get(RDFormattingKind::hyperlinkText)) {
         formula->setFormulaText(text, FLSyntax::vortane);
     } else {
-        RDReport* report = getReport();
+        RDReportDefinition* report = getReport();
         if (!report)
             return false;
         RDFormulaFieldDefinition& created = report->getFieldManager().createFormattingFormula(
@@ -448,7 +448,7 @@ void RDReportObject::upgradeHyperlinkType()
 {
     if (m_objectFormat->hyperlinkType == vxHyperlinkUndefined)
         m_objectFormat.change().hyperlinkType = deduceHyperlinkType();
-    RDReport* report = getReport();
+    RDReportDefinition* report = getReport();
     if (report && m_objectFormat->hyperlinkType != vxHyperlinkUndefined)
         report->addHyperlinkObject(*this);
 }
@@ -506,16 +506,16 @@ RDGuideline* RDReportObject::getBaselineGuideline() const
 
 KTCode RDReportObject::assignDefaultXmlTag()
 {
-    RDReport* report = getReport();
+    RDReportDefinition* report = getReport();
     if (!report)
         return KTRStoreError(codes::notSupported);
-    if (report->usesUniqueTagNames()) {
+    if (report->settings.usesUniqueTagNames) {
         RDFieldDefinition* field = isFieldObject() ? getFieldDefinition() : nullptr;
         m_xmlTag.name = report->makeUniqueTagName(field ? field->getName() : getObjectKindName(), field);
     } else {
         m_xmlTag.name = getFormattedTypeName();
     }
-    report->registerTag(m_xmlTag);
+    report->addXmlTagName(m_xmlTag.name);
     bool isOnEveryPage = getSection()->getAreaPair().getKind() == RDAreaPairKind::page;
     if (isOnEveryPage || isDrawingObject() || isOleObject() || isChartObject() || isMapObject())
         m_xmlTag.flag = 1;

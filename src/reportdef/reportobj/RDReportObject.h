@@ -76,7 +76,7 @@ public:
     // --- Place
     RDSection* getSection() const { return m_container ? m_container->getSection() : nullptr; }
     virtual KTCode setSection(RDSection*);
-    RDReport* getReport() const override;
+    RDReportDefinition* getReport() const override;
     void setContainerRef(std::unique_ptr<RDContainerRef> container) { m_container = std::move(container); }
     bool isFormatting() const; // true while its section is being formatted
     TwipPoint getPosition() const;
@@ -291,6 +291,6 @@ private:
 
 // --- Places in the report
 std::vector<RDReportObject*> getObjectsOf(std::span<RDSection* const>); // in order, without those inside others
-RDReportObject* getObjectAtLocation(RDReport&, const RDObjectPath&); // null when there is none
+RDReportObject* getObjectAtLocation(RDReportDefinition&, const RDObjectPath&); // null when there is none
 RDReportObject* getObjectAtLocation(RDSection&, const RDObjectPath&);
-RDObjectPath getObjectLocation(RDReport&, const RDReportObject&);
+RDObjectPath getObjectLocation(RDReportDefinition&, const RDReportObject&);

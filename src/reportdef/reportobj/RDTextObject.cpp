@@ -4,8 +4,8 @@
 #include "ktlib/drawing/FontManager.h"
 #include "messages/definition.h"
 #include "messages/ktlib.h"
+#include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/paragraphs/RDNewObjectFont.h"
-#include "reportdef/report/RDReport.h"
 #include "reportdef/reportobj/RDTwips.h"
 #include "reportdef/reportobj/sections/RDSection.h"
 #include "reportdef/text/RDScriptTextLayout.h"
@@ -52,7 +52,7 @@ KTString RDTextObject::getText(bool separateParagraphs) const
 
 RDFontColour RDTextObject::getDefaultFontColour() const
 {
-    RDReport* report = getReport();
+    RDReportDefinition* report = getReport();
     auto kind = isFieldHeadingObject() ? RDNewObjectFont::fieldHeading : RDNewObjectFont::text;
     return RDFontColour(report ? findNewObjectFont(report->getFontManager(), kind) : nullptr, getNewObjectColour(kind));
 }
@@ -336,7 +336,7 @@ void RDTextObject::visitConditionFormulas(RDFieldVisit& visit) const
 
 void RDTextObject::sendChange()
 {
-    if (RDReport* report = getReport())
+    if (RDReportDefinition* report = getReport())
         report->sendChangeHint(RDChange::objectChanged, {.object = this});
 }
 
@@ -391,7 +391,7 @@ KTString RDFieldHeadingObject::getToolTipText() const
     return text;
 }
 
-RDFieldHeadingObject* findHeadingFor(RDReport& report, const KTString& fieldObjectName)
+RDFieldHeadingObject* findHeadingFor(RDReportDefinition& report, const KTString& fieldObjectName)
 {
     if (fieldObjectName.isEmpty())
         return nullptr;

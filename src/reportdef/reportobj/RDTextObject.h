@@ -156,7 +156,7 @@ public:
     void setHeadedFieldName(const KTString& name) { m_headedFieldName = name; }
 };
 // Returns the heading of the field object with that name, or null.
-RDFieldHeadingObject* findHeadingFor(RDReport&, const KTString& fieldObjectName);
+RDFieldHeadingObject* findHeadingFor(RDReportDefinition&, const KTString& fieldObjectName);
 
 // The label of a row, column or cell in a grid, which controls its size and lifetime.
 class RDTextObjectInCrossTab : public RDTextObject {

@@ -3,9 +3,9 @@
 #include "ktlib/base/KTError.h"
 #include "messages/definition.h"
 #include "messages/ktlib.h"
+#include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/fieldmgr/RDSpecialVarFieldDefinition.h"
 #include "reportdef/report/RDRecordFields.h"
-#include "reportdef/report/RDReport.h"
 #include "reportdef/reportobj/RDTextObject.h"
 #include "reportdef/text/RDScriptTextLayout.h"
 
@@ -110,7 +110,7 @@ static bool showsTotalPageCount(const RDParagraph& paragraph)
 KTCode RDTextObject::loadComponents(KTRecordArchive& archive)
 {
     TRY(RDReportObject::loadComponents(archive));
-    RDReport* report = RDReport::of(archive);
+    RDReportDefinition* report = RDReportDefinition::of(archive);
     bool isOldFile = report && report->getFileVersion() <= 0x0800;
     for (; m_paragraphsToLoad > 0; --m_paragraphsToLoad) {
         RDParagraph& paragraph = m_content.insertParagraph(TRY(RDParagraph::loadNext(archive)));

@@ -18,5 +18,5 @@ inline std::string dumpGrids(TestRun& run, const RDCrossTabObject& crossTab)
 
 inline RDCrossTabObject& getFirstCrossTab(TestRun& run)
 {
-    return static_cast<RDCrossTabObject&>(*run.report.definition.getCrossTabs().front());
+    return static_cast<RDCrossTabObject&>(*run.report.definition.crossTabs.front());
 }

@@ -327,7 +327,7 @@ TEST_F(OlapGrids, aDamagedStreamCostsOnlyTheGrids)
     view->findDimension(u"Time")->selectLevels({2, 2});
     addGrid(view);
     const std::string expected = dumpGrid();
-    const RDReport& definition = builder().definition;
+    const RDReportDefinition& definition = builder().definition;
     DSOlapGridManager& grids = getGrids();
     const std::vector<std::byte> content = grids.writeGrids(definition).take();
     for (std::size_t i = 0; i < content.size(); ++i) {

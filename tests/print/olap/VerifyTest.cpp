@@ -10,7 +10,7 @@ TEST(OlapVerification, tellsOfLostDimensionsOnceForAllGrids)
         addOlapGrid(report, *section, cube, TestCube::makeView(cube.open(), {u"Place"}, {u"Measures"}));
     EXPECT_EQ(verifyOlapGrids(report.definition), success);
 
-    static_cast<RDOlapGridObject*>(report.definition.getOlapGrids()[0])->getDefinition().cubeInfo->setCubeSession({});
+    static_cast<RDOlapGridObject*>(report.definition.olapGrids[0])->getDefinition().cubeInfo->setCubeSession({});
     cube.describe("<Cube/>");
     EXPECT_EQ(verifyOlapGrids(report.definition), codes::olapConnectionFailed);
 
@@ -22,7 +22,7 @@ TEST(OlapVerification, tellsOfLostDimensionsOnceForAllGrids)
     EXPECT_FALSE(chain.getNewest()->getPrevious()->getPrevious());
     EXPECT_EQ(verifyOlapGrids(report.definition), codes::olapDimensionsMissing) << "the pages were brought into line";
 
-    static_cast<RDOlapGridObject*>(report.definition.getOlapGrids()[0])->getDefinition().cubeInfo->setCubeSession({});
+    static_cast<RDOlapGridObject*>(report.definition.olapGrids[0])->getDefinition().cubeInfo->setCubeSession({});
     cube.describe(TestCube::salesDescription);
     EXPECT_EQ(verifyOlapGrids(report.definition), success) << "the rows have kept their dimension";
 }

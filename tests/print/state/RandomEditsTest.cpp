@@ -157,8 +157,7 @@ private:
     }
     RDCrossTabObject* findCrossTab()
     {
-        return definition().getCrossTabs().empty() ? nullptr
-                                                   : static_cast<RDCrossTabObject*>(definition().getCrossTabs()[0]);
+        return definition().crossTabs.empty() ? nullptr : static_cast<RDCrossTabObject*>(definition().crossTabs[0]);
     }
     void changeCrossTab()
     {

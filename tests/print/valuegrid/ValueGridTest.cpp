@@ -163,7 +163,7 @@ TEST_F(Filling, groupsRecordsByItsOwnConditions)
     values.removeCondition(1);
     values.removeCondition(0);
     EXPECT_EQ(fill(), "");
-    values.optionWord1 = true;
+    values.showsTotals = true;
     EXPECT_THAT(fill(), testing::EndsWith("] =31"));
     values.summariseFlags = {1};
     EXPECT_THAT(fill(), testing::EndsWith("] =1"));

@@ -194,7 +194,7 @@ TEST_F(CrossTab, isDeletedWithAFieldThatItNeeds)
         EXPECT_TRUE(grid.getDefinition().isFieldUsed(formula));
         report.fields().removeField(formula);
         EXPECT_TRUE(report.reportHeader().getObjects().empty());
-        EXPECT_TRUE(report.definition.getCrossTabs().empty());
+        EXPECT_TRUE(report.definition.crossTabs.empty());
     }
 }
 
@@ -244,7 +244,7 @@ TEST_F(CrossTab, comesBackFromItsFile)
     ASSERT_TRUE(report.document.saveCopyAs(path).succeeded());
     {
         TestReport opened(path);
-        auto& loaded = static_cast<RDCrossTabObject&>(*opened.definition.getCrossTabs()[0]);
+        auto& loaded = static_cast<RDCrossTabObject&>(*opened.definition.crossTabs[0]);
         EXPECT_EQ(loaded.style, grid.style);
         EXPECT_EQ(loaded.getRect(), grid.getRect());
         EXPECT_EQ(loaded.getName(), grid.getName());
@@ -266,7 +266,7 @@ TEST_F(CrossTab, comesBackFromItsFile)
     for (int i = 0; i < 2; ++i)
         ASSERT_TRUE(definition.addSummarizedField({.operation = RDSummaryOperation::placeholder}).succeeded());
     ASSERT_TRUE(report.document.saveCopyAs(path).succeeded());
-    EXPECT_EQ(TestReport(path).definition.getCrossTabs()[0]->getNSummarizedFields(), 2U);
+    EXPECT_EQ(TestReport(path).definition.crossTabs[0]->getNSummarizedFields(), 2U);
     std::remove(path.toUtf8().c_str());
 }
 

@@ -157,7 +157,7 @@ bool needsPages(const RDSubreportObject& object)
 KTResult<bool> showsCubeInKnownRun(RDSubreportObject& object, DSDataSourceBase& main)
 {
     const RDReportDocument* subreport = RDReportDocument::of(object.getSubreportDocument());
-    if (!subreport || subreport->getDefinition().getOlapGrids().empty() || object.hasLinkToField())
+    if (!subreport || subreport->getDefinition().olapGrids.empty() || object.hasLinkToField())
         return false;
     KTRef<DSDataContext> context = DSDataContext::create(main);
     TRY(context->moveTo({}));

@@ -157,7 +157,7 @@ KTCode verifyOlapGrids(RDReportDefinition& definition)
         TRY(cube->verifyConnection());
 
     RDOlapVerification all;
-    for (RDOlapGrid* grid : definition.getOlapGrids()) {
+    for (RDOlapGrid* grid : definition.olapGrids) {
         const RDOlapVerification found = TRY(grid->verifyAgainstCube());
         all.lacksDimension |= found.lacksDimension;
         all.lostPageDimension |= found.lostPageDimension;

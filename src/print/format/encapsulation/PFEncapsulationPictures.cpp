@@ -197,7 +197,7 @@ KTCode PFEncapsulationArchive::writePictures(const Report& report, std::uint16_t
         const bool isCut = object.continuedFromPreviousPage || object.continuesOnNextPage;
         if (!graphic && !isCut && properties.chartPictures == Pictures::metafiles)
             continue;
-        const RDReportDefinition& main = report.definition.getMainReportDefinition();
+        const RDReportDefinition& main = report.definition.getMainReport();
         const std::shared_ptr<const Bytes> bitmap = graphic
             ? makeBitmap(*graphic, main, properties.keepsPictureFiles)
             : std::make_shared<const Bytes>(finish(packPixels(drawIntoBitmap(object), main)));

@@ -327,7 +327,7 @@ KTCode PageWriter::writeObject(const PFFormattedReportObject& object, Report& re
 std::int16_t PageWriter::addEmbeddedPage(const PFFormattedReportObject& object, Twips sectionLeft)
 {
     const RDReportDefinition& definition =
-        RDReportDefinition::of(*static_cast<RDSubreportObject&>(object.getReportObject()).getSubreportDefinition());
+        *static_cast<RDSubreportObject&>(object.getReportObject()).getSubreportDefinition();
     auto found = std::ranges::find(m_reports, &definition, [](const Report& report) { return &report.definition; });
     Report& report = found != m_reports.end() ? *found : m_reports.emplace_back(Report {{definition}});
     report.embeddedPages.push_back({static_cast<const PFFormattedInPlaceSubReportObject&>(object).getEmbeddedPage(),

@@ -7,9 +7,9 @@
 #include "print/datasource/context/DSDataContext.h"
 #include "print/format/PFFormattedSection.h"
 #include "print/format/PFPageStartInfo.h"
+#include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/fieldmgr/values/DSDataValue.h"
 #include "reportdef/paragraphs/RDTextContent.h"
-#include "reportdef/report/RDReport.h"
 #include "reportdef/reportobj/RDReportObject.h"
 #include "reportdef/reportobj/sections/RDSection.h"
 #include "reportdef/text/RDScriptTextLayout.h"
@@ -42,8 +42,8 @@ bool showsDuplicates(const RDSection& section, const DSDataContext& context)
     return section.getKind() == RDAreaPairKind::detail && context.isGroupStart();
 }
 
-bool interpretMarkup(
-    RDTextContent& content, std::u16string_view text, VXTextFormat format, RDReport& report, LogicalFont* font)
+bool interpretMarkup(RDTextContent& content, std::u16string_view text, VXTextFormat format, RDReportDefinition& report,
+    LogicalFont* font)
 {
     if (format != vxRTFText && format != vxHTMLText)
         return false;

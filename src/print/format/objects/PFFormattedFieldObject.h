@@ -75,4 +75,5 @@ KTResult<const void*> getShownValue(DSDataContext&, const DSBoundField&, PFRepor
 // and so does a group's footer, where the record before belongs to the same group.
 bool showsDuplicates(const RDSection&, const DSDataContext&);
 // Interprets HTML or RTF into the content, which must be empty. Returns false for plain text and for broken markup.
-bool interpretMarkup(RDTextContent&, std::u16string_view text, VXTextFormat, RDReport&, LogicalFont* baseFont);
+bool interpretMarkup(
+    RDTextContent&, std::u16string_view text, VXTextFormat, RDReportDefinition&, LogicalFont* baseFont);

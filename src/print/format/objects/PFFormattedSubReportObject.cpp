@@ -54,7 +54,7 @@ const PFSubreportLink* PFSubreportLink::of(const PFFormattedReportObject& object
 
 KTCode PFSubreportLink::prepareLink(DSDataContext& context, const PFFormattedReportObjectState* previous)
 {
-    RDReport* definition = m_subreport.getSubreportDefinition();
+    RDReportDefinition* definition = m_subreport.getSubreportDefinition();
     if (!definition)
         return KTRStoreError(codes::notSupported);
     m_tabText = TRY(m_subreport.evaluateText({KTRef<FLRecordContext>(&context)}, RDFormattingKind::subreportTabText));

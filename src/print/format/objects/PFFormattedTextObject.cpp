@@ -4,8 +4,8 @@
 #include "messages/pages.h"
 #include "print/datasource/context/DSDataContext.h"
 #include "print/format/objects/PFFormattedFieldObject.h"
+#include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/fieldmgr/values/DSDataValue.h"
-#include "reportdef/report/RDReport.h"
 #include "reportdef/reportobj/RDTextObject.h"
 #include "reportdef/reportobj/sections/RDSection.h"
 #include "reportdef/text/RDScriptTextLayout.h"
@@ -121,7 +121,7 @@ private:
         const RDValueType type = field->getValueType();
         const KTRef<FLDataValue> value = makeDataValue(*field.get(), bytes);
         const RDEvaluation evaluation {KTRef<FLRecordContext>(&m_context), value.get()};
-        RDReport& report = *m_object.getReport();
+        RDReportDefinition& report = *m_object.getReport();
         const RDFontColour look =
             withOverrides(*TRY(element.fontColour.evaluateConditionFormulas(evaluation, report.getFontManager())));
         const RDFieldFormat::Values format = TRY(element.fieldFormat.evaluateConditionFormulas(evaluation, type));

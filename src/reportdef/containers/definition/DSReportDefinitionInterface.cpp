@@ -119,10 +119,10 @@ void DSReportDefinitionInterface::collectSpecialObjects()
     std::ranges::copy_if(m_definition.getSubreportObjects(), std::back_inserter(m_subreports),
         [&](auto* object) { return isCollected(*object); });
     m_crossTabs.clear();
-    std::ranges::copy_if(m_definition.getCrossTabs(), std::back_inserter(m_crossTabs),
+    std::ranges::copy_if(m_definition.crossTabs, std::back_inserter(m_crossTabs),
         [&](auto* grid) { return isCollected(grid->asObject()); });
     m_olapGrids.clear();
-    std::ranges::copy_if(m_definition.getOlapGrids(), std::back_inserter(m_olapGrids),
+    std::ranges::copy_if(m_definition.olapGrids, std::back_inserter(m_olapGrids),
         [&](auto* grid) { return isCollected(grid->asObject()); });
 }
 
@@ -274,7 +274,7 @@ bool DSReportDefinitionInterface::needsTotalPageCount() const
     const RDFieldDefinition* count =
         m_definition.getFieldManager().findSpecialVarField(RDSpecialVarFieldDefinition::totalPageCount);
     return (count && count->isUsed()) || std::ranges::any_of(m_subreports, [](const RDSubreportObject* object) {
-        const RDReportDefinition* subreport = RDReportDefinition::of(object->getSubreportDefinition());
+        const RDReportDefinition* subreport = object->getSubreportDefinition();
         return subreport && subreport->usesTotalPageCount();
     });
 }

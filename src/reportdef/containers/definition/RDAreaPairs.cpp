@@ -26,7 +26,7 @@ RDAreaPairBase::RDAreaPairBase(RDReportDefinition& definition, RDAreaPairKind ki
 
 RDAreaPairBase::~RDAreaPairBase() { changed(KTChange::goingAway); }
 
-RDReportDefinition& RDAreaPairBase::getDefinition() const { return RDReportDefinition::of(getReport()); }
+RDReportDefinition& RDAreaPairBase::getDefinition() const { return getReport(); }
 
 bool RDAreaPairBase::holdsForAreas(bool (RDArea::*test)() const) const
 {

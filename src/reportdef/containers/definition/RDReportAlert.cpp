@@ -39,7 +39,7 @@ void RDReportAlert::enumerateFormulas(RDFieldVisit& visit) const
     }
 }
 
-static std::int16_t getRecordLevel(const RDReport& report)
+static std::int16_t getRecordLevel(const RDReportDefinition& report)
 {
     return static_cast<std::int16_t>(report.getNGroups() + 1);
 }
@@ -77,7 +77,7 @@ void RDReportAlert::dependeeChanged(KTObject& sender, const KTChange& change)
         || (change.code != KTChange::promptingChanged && change.code != KTChange::textChanged))
         return;
     m_owner.sortAlerts();
-    m_owner.getMainReportDefinition().sendChangeHint(RDChange::alerts);
+    m_owner.getMainReport().sendChangeHint(RDChange::alerts);
 }
 
 // --- Storage

@@ -117,12 +117,15 @@ void RDReportDefinition::applyDefaultOptions()
 
 // --- Surroundings
 
+RDReportDefinition* RDReportDefinition::of(const KTRecordArchive& archive)
+{
+    auto* document = archive.getDocumentAs<RDReportDocument>();
+    return document ? &document->getDefinition() : nullptr;
+}
+
 bool RDReportDefinition::isSubreport() const { return m_document.isSubreport(); }
 
-RDReportDefinition& RDReportDefinition::getMainReportDefinition() const
-{
-    return m_document.getMainReport().getDefinition();
-}
+RDReportDefinition& RDReportDefinition::getMainReport() const { return m_document.getMainReport().getDefinition(); }
 
 KTDoc* RDReportDefinition::getDocument() const { return &m_document; }
 

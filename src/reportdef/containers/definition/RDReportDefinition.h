@@ -1,5 +1,6 @@
 #pragma once
 
+#include "formulas/base/FLCodes.h"
 #include "ktlib/automation/KTObjectName.h"
 #include "ktlib/drawing/PageMargins.h"
 #include "ktlib/objects/KTObject.h"
@@ -8,13 +9,16 @@
 #include "reportdef/containers/RDOwnedList.h"
 #include "reportdef/containers/document/RDReportOptions.h"
 #include "reportdef/report/RDAreaPair.h"
-#include "reportdef/report/RDReport.h"
+#include "reportdef/report/RDChange.h"
 #include "reportdef/report/RDReportInformation.h"
 #include "reportdef/report/RDXmlTag.h"
 
 #include <set>
 
+class FLAlert;
+class FLReportInterface;
 class Printer;
+class RDBusinessCalendar;
 struct RDOwnFormula;
 
 // Hosts see these numbers plus 1.
@@ -37,7 +41,7 @@ struct RDReportSettings {
     bool loadedFromOldVersion = false; // the database must be verified before the next run
     bool hyperlinkFixupPending = true;
     bool usesUniqueTagNames = false;
-    std::int16_t xmlSetting29 = 0;
+    std::int16_t xmlSetting29 = 0; // passed on to XML exports
     std::int32_t xmlRootKind = 0;
     KTString xmlRootName;
     // These are only loaded and stored again.
@@ -48,9 +52,34 @@ struct RDReportSettings {
     std::array<KTString, 3> hyperlink; // report, bookmark and data context
 };
 
+// Describes the renaming of a field or table, so that formula texts and other items that name it can be updated.
+struct RDRenaming {
+    enum class What : std::uint8_t {
+        table,
+        column, // by its own name, or by its display name
+        columnInFormulas, // by the name of its table, "." and its own
+        formula,
+        parameter,
+        runningTotal,
+        sqlExpression,
+    };
+
+    What what;
+    KTString oldName; // without the prefix character of its kind, such as "@"
+    KTString newName;
+};
+
+// The date and time that formulas see as the current ones.
+struct RDPrintMoment {
+    static constexpr std::uint32_t notSet = UINT32_MAX; // the system clock is used
+
+    std::uint32_t date = notSet;
+    std::uint32_t time = notSet;
+};
+
 // The root of a report's design: its areas, fields, database, selection, sorting and page setup. Edits notify the host
 // and mark the document modified. Indexes count from 0, and lookups return null when there is no such element.
-class RDReportDefinition final : public KTObject, public RDReport {
+class RDReportDefinition final : public KTObject {
 public:
     static constexpr std::size_t maxGroups = 25;
     static constexpr std::size_t atEnd = SIZE_MAX;
@@ -67,18 +96,48 @@ public:
     enum class PagePair : bool { no, yes };
     void initConverted(std::unique_ptr<RDDatabase>, PagePair);
 
-    static RDReportDefinition& of(RDReport& report) { return static_cast<RDReportDefinition&>(report); }
-    static RDReportDefinition* of(RDReport* report) { return static_cast<RDReportDefinition*>(report); }
+    // Returns the report of the archive's document, or null when that document holds no report.
+    static RDReportDefinition* of(const KTRecordArchive&);
 
     // --- Surroundings
     RDReportDocument& getReportDocument() const { return m_document; }
+    KTDoc* getDocument() const; // the same
     bool isSubreport() const;
-    RDReportDefinition& getMainReportDefinition() const; // a main report returns itself
+    RDReportDefinition& getMainReport() const; // a main report returns itself
     std::vector<RDReportDefinition*> getSubreportDefinitions() const; // in the order of the subreport objects
     RDDatabase* getDatabase() const { return m_database.get(); }
-    RDFieldManager& getFieldManager() override { return *m_fieldManager; }
+    RDFieldManager& getFieldManager() { return *m_fieldManager; }
     const RDFieldManager& getFieldManager() const { return *m_fieldManager; }
-    PromptManager* getPromptManager() override { return m_promptManager.get(); }
+    PromptManager* getPromptManager() { return m_promptManager.get(); } // null when it couldn't be created
+    KTString getSubreportName() const; // empty for a main report
+    FLReportInterface& getFormulaInterface();
+    RDColumnSource* getColumnSource(); // null without a database
+    KTObjectNameManager& getNameManager() { return m_names; }
+    RDObjectInstances* getObjectInstances(); // null until data has been read
+    RDPrintMoment getPrintMoment() const; // call it on the main report
+    const RDBusinessCalendar* getBusinessCalendar() const; // of the main report; null when it has none
+    RDOLAPCubeManager& getCubeManager() { return *m_cubeManager; }
+
+    // --- State
+    bool isClosing() const;
+    bool isCancelled() const; // the job that runs it
+    bool keepsParametersOpen() const; // the values of parameters are not compiled into formulas
+    bool storesPictures() const; // the file that is being written gets the pictures of the last run
+    std::uint16_t getFileVersion() const; // 0x0800 for 8.0; the highest number for a new report
+    // Returns the scale for the fonts of loaded texts. It is below 100 for files older than 8.0 if a setting asks for
+    // that.
+    std::int32_t getFontSizePercent() const;
+    // Returns whether the host's Report object has a member of that name other than the object with the id.
+    bool isMemberName(const KTString& name, std::int32_t id) const;
+
+    // --- Changes
+    void sendChangeHint(RDChange::Code, const RDChange& = {}); // delivered before it returns
+    bool setHintsOff(bool); // suppresses notifications; returns the previous setting
+    void setModified();
+    void reportError(KTCode); // sets the document's last error, for callers that can't return a code
+    KTCode renameInItems(const RDRenaming&); // updates sort fields, groups and similar items
+    // Is called after the database's parameters have changed. It does nothing until data has been read.
+    KTCode updateReportParameters();
 
     // --- Settings
     RDReportSettings settings;
@@ -88,7 +147,7 @@ public:
     bool complexScriptMode = true; // not stored
 
     RDReportKind getReportKind() const { return settings.reportKind; }
-    bool isCaseSensitive() const override { return options.caseSensitiveSQLData; }
+    bool isCaseSensitive() const { return options.caseSensitiveSQLData; }
     KTCase getStringCompare() const { return isCaseSensitive() ? KTCase::exact : KTCase::ignore; }
     void setCaseInsensitiveCompare(bool);
     bool getPerformGroupingOnServer() const { return m_performGroupingOnServer; }
@@ -104,7 +163,7 @@ public:
     // Compiles every formula in use, going on after an error, and returns the last error.
     enum class KeepPrinter : bool { no, yes }; // `no` also updates the database fields
     KTCode endChangingReportStructure(KeepPrinter);
-    bool isChangingStructure() const override { return m_isChangingStructure; }
+    bool isChangingStructure() const { return m_isChangingStructure; }
     KTCode compileAllFormulas();
     KTCode checkAllSQLExpressions();
     KTCode validateBeforeReading(); // checks that page areas, totals, groups and charts can be computed
@@ -113,7 +172,7 @@ public:
 
     // --- Printer and page
     const std::shared_ptr<Printer>& getMainReportPrinter() const; // never null
-    FontManager& getFontManager() override; // of the main report
+    FontManager& getFontManager(); // of the main report
     // With `forJob`, the report is still saved with the printer that it had before.
     enum class PrinterUse : bool { forJob, permanent };
     void setPrinter(std::shared_ptr<Printer>, PrinterUse = PrinterUse::permanent, Notify = Notify::yes);
@@ -127,12 +186,17 @@ public:
     static std::optional<PageMargins> computeMarginsForPrinter(
         const Printer& from, const Printer& to, const PageMargins&);
 
-    // --- Area pairs. RDReport has more lookups.
-    std::span<RDAreaPair* const> getAreaPairs() const override { return m_areaPairs.get(); }
+    // --- Area pairs: page, report, groups from the outermost, details
+    std::span<RDAreaPair* const> getAreaPairs() const { return m_areaPairs.get(); }
     RDAreaPair* getAreaPair(std::size_t index) const;
     std::optional<std::size_t> getAreaPairIndex(const RDAreaPair&) const;
     RDGroupAreaPair* getGroupAreaPair(std::size_t index) const; // from the outermost
     RDDetailArea* getDetailAreaPair() const;
+    RDAreaPair* getPageAreaPair() const;
+    RDAreaPair* getReportAreaPair() const;
+    RDAreaPair* getAreaPairOfLevel(std::size_t level) const; // 0 the report, then the groups, then the details
+    RDGroupOptions* getGroupOptions(std::size_t index) const; // of a group
+    std::size_t getNGroups() const;
     RDGroupAreaPair* findGroupAreaPair(const RDFieldDefinition&, std::optional<std::uint32_t> condition = {}) const;
     // Creates a group with one header and one footer section. Fails with notSupported beyond maxGroups.
     KTResult<RDGroupAreaPair*> addGroup(const RDGroupOptions&, std::size_t index = atEnd, Notify = Notify::yes);
@@ -142,7 +206,7 @@ public:
     void foldPageAreasIntoReportAreas(); // for a report that becomes a subreport; deletes the page pair
 
     // --- Sections. The height is set with RDSection::setHeight.
-    std::span<RDSection* const> getSections() const override { return m_sections; }
+    std::span<RDSection* const> getSections() const { return m_sections; }
     RDSection* getSection(std::size_t index) const;
     std::optional<std::size_t> getSectionIndex(const RDSection&) const;
     RDSection* getSectionByKind(RDAreaPairKind, std::size_t sectionIndex, std::size_t groupIndex, RDAreaSide) const;
@@ -159,11 +223,12 @@ public:
     {
         return static_cast<T&>(insertAnyObject(std::move(object), section, rect, index));
     }
-    void deleteObject(RDReportObject&) override;
+    // Takes the object out of its section and destroys it. The caller may be the object itself or a part of it.
+    void deleteObject(RDReportObject&);
     KTCode moveObject(RDReportObject&, RDSection&, TwipPoint, std::size_t index = atEnd);
     // Moves and resizes an object; the section grows with it. In columns, an object that can't fit is left unchanged.
     KTCode placeObject(RDReportObject&, RDSection&, const TwipRect&);
-    KTCode setObjectBounds(RDReportObject&, const TwipRect&) override; // within its section
+    KTCode setObjectBounds(RDReportObject&, const TwipRect&); // within its section
     KTCode setFieldObjectFormat(RDFieldObject&, const RDFieldFormat&);
     bool renameObject(RDReportObject&, const KTString& name); // its heading follows; false when the name is taken
     RDFieldObject* findFieldObject(const RDFieldDefinition&) const;
@@ -171,7 +236,7 @@ public:
     void renameHeadingTexts(const KTString& oldText, const KTString& newText);
     void renameFieldHeadings(const RDFieldDefinition&, const KTString& oldText, const KTString& newText);
     Twips getMaximumSectionRight() const;
-    RDHorizontalRulerDefinition& getRuler() override;
+    RDHorizontalRulerDefinition& getRuler();
     void removeRuler();
     RDGuideline& addGuideline(Twips position, std::size_t index = atEnd);
 
@@ -187,7 +252,7 @@ public:
     std::vector<RDPromptingVarLinkItem*> collectSubreportLinkItems() const; // those that pass a summary in use
 
     // --- The report's own formulas. They always exist, and may be empty.
-    RDFormulaFieldDefinition* getOwnFormula(FLFormulaKind) const override;
+    RDFormulaFieldDefinition* getOwnFormula(FLFormulaKind) const;
     RDFormulaFieldDefinition& getRecordSelectionFormula() const
     {
         return *getOwnFormula(FLFormulaKind::recordSelection);
@@ -210,7 +275,7 @@ public:
     // --- Sorting and bursting. A setter replaces the entry, or appends at the list's length; other indexes return
     // false.
     std::span<RDSortField* const> getRecordSortFields() const { return m_recordSortFields.get(); }
-    std::span<RDSortField* const> getGroupSortFields() const override { return m_groupSortFields.get(); }
+    std::span<RDSortField* const> getGroupSortFields() const { return m_groupSortFields.get(); }
     std::span<RDBurstingField* const> getBurstingFields() const { return m_burstingFields.get(); }
     bool setRecordSortField(std::size_t index, std::unique_ptr<RDSortField>);
     bool setGroupSortField(std::size_t index, std::unique_ptr<RDSortField>);
@@ -224,7 +289,7 @@ public:
     bool needsNoGroupSorting() const;
 
     // --- Alerts, by descending evaluation level. Those of subreports follow the report's own.
-    std::span<FLAlert* const> getAlerts() const override { return m_alertList; }
+    std::span<FLAlert* const> getAlerts() const { return m_alertList; }
     std::vector<RDReportAlert*> getAlerts(Subreports) const;
     RDReportAlert* findAlert(const KTString& name) const; // without regard to case
     bool addAlert(RDReportAlert&); // false when the name is taken
@@ -234,7 +299,7 @@ public:
     // --- XML tags
     bool isXmlTagNameFree(const KTString& name) const { return !m_xmlTagNames.contains(name.string()); }
     bool addXmlTagName(const KTString& name) { return m_xmlTagNames.insert(name.string()).second; }
-    KTString makeUniqueTagName(const KTString& name, bool isFieldName) override;
+    KTString makeUniqueTagName(const KTString& name, bool isFieldName);
     void rebuildXmlTagNames(); // from the tags of all elements
     void clearXmlTags(); // drops the names that were generated, and keeps those of the user
     void registerXmlTags(); // binds attributes to the objects that give their values
@@ -245,47 +310,20 @@ public:
     KTCode load(KTRecordArchive&); // the structure is still changing afterwards
     KTString dump() const; // the sections with their objects, the selection and the sorting
 
-    // --- The rest of RDReport
-    KTDoc* getDocument() const override;
-    RDReport* getMainReport() override { return &getMainReportDefinition(); }
-    KTString getSubreportName() const override;
-    FLReportInterface& getFormulaInterface() override;
-    RDColumnSource* getColumnSource() override;
-    KTObjectNameManager& getNameManager() override { return m_names; }
-    RDObjectInstances* getObjectInstances() override;
-    RDPrintMoment getPrintMoment() const override;
-    const RDBusinessCalendar* getBusinessCalendar() const override;
-    bool isClosing() const override;
-    bool keepsParametersOpen() const override;
-    std::uint16_t getFileVersion() const override;
-    std::int32_t getFontSizePercent() const override;
-    bool isMemberName(const KTString& name, std::int32_t id) const override;
-    bool storesPictures() const override;
-    bool isCancelled() const override;
-    std::span<RDCrossTab* const> getCrossTabs() const override { return crossTabs; }
-    std::span<RDOlapGrid* const> getOlapGrids() const override { return olapGrids; }
-    RDOLAPCubeManager& getCubeManager() override { return *m_cubeManager; }
-    std::vector<RDGroupOptions*> getDetailChartGroups() const override;
-    std::optional<RDValueType> findGridValueType(
-        const KTObject* formulaOwner, std::u16string_view groupName) const override;
-    void sendChangeHint(RDChange::Code, const RDChange& = {}) override;
-    bool setHintsOff(bool) override;
-    void setModified() override;
-    void reportError(KTCode) override;
-    KTCode renameInItems(const RDRenaming&) override;
-    KTCode updateReportParameters() override;
-    void addSubreportObject(RDSubreportObject&) override;
-    void removeSubreportObject(RDSubreportObject&) override;
-    void addHyperlinkObject(RDReportObject&) override;
-    void removeHyperlinkObject(RDReportObject&) override;
-    bool usesUniqueTagNames() const override { return settings.usesUniqueTagNames; }
-    void registerTag(const RDXmlTag& tag) override { addXmlTagName(tag.name); }
     void dependeeChanged(KTObject& sender, const KTChange&) override;
 
-    // Grids enter and leave these lists themselves.
+    // --- Objects that enter and leave these lists themselves. Adding twice or removing an absent one does nothing.
     std::vector<RDCrossTab*> crossTabs;
     std::vector<RDOlapGrid*> olapGrids;
+    RDCrossTab* findCrossTab(int gridId) const;
+    void addSubreportObject(RDSubreportObject&);
+    void removeSubreportObject(RDSubreportObject&);
+    void addHyperlinkObject(RDReportObject&);
+    void removeHyperlinkObject(RDReportObject&);
     std::span<RDReportObject* const> getHyperlinkedObjects() const { return m_hyperlinkedObjects; }
+    std::vector<RDGroupOptions*> getDetailChartGroups() const; // of charts and maps on detail records
+    // Returns the type of a row or column group's values in the grid that contains the object which a formula formats.
+    std::optional<RDValueType> findGridValueType(const KTObject* formulaOwner, std::u16string_view groupName) const;
 
 private:
     struct StoredRecord;

@@ -21,14 +21,48 @@ std::optional<std::size_t> RDReportDefinition::getAreaPairIndex(const RDAreaPair
     return findIndex(getAreaPairs(), pair);
 }
 
-RDGroupAreaPair* RDReportDefinition::getGroupAreaPair(std::size_t index) const
+static RDAreaPair* findAreaPair(const RDReportDefinition& report, RDAreaPairKind kind)
 {
-    return RDGroupAreaPair::of(RDReport::getGroupAreaPair(index));
+    auto pairs = report.getAreaPairs();
+    auto found = std::ranges::find(pairs, kind, &RDAreaPair::getKind);
+    return found == pairs.end() ? nullptr : *found;
 }
+
+RDAreaPair* RDReportDefinition::getPageAreaPair() const { return findAreaPair(*this, RDAreaPairKind::page); }
+
+RDAreaPair* RDReportDefinition::getReportAreaPair() const { return findAreaPair(*this, RDAreaPairKind::report); }
 
 RDDetailArea* RDReportDefinition::getDetailAreaPair() const
 {
-    return static_cast<RDDetailArea*>(RDReport::getDetailAreaPair());
+    return static_cast<RDDetailArea*>(findAreaPair(*this, RDAreaPairKind::detail));
+}
+
+RDGroupAreaPair* RDReportDefinition::getGroupAreaPair(std::size_t index) const
+{
+    for (RDAreaPair* pair : getAreaPairs()) {
+        if (pair->isGroup() && index-- == 0)
+            return RDGroupAreaPair::of(pair);
+    }
+    return nullptr;
+}
+
+RDAreaPair* RDReportDefinition::getAreaPairOfLevel(std::size_t level) const
+{
+    if (level == 0)
+        return getReportAreaPair();
+    RDAreaPair* group = getGroupAreaPair(level - 1);
+    return group ? group : getDetailAreaPair();
+}
+
+RDGroupOptions* RDReportDefinition::getGroupOptions(std::size_t index) const
+{
+    RDGroupAreaPair* group = getGroupAreaPair(index);
+    return group ? group->getGroupOptions() : nullptr;
+}
+
+std::size_t RDReportDefinition::getNGroups() const
+{
+    return static_cast<std::size_t>(std::ranges::count_if(getAreaPairs(), &RDAreaPair::isGroup));
 }
 
 RDGroupAreaPair* RDReportDefinition::findGroupAreaPair(

@@ -155,3 +155,9 @@ void RDReportDefinition::sortAlerts()
     for (RDReportDefinition* subreport : getSubreportDefinitions())
         subreport->sortOwnAlerts();
 }
+
+RDCrossTab* RDReportDefinition::findCrossTab(int gridId) const
+{
+    auto found = std::ranges::find(crossTabs, gridId, &RDCrossTab::getGridId);
+    return found == crossTabs.end() ? nullptr : *found;
+}

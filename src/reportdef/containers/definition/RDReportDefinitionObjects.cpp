@@ -134,10 +134,10 @@ KTCode RDReportDefinition::placeObject(RDReportObject& object, RDSection& sectio
     if (section.isFormatting())
         return success;
 
-    RDReport* subreport =
+    RDReportDefinition* subreport =
         object.isSubreportObject() ? static_cast<RDSubreportObject&>(object).getSubreportDefinition() : nullptr;
     if (subreport)
-        of(*subreport).announce(RDChange::subreportResized);
+        subreport->announce(RDChange::subreportResized);
     announce(RDChange::objectBounds, change);
     return success;
 }
@@ -292,7 +292,7 @@ RDSubreportObject* RDReportDefinition::findSubreportObject(const KTDoc& subrepor
 
 RDSubreportPromptingVarLinkObject* RDReportDefinition::getSubreportPromptingVarLinks(const KTDoc& subreport) const
 {
-    const RDSubreportObject* object = getMainReportDefinition().findSubreportObject(subreport);
+    const RDSubreportObject* object = getMainReport().findSubreportObject(subreport);
     return object ? object->getPromptingVarLinks() : nullptr;
 }
 
@@ -329,7 +329,7 @@ bool RDReportDefinition::checkSubreportLinks() const
 
 KTCode RDReportDefinition::updateSubreportParameterLinks()
 {
-    for (RDSubreportObject* object : getMainReportDefinition().m_subreportObjects)
+    for (RDSubreportObject* object : getMainReport().m_subreportObjects)
         TRY(object->dropInvalidLinks());
     return success;
 }
@@ -337,7 +337,7 @@ KTCode RDReportDefinition::updateSubreportParameterLinks()
 std::vector<RDPromptingVarLinkItem*> RDReportDefinition::collectSubreportLinkItems() const
 {
     std::vector<RDPromptingVarLinkItem*> items;
-    for (const RDSubreportObject* object : getMainReportDefinition().m_subreportObjects) {
+    for (const RDSubreportObject* object : getMainReport().m_subreportObjects) {
         const RDSubreportPromptingVarLinkObject* links = object->getPromptingVarLinks();
         for (std::size_t i = 0; links && i < links->getItems().size(); ++i) {
             if (const RDFieldDefinition* field = links->getItems()[i]->getMainReportField();

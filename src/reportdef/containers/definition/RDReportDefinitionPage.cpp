@@ -5,21 +5,18 @@
 
 // The printer, the paper and the margins.
 
-const std::shared_ptr<Printer>& RDReportDefinition::getMainReportPrinter() const
-{
-    return getMainReportDefinition().m_printer;
-}
+const std::shared_ptr<Printer>& RDReportDefinition::getMainReportPrinter() const { return getMainReport().m_printer; }
 
 FontManager& RDReportDefinition::getFontManager()
 {
-    return m_fontManager ? *m_fontManager : getMainReportDefinition().getFontManager();
+    return m_fontManager ? *m_fontManager : getMainReport().getFontManager();
 }
 
 // Text is measured alike for all printers, so fonts and objects need no update.
 void RDReportDefinition::setPrinter(std::shared_ptr<Printer> printer, PrinterUse use, Notify notify)
 {
     if (isSubreport())
-        return getMainReportDefinition().setPrinter(std::move(printer), use, notify);
+        return getMainReport().setPrinter(std::move(printer), use, notify);
     if (!printer || printer == m_printer)
         return;
     std::optional<PageMargins> adjusted;

@@ -336,7 +336,7 @@ KTCode RDReportDefinition::load(KTRecordArchive& archive)
 }
 
 // Old links named their groups with ToText({field}), which adds decimals to a whole number. They get ",0".
-static KTString addDecimalCounts(const KTString& text, const RDReport& report)
+static KTString addDecimalCounts(const KTString& text, const RDReportDefinition& report)
 {
     KTString result;
     std::int32_t done = 0;

@@ -43,7 +43,7 @@ void RDReportDefinition::rebuildXmlTagNames()
     m_xmlTagNames.clear();
     for (const RDXmlTag* tag : getXmlTags()) {
         if (!tag->name.isEmpty())
-            registerTag(*tag);
+            addXmlTagName(tag->name);
     }
 }
 
@@ -71,7 +71,7 @@ static bool hasNoText(const RDReportObject& object)
 
 void RDReportDefinition::prepareXmlTagsForSave()
 {
-    if (xmlTag.name.isEmpty() && usesUniqueTagNames())
+    if (xmlTag.name.isEmpty() && settings.usesUniqueTagNames)
         xmlTag.name.loadString(codes::reportTagName);
     else if (xmlTag.name.isEmpty())
         xmlTag.name = u"FormattedReport";
@@ -87,7 +87,7 @@ void RDReportDefinition::prepareXmlTagsForSave()
         for (const auto& object : section->getObjects()) {
             RDXmlTag& tag = object->getXmlTag();
             if (!tag.name.isEmpty())
-                registerTag(tag);
+                addXmlTagName(tag.name);
             else if (KTCode code = object->assignDefaultXmlTag(); code.failed())
                 reportError(code);
             if (hasNoText(*object))

@@ -41,8 +41,6 @@ std::unique_ptr<KTDoc> RDReportDocument::makeChild(std::uint32_t id)
     return std::make_unique<RDReportDocument>(*this, id);
 }
 
-RDReport& RDReportDocument::getReport() { return *m_definition; }
-
 void RDReportDocument::createDefinition()
 {
     m_definition = std::make_unique<RDReportDefinition>(*this);

@@ -5,9 +5,9 @@
 #include "ktlib/objects/KTRef.h"
 #include "reportdef/containers/Forward.h"
 #include "reportdef/containers/RDAttachments.h"
+#include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/containers/document/RDDocumentSaveHistory.h"
 #include "reportdef/containers/document/RDSubreportSourceRef.h"
-#include "reportdef/report/RDReport.h"
 
 #include <atomic>
 
@@ -25,7 +25,7 @@ struct RDFileVersion {
 //
 //   auto document = std::make_unique<RDReportDocument>();
 //   TRY(document->open(path, KTOpenMode::readOnly)); // or initNew()
-class RDReportDocument final : public KTDoc, public RDReportHolder {
+class RDReportDocument final : public KTDoc {
 public:
     RDReportDocument(); // it has no definition until it is opened or initialised
     RDReportDocument(RDReportDocument& parent, std::uint32_t childID); // only for createChild
@@ -37,7 +37,6 @@ public:
     // --- Parts
     bool hasDefinition() const { return m_definition != nullptr; }
     RDReportDefinition& getDefinition() const { return *m_definition; }
-    RDReport& getReport() override;
     RDReportFormulaInterface& getFormulaInterface() const { return *m_formulaInterface; }
     RDDataSources* getDataSources() const { return m_dataSources.get(); } // null without that library
     RDPageInfos* getPageInfos() const { return m_pageInfos.get(); } // likewise

@@ -85,8 +85,7 @@ RDReportObject& placeOnGuideline(std::unique_ptr<RDReportObject> object, RDGuide
         left, guideline.position - object->getBaselineOrHeight());
     if (Twips bottom = object->getAdornment()->getOuterBounds(rect).bottom; bottom > section.getHeight())
         section.setHeight(bottom);
-    RDReportObject& inserted =
-        RDReportDefinition::of(section.getReport())->insertObject(std::move(object), section, rect);
+    RDReportObject& inserted = section.getReport()->insertObject(std::move(object), section, rect);
     guideline.attachObject(inserted, true);
     section.setHeight(section.getHeight()); // attaching may have moved the object down
     return inserted;
@@ -129,7 +128,7 @@ static constexpr Twips boxGap = 120;
 static void insertDrawing(std::unique_ptr<RDDrawingObject> object, RDSection& section)
 {
     TwipRect rect = object->getRect();
-    RDReportDefinition::of(section.getReport())->insertObject(std::move(object), section, rect);
+    section.getReport()->insertObject(std::move(object), section, rect);
 }
 
 void drawLine(RDSection& section, const RDDrawingObject::Shape& shape)
@@ -158,7 +157,7 @@ RDTableEdges drawTableGridForSection(const RDSection& rowSection, const RDVertic
     std::vector<RDReportObject*> objects = getAttachedObjects(*row);
     auto getLeft = [](const RDReportObject* object) { return object->getPosition().x; };
     auto [leftmost, rightmost] = std::ranges::minmax(objects, {}, getLeft);
-    bool extends = RDReportDefinition::of(rowSection.getReport())->settings.reportFormatStyle == vxRFDropTableStyle;
+    bool extends = rowSection.getReport()->settings.reportFormatStyle == vxRFDropTableStyle;
 
     for (const RDReportObject* object : objects) {
         if (Twips x = std::max(getLeft(object) - lineGap, 0); object != leftmost)

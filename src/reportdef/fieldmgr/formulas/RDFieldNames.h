@@ -1,6 +1,6 @@
 #pragma once
 
-#include "reportdef/report/RDReport.h"
+#include "reportdef/containers/definition/RDReportDefinition.h"
 
 // Names of fields, tables and parameters inside the texts of formulas. They are matched without regard to case.
 

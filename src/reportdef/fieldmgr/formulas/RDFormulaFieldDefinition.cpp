@@ -307,7 +307,7 @@ void RDFormulaFieldDefinitionBase::checkRunningTotalRings(RDFieldManager* manage
 KTCode RDFormulaFieldDefinitionBase::compile()
 {
     FLReportInterface& formulaInterface = *getFormulaInterface();
-    RDPrintMoment moment = getReport()->getMainReport()->getPrintMoment();
+    RDPrintMoment moment = getReport()->getMainReport().getPrintMoment();
     formulaInterface.setPrintDateTime(moment.date, moment.time);
     alertFields.clear();
 

@@ -3,10 +3,10 @@
 #include "formulas/base/FLFormulaEvaluator.h"
 #include "messages/definition.h"
 #include "messages/formulas.h"
+#include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/fieldmgr/formulas/RDEvaluation.h"
 #include "reportdef/fieldmgr/formulas/RDFormulaFieldDefinition.h"
 #include "reportdef/fieldmgr/values/RDTypedValue.h"
-#include "reportdef/report/RDReport.h"
 
 // The formula interface sees the record while a formula runs, and then what it saw before.
 class RDFormulaFieldDefinitionBase::ContextOfRecord {

@@ -9,15 +9,15 @@
 #include "reportdef/report/RDAreaPair.h"
 #include "reportdef/report/RDGrid.h"
 
-RDReportFormulaInterface::RDReportFormulaInterface(RDReport& report)
+RDReportFormulaInterface::RDReportFormulaInterface(RDReportDefinition& report)
     : m_report(report)
 {
 }
 
 FLFormulaInterface* RDReportFormulaInterface::getMainReport()
 {
-    RDReport* main = m_report.getMainReport();
-    return main && main != &m_report ? &main->getFormulaInterface() : nullptr;
+    RDReportDefinition& main = m_report.getMainReport();
+    return &main != &m_report ? &main.getFormulaInterface() : nullptr;
 }
 
 const RDBusinessCalendar* RDReportFormulaInterface::getBusinessCalendar() { return m_report.getBusinessCalendar(); }

@@ -6,7 +6,7 @@
 // How the formulas of a report reach its fields, groups and alerts.
 class RDReportFormulaInterface : public FLReportInterface {
 public:
-    explicit RDReportFormulaInterface(RDReport&);
+    explicit RDReportFormulaInterface(RDReportDefinition&);
 
     bool visitFields(const std::function<bool(FLField&)>&) override;
     KTResult<FLField*> findFieldByName(std::u16string_view name) override;
@@ -36,5 +36,5 @@ private:
     bool isConstantOver(const RDFieldDefinition& other, const RDFieldDefinition& field) const;
     bool fitsTo(RDFieldDefinition&, const std::vector<RDFieldDefinition*>& others) const;
 
-    RDReport& m_report;
+    RDReportDefinition& m_report;
 };

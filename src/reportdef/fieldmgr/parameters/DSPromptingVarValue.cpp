@@ -311,7 +311,7 @@ KTCode DSPromptingVarValue::resolvePendingValues(const RDFieldManager& fields)
 
 KTCode DSPromptingVarValue::load(KTRecordArchive& archive)
 {
-    RDReport* report = RDReport::of(archive);
+    RDReportDefinition* report = RDReportDefinition::of(archive);
     if (!report)
         return KTRStoreError(codes::notSupported);
     TRY(loadDeferred(archive));

@@ -113,7 +113,7 @@ public:
         return parameterType == vxStoreProcedureParameter || parameterType == connectionParameter;
     }
     std::int32_t secondKind = 0; // the vendor code of a database parameter
-    std::int32_t thirdKind = 0; // kept as stored
+    std::int32_t thirdKind = 0; // 1 for a database parameter whose value is never asked for
 
     // --- The prompt. Setters notify the dependents only when the value changes.
     KTString getPromptText() const;

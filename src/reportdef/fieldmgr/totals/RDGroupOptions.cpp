@@ -180,7 +180,7 @@ bool RDGroupOptions::hasSyntheticGroups() const
 {
     if (m_sortDirection == vxSpecifiedOrder || hasOthersGroup())
         return true;
-    return m_orderFormula && m_report && std::ranges::any_of(m_report->getCrossTabs(), &RDCrossTab::needsSectionFields);
+    return m_orderFormula && m_report && std::ranges::any_of(m_report->crossTabs, &RDCrossTab::needsSectionFields);
 }
 
 void RDGroupOptions::renameInRanges(const RDRenaming& renaming)
@@ -298,7 +298,7 @@ void RDGroupOptions::takePlace(RDGroupKind kind, std::int16_t number)
     m_groupNumber = number;
 }
 
-void RDGroupOptions::attach(RDGroupKind kind, std::int16_t number, RDReport* report, bool isActive)
+void RDGroupOptions::attach(RDGroupKind kind, std::int16_t number, RDReportDefinition* report, bool isActive)
 {
     takePlace(kind, number);
     m_report = report;

@@ -134,7 +134,7 @@ public:
     void setHierarchy(bool on, RDFieldDefinition* instanceID, RDFieldDefinition* parentID);
 
     // --- Place. Active options keep the name field and the order formula of their group up to date.
-    void attach(RDGroupKind, std::int16_t number, RDReport*, bool isActive);
+    void attach(RDGroupKind, std::int16_t number, RDReportDefinition*, bool isActive);
     void setAreaPair(RDAreaPair*); // of a report group; null takes its derived fields away
     void setActive(bool);
     bool isActive() const { return m_isActive; }
@@ -176,7 +176,7 @@ private:
     bool m_isActive = false;
     RDGroupKind m_groupKind = RDGroupKind::report;
     std::int16_t m_groupNumber = -1;
-    RDReport* m_report = nullptr;
+    RDReportDefinition* m_report = nullptr;
     RDFollowed<RDAreaPair> m_areaPair {*this};
 
     RDFieldUse<> m_conditionField {*this};

@@ -3,12 +3,12 @@
 #include "formulas/report/FLGroupConditions.h"
 #include "ktlib/archive/RecordType.h"
 #include "ktlib/base/KTError.h"
+#include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/fieldmgr/RDDatabaseFieldDefinition.h"
 #include "reportdef/fieldmgr/RDFieldReferences.h"
 #include "reportdef/fieldmgr/formulas/RDFieldNames.h"
 #include "reportdef/fieldmgr/totals/RDGroupOptions.h"
 #include "reportdef/report/RDRecordFields.h"
-#include "reportdef/report/RDReport.h"
 
 const KTRecordLayout& RDValueRange::layout()
 {
@@ -112,7 +112,7 @@ KTCode RDGroupOptions::store(KTRecordArchive& archive) { return storeRecord(arch
 
 KTCode RDGroupOptions::load(KTRecordArchive& archive, RDAreaPair* pair)
 {
-    m_report = RDReport::of(archive);
+    m_report = RDReportDefinition::of(archive);
     TRY(loadRecord(archive, *this));
 
     if (m_valueRanges && m_valueRanges->ranges.empty())

@@ -1,7 +1,9 @@
 #include "ktlib/base/KTError.h"
+#include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/fieldmgr/RDFieldReferences.h"
 #include "reportdef/fieldmgr/totals/RDRunningTotalFieldDefinition.h"
-#include "reportdef/report/RDReport.h"
+
+#include "reportdef/containers/definition/RDAreaPairs.h"
 
 // --- What it is based on
 
@@ -134,7 +136,7 @@ KTCode RDRunningTotalCondition::load(KTRecordArchive& archive)
     return success;
 }
 
-void RDRunningTotalCondition::finishLoading(RDReport& report)
+void RDRunningTotalCondition::finishLoading(RDReportDefinition& report)
 {
     updateUses();
     if (m_kind == Kind::changeOfGroup && m_groupNumber > 0)

@@ -32,7 +32,7 @@ public:
     void visitFields(RDFieldVisit&) const;
     KTCode store(KTRecordArchive&) override; // values in the record of the running total
     KTCode load(KTRecordArchive&);
-    void finishLoading(RDReport&); // after all fields and groups are loaded
+    void finishLoading(RDReportDefinition&); // after all fields and groups are loaded
     KTString dump() const;
 
 private:

@@ -5,6 +5,7 @@
 #include "ktlib/base/KTError.h"
 #include "messages/definition.h"
 #include "messages/ktlib.h"
+#include "reportdef/containers/definition/RDAreaPairs.h"
 #include "reportdef/fieldmgr/RDFieldManager.h"
 #include "reportdef/fieldmgr/totals/RDGroupOptions.h"
 #include "reportdef/report/RDRecordFields.h"
@@ -56,7 +57,7 @@ std::uint16_t RDSummaryFieldDefinition::getStoredLocationIndex() const
 
 KTCode RDSummaryFieldDefinition::resolveLocation()
 {
-    RDReport* report = getReport();
+    RDReportDefinition* report = getReport();
     if (!report || (m_location != Location::crossTab && m_location != Location::group))
         return KTRStoreError(codes::notSupported);
     if (m_locationIndex == RDFieldManager::noIndex)

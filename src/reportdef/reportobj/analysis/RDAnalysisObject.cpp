@@ -4,9 +4,9 @@
 #include "ktlib/archive/RecordType.h"
 #include "ktlib/base/KTError.h"
 #include "messages/ktlib.h"
+#include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/report/RDObjectInstances.h"
 #include "reportdef/report/RDRecordFields.h"
-#include "reportdef/report/RDReport.h"
 #include "reportdef/reportobj/sections/RDSection.h"
 
 #include <mutex>
@@ -73,7 +73,7 @@ SerialNumbers& getSerialNumbers()
 // --- What is shown
 
 RDAnalysisObjectDefinition::RDAnalysisObjectDefinition(
-    RDReport& report, std::unique_ptr<RDValueGridDefinitionBase> valueGrid)
+    RDReportDefinition& report, std::unique_ptr<RDValueGridDefinitionBase> valueGrid)
     : m_report(report)
     , m_serialNumber(getSerialNumbers().draw())
 {
@@ -113,7 +113,7 @@ KTCode RDAnalysisObjectDefinition::resolveAfterLoad()
 
 // --- Its records
 
-static std::unique_ptr<RDValueGridDefinitionBase> makeValueGrid(RecordType recordType, RDReport& report)
+static std::unique_ptr<RDValueGridDefinitionBase> makeValueGrid(RecordType recordType, RDReportDefinition& report)
 {
     switch (recordType) {
     case RecordType::groupValueGrid:
@@ -201,7 +201,7 @@ RDAnalysisObject::RDAnalysisObject(
 // The definition may be shared, so it isn't notified that this object leaves its place.
 RDAnalysisObject::~RDAnalysisObject()
 {
-    RDReport* report = RDReportObject::getReport();
+    RDReportDefinition* report = RDReportObject::getReport();
     if (RDObjectInstances* instances = report ? report->getObjectInstances() : nullptr)
         instances->removeAllOf(*this);
 }
@@ -268,7 +268,7 @@ void RDAnalysisObject::dependeeChanged(KTObject& sender, const KTChange& change)
 
 static KTResult<RDObjectInstances*> findInstances(const RDReportObject& object)
 {
-    RDReport* report = object.getReport();
+    RDReportDefinition* report = object.getReport();
     if (!report || !report->getDocument())
         return KTRStoreError(codes::notSupported);
     return report->getObjectInstances();

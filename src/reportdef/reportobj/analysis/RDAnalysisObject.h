@@ -9,10 +9,10 @@ class ChartHighlightingList;
 // Defines the data that a chart or map shows. Several objects may share it. Subclasses add the appearance.
 class RDAnalysisObjectDefinition : public KTObject {
 public:
-    explicit RDAnalysisObjectDefinition(RDReport&, std::unique_ptr<RDValueGridDefinitionBase> = nullptr);
+    explicit RDAnalysisObjectDefinition(RDReportDefinition&, std::unique_ptr<RDValueGridDefinitionBase> = nullptr);
     ~RDAnalysisObjectDefinition() override;
 
-    RDReport& getReport() const { return m_report; }
+    RDReportDefinition& getReport() const { return m_report; }
     // The serial number is unique among existing definitions, except for those loaded from other files.
     std::uint16_t getSerialNumber() const { return m_serialNumber; }
     RDValueGridDefinitionBase* getValueGridDefinition() const { return m_valueGrid.get(); }
@@ -38,7 +38,7 @@ private:
     KTCode loadValueGrid(KTRecordArchive&);
     void dumpValueGrid(KTString& out) const;
 
-    RDReport& m_report;
+    RDReportDefinition& m_report;
     std::unique_ptr<RDValueGridDefinitionBase> m_valueGrid;
     std::uint16_t m_serialNumber;
 };

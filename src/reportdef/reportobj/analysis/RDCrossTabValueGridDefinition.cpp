@@ -1,12 +1,12 @@
 #include "ktlib/archive/RecordType.h"
 #include "ktlib/base/KTError.h"
 #include "messages/ktlib.h"
+#include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/report/RDRecordFields.h"
-#include "reportdef/report/RDReport.h"
 #include "reportdef/reportobj/analysis/RDValueGridDefinition.h"
 
-RDCrossTabValueGridDefinition::RDCrossTabValueGridDefinition(
-    RDReport& report, RDCrossTab* grid, std::uint16_t summaryIndex, std::int32_t layoutKind, bool usesSecondCondition)
+RDCrossTabValueGridDefinition::RDCrossTabValueGridDefinition(RDReportDefinition& report, RDCrossTab* grid,
+    std::uint16_t summaryIndex, std::int32_t layoutKind, bool usesSecondCondition)
     : RDValueGridDefinitionBase(report)
     , m_summaryIndex(summaryIndex)
     , m_usesSecondCondition(usesSecondCondition)
@@ -130,7 +130,7 @@ void RDCrossTabValueGridDefinition::visitFields(RDFieldVisit& visit) const
 KTCode RDCrossTabValueGridDefinition::resolveAfterLoad()
 {
     if (!m_grid && m_hasGridObject) {
-        std::span<RDCrossTab* const> grids = m_report.getCrossTabs();
+        std::span<RDCrossTab* const> grids = m_report.crossTabs;
         if (grids.empty())
             return KTRStoreError(codes::notSupported);
         auto found = std::ranges::find(grids, m_gridId, &RDCrossTab::getGridId);

@@ -1,10 +1,10 @@
 #include "ktlib/archive/RecordType.h"
 #include "ktlib/base/KTError.h"
 #include "messages/ktlib.h"
+#include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/fieldmgr/RDFieldManager.h"
 #include "reportdef/fieldmgr/RDFieldReferences.h"
 #include "reportdef/report/RDRecordFields.h"
-#include "reportdef/report/RDReport.h"
 #include "reportdef/reportobj/analysis/RDValueGridDefinition.h"
 
 RDDetailValueGridDefinition::~RDDetailValueGridDefinition()
@@ -383,13 +383,13 @@ void RDDetailValueGridDefinition::dumpContent(KTString& out) const
 void RDDetailValueGridDefinition::setStoredConditionCount(std::uint32_t count)
 {
     m_conditionsToLoad = count;
-    lacksOptionWord1 = true;
+    lacksTotalsOption = true;
 }
 
-void RDDetailValueGridDefinition::setOptionWord1(bool option)
+void RDDetailValueGridDefinition::setShowsTotals(bool option)
 {
-    optionWord1 = option;
-    lacksOptionWord1 = false;
+    showsTotals = option;
+    lacksTotalsOption = false;
 }
 
 const KTRecordLayout& RDDetailValueGridDefinition::layout()
@@ -401,7 +401,7 @@ const KTRecordLayout& RDDetailValueGridDefinition::layout()
         stored<&Detail::m_forEachRecord>("forEachRecord"),
         reserved<std::int16_t {1}>(),
         stored<&Detail::summariseFlags>("summariseFlags"),
-        exchanged<&Detail::getOptionWord1, &Detail::setOptionWord1>("option"),
+        exchanged<&Detail::getShowsTotals, &Detail::setShowsTotals>("option"),
         fieldReference<&Detail::m_extraField>("extraField"),
     };
     static constexpr KTRecordField parts[] = {

@@ -2,9 +2,9 @@
 #include "ktlib/base/KTError.h"
 #include "messages/definition.h"
 #include "messages/ktlib.h"
+#include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/olap/OlapMembers.h"
 #include "reportdef/report/RDRecordFields.h"
-#include "reportdef/report/RDReport.h"
 #include "reportdef/reportobj/analysis/RDValueGridDefinition.h"
 
 #include <atomic>
@@ -252,7 +252,7 @@ KTCode RDOlapValueGridDefinition::resolveAfterLoad()
 {
     if (m_grid || !m_hasGridObject)
         return success;
-    std::span<RDOlapGrid* const> grids = m_report.getOlapGrids();
+    std::span<RDOlapGrid* const> grids = m_report.olapGrids;
     if (grids.empty())
         return KTRStoreError(codes::notSupported);
     auto found = std::ranges::find(grids, m_gridId, &RDOlapGrid::getGridId);

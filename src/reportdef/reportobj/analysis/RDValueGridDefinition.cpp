@@ -1,10 +1,10 @@
 #include "reportdef/reportobj/analysis/RDValueGridDefinition.h"
 
 #include "ktlib/archive/RecordType.h"
+#include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/fieldmgr/RDFieldManager.h"
 #include "reportdef/fieldmgr/RDFieldReferences.h"
 #include "reportdef/report/RDRecordFields.h"
-#include "reportdef/report/RDReport.h"
 
 // --- All kinds
 

@@ -17,7 +17,7 @@ enum class RDValueGridKind : std::int32_t { detail = 0, group = 1, crossTab = 2,
 // A value grid defines which data a chart or map shows.
 class RDValueGridDefinitionBase : public KTObject {
 public:
-    explicit RDValueGridDefinitionBase(RDReport& report)
+    explicit RDValueGridDefinitionBase(RDReportDefinition& report)
         : m_report(report)
     {
     }
@@ -56,7 +56,7 @@ protected:
     }
     static KTRecordLayout makeEndLayout(RecordType);
 
-    RDReport& m_report;
+    RDReportDefinition& m_report;
     std::int32_t m_layoutKind = 1;
     std::uint16_t m_groupLevel = 0;
 };
@@ -88,8 +88,8 @@ public:
     bool canComputeWhileReading() const override { return true; }
     void visitFields(RDFieldVisit&) const override;
 
-    bool optionWord1 = false; // of older charts on detail records
-    bool lacksOptionWord1 = false; // the file was written before there was one
+    bool showsTotals = false; // of older charts on detail records
+    bool lacksTotalsOption = false; // the file was written before there was one
 
 protected:
     void removeLeavingField(const KTObject&);
@@ -192,8 +192,8 @@ private:
     void setValueCount(std::uint32_t count) { m_valuesToLoad = count; }
     std::uint32_t getStoredConditionCount() const { return static_cast<std::uint32_t>(m_conditions.size()); }
     void setStoredConditionCount(std::uint32_t);
-    bool getOptionWord1() const { return optionWord1; }
-    void setOptionWord1(bool);
+    bool getShowsTotals() const { return showsTotals; }
+    void setShowsTotals(bool);
     KTCode storeContent(KTRecordArchive&) const;
     KTCode loadContent(KTRecordArchive&);
     void dumpContent(KTString& out) const;
@@ -211,8 +211,8 @@ private:
 class RDCrossTabValueGridDefinition final : public RDValueGridDefinitionBase {
 public:
     using RDValueGridDefinitionBase::RDValueGridDefinitionBase;
-    RDCrossTabValueGridDefinition(
-        RDReport&, RDCrossTab*, std::uint16_t summaryIndex, std::int32_t layoutKind, bool usesSecondCondition);
+    RDCrossTabValueGridDefinition(RDReportDefinition&, RDCrossTab*, std::uint16_t summaryIndex, std::int32_t layoutKind,
+        bool usesSecondCondition);
 
     RDValueGridKind getKind() const override { return RDValueGridKind::crossTab; }
     std::int32_t getLayoutKind() const override; // as far as the cross-tab has rows and columns for it

@@ -11,9 +11,9 @@
 #include "messages/definition.h"
 #include "messages/ktlib.h"
 #include "platform/files/Access.h"
+#include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/fieldmgr/RDFieldReferences.h"
 #include "reportdef/report/RDRecordFields.h"
-#include "reportdef/report/RDReport.h"
 #include "reportdef/reportobj/RDObjectNames.h"
 #include "reportdef/reportobj/sections/RDSection.h"
 
@@ -23,7 +23,7 @@ static constexpr const char16_t* implodedStreamName = u"BLOB";
 RDBlobFieldObject::RDBlobFieldObject() = default;
 
 // Numbers begin again after the highest one. An object whose picture was never saved has its number all the same.
-static std::uint32_t drawStreamNumber(RDReport& report, KTDoc& document)
+static std::uint32_t drawStreamNumber(RDReportDefinition& report, KTDoc& document)
 {
     std::uint32_t number = document.assignStreamID();
     if (!document.streamIDsWrapped)
@@ -42,7 +42,7 @@ RDBlobFieldObject::RDBlobFieldObject(RDSection& section, RDFieldDefinition& fiel
     : RDGraphicObject(&section)
 {
     m_field.set(&field);
-    RDReport* report = RDReportObject::getReport();
+    RDReportDefinition* report = RDReportObject::getReport();
     if (KTDoc* document = report ? report->getDocument() : nullptr)
         setStreamIds(drawStreamNumber(*report, *document));
     getName(); // assigns the default name now
@@ -77,7 +77,7 @@ void RDBlobFieldObject::dependeeChanged(KTObject& sender, const KTChange& change
     }
     if (change.code != KTChange::goingAway && change.code != KTChange::valueTypeChanged)
         return;
-    RDReport* report = getReport();
+    RDReportDefinition* report = getReport();
     m_field.set(nullptr);
     if (report)
         report->deleteObject(*this);
@@ -98,7 +98,7 @@ void RDBlobFieldObject::addStreamNumbers(std::unordered_set<std::uint32_t>& numb
 
 bool RDBlobFieldObject::prepareForRemoval()
 {
-    RDReport* report = getReport();
+    RDReportDefinition* report = getReport();
     KTDoc* document = report ? report->getDocument() : nullptr;
     if (!document)
         return false;

@@ -4,8 +4,8 @@
 #include "ktlib/archive/RecordType.h"
 #include "ktlib/base/KTError.h"
 #include "messages/definition.h"
+#include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/report/RDRecordFields.h"
-#include "reportdef/report/RDReport.h"
 
 RDGraphicObject::RDGraphicObject(const RDGraphicObject& source)
     : RDReportObject(source)
@@ -64,7 +64,7 @@ void RDGraphicObject::setPictureFormat(const KTPictureFormat& format)
     format.apply(size);
     putPictureFormat(format);
     RDReportObject::setSize(size);
-    RDReport* report = getReport();
+    RDReportDefinition* report = getReport();
     if (report && !isFormatting() && size != oldSize)
         report->sendChangeHint(RDChange::objectBounds, change);
 }

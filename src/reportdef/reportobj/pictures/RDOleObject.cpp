@@ -8,8 +8,8 @@
 #include "ktlib/module/KTAlert.h"
 #include "messages/definition.h"
 #include "messages/ktlib.h"
+#include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/report/RDRecordFields.h"
-#include "reportdef/report/RDReport.h"
 #include "reportdef/reportobj/sections/RDSection.h"
 
 // Formatting-formula kind
@@ -103,7 +103,7 @@ std::optional<TwipSize> RDOleObject::getPreferredSize() const
 void RDOleObject::onItemChanged()
 {
     constexpr TwipSize ofNoPicture {360, 360};
-    RDReport* report = getReport();
+    RDReportDefinition* report = getReport();
     if (!report)
         return;
     TwipSize size = getPreferredSize().value_or(ofNoPicture);

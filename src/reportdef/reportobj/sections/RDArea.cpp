@@ -4,7 +4,7 @@
 #include "ktlib/base/KTError.h"
 #include "messages/document.h"
 #include "messages/ktlib.h"
-#include "reportdef/report/RDReport.h"
+#include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/reportobj/RDReportObject.h"
 #include "reportdef/reportobj/RDTwips.h"
 #include "reportdef/reportobj/sections/RDSection.h"
@@ -65,12 +65,13 @@ KTString RDArea::getDisplayName() const
     return name;
 }
 
-bool ensureXmlTagName(RDReport& report, RDXmlTag& tag, const KTString& sharedName, const KTString& displayName)
+bool ensureXmlTagName(
+    RDReportDefinition& report, RDXmlTag& tag, const KTString& sharedName, const KTString& displayName)
 {
     bool isUnnamed = tag.name.isEmpty();
     if (isUnnamed)
-        tag.name = report.usesUniqueTagNames() ? report.makeUniqueTagName(displayName, true) : sharedName;
-    report.registerTag(tag);
+        tag.name = report.settings.usesUniqueTagNames ? report.makeUniqueTagName(displayName, true) : sharedName;
+    report.addXmlTagName(tag.name);
     return isUnnamed;
 }
 
@@ -318,7 +319,7 @@ KTCode RDArea::storeSectionCount(KTRecordArchive& archive) const
 const KTRecordLayout& RDArea::layout()
 {
     static constexpr KTRecordField fields[] = {
-        stored<&RDArea::reservedHeight>("reservedHeight"),
+        stored<&RDArea::leastHeight>("leastHeight"),
         byHand<&RDArea::storeSectionCount, &RDArea::loadSectionCount>("sectionCount"),
         nameField(),
         stored<&RDArea::xmlTag>("xmlTag"),

@@ -22,7 +22,7 @@ public:
     RDArea(RDAreaPair&, RDAreaSide); // without sections
     ~RDArea() override;
 
-    RDReport* getReport() const override { return &m_areaPair.getReport(); }
+    RDReportDefinition* getReport() const override { return &m_areaPair.getReport(); }
     RDAreaPair& getAreaPair() const { return m_areaPair; }
     RDAreaPairKind getKind() const { return m_areaPair.getKind(); }
     RDAreaSide getSide() const { return m_side; }
@@ -65,7 +65,7 @@ public:
     KTCode load(KTRecordArchive&); // into an area without sections
 
     RDSectionOptions options;
-    Twips reservedHeight = 0; // the least height that it takes on a page; 0 for none
+    Twips leastHeight = 0; // the least height that it takes on a page; 0 for none
     RDXmlTag xmlTag;
     std::int16_t flagsSectionTags = 0; // when not 0, the XML tags of its sections get their flag
 
@@ -84,4 +84,4 @@ private:
 
 // Gives an unnamed tag the shared name, or a unique one made from the display name, and registers it with the report.
 // Returns whether the tag was unnamed.
-bool ensureXmlTagName(RDReport&, RDXmlTag&, const KTString& sharedName, const KTString& displayName);
+bool ensureXmlTagName(RDReportDefinition&, RDXmlTag&, const KTString& sharedName, const KTString& displayName);

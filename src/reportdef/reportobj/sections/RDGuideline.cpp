@@ -4,9 +4,9 @@
 #include "ktlib/base/KTError.h"
 #include "ktlib/drawing/FontManager.h"
 #include "messages/ktlib.h"
+#include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/paragraphs/RDNewObjectFont.h"
 #include "reportdef/report/RDObjectPath.h"
-#include "reportdef/report/RDReport.h"
 #include "reportdef/reportobj/RDReportObject.h"
 #include "reportdef/reportobj/RDTwips.h"
 #include "reportdef/reportobj/sections/RDRulerDefinition.h"
@@ -82,7 +82,7 @@ std::vector<RDReportObject*> RDGuideline::collectObjects() const
 {
     if (RDSection* section = getSection())
         return getObjectsOf({&section, 1});
-    const RDReport* report = ruler.getReport();
+    const RDReportDefinition* report = ruler.getReport();
     return report ? getObjectsOf(report->getSections()) : std::vector<RDReportObject*>();
 }
 
@@ -92,7 +92,7 @@ RDGuideline* RDGuideline::getPrevious() const { return ruler.getGuidelineBefore(
 
 LogicalFont* RDGuideline::getDefaultFont() const
 {
-    RDReport* report = ruler.getReport();
+    RDReportDefinition* report = ruler.getReport();
     return report ? findNewObjectFont(report->getFontManager(), RDNewObjectFont::field) : nullptr;
 }
 
@@ -253,7 +253,7 @@ const KTRecordLayout& StoredConnection::layout()
 
 KTCode RDGuideline::storeConnection(KTRecordArchive& archive, const RDGuidelineConnection& connection) const
 {
-    RDReport* report = connection.object.getReport();
+    RDReportDefinition* report = connection.object.getReport();
     if (!report)
         return KTRStoreError(codes::notSupported);
     RDObjectPath path = getObjectLocation(*report, connection.object);
@@ -273,7 +273,7 @@ KTCode RDGuideline::loadConnection(KTRecordArchive& archive)
     if (path.section == RDObjectPath::none && path.object == RDObjectPath::none)
         return success; // of an object that had no place
     RDSection* section = getSection();
-    RDReport* report = ruler.getReport();
+    RDReportDefinition* report = ruler.getReport();
     RDReportObject* object = nullptr;
     if (section)
         object = getObjectAtLocation(*section, path);

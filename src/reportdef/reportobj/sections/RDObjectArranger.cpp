@@ -1,10 +1,10 @@
 #include "reportdef/reportobj/sections/RDObjectArranger.h"
 
 #include "ktlib/drawing/LogicalFont.h"
+#include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/fieldmgr/RDFieldDefinition.h"
 #include "reportdef/format/RDFontColour.h"
 #include "reportdef/report/RDAreaPair.h"
-#include "reportdef/report/RDReport.h"
 #include "reportdef/reportobj/RDDrawingObject.h"
 #include "reportdef/reportobj/RDTextObject.h"
 #include "reportdef/reportobj/RDTwips.h"
@@ -44,7 +44,7 @@ struct Column {
 
 class Arranger {
 public:
-    explicit Arranger(RDReport& report)
+    explicit Arranger(RDReportDefinition& report)
         : m_report(report)
     {
     }
@@ -60,7 +60,7 @@ private:
     void applyTargets();
     void attachToGuidelines();
 
-    RDReport& m_report;
+    RDReportDefinition& m_report;
     std::vector<Item> m_items;
     std::vector<Column> m_columns;
     const RDGuideline* m_mainRow = nullptr; // whose objects become the columns
@@ -321,7 +321,8 @@ bool Arranger::run(RDArrangement pageHeader, RDArrangement pageFooter, RDArrange
     return true;
 }
 
-bool arrangeObjects(RDReport& report, RDArrangement pageHeader, RDArrangement pageFooter, RDArrangement columns)
+bool arrangeObjects(
+    RDReportDefinition& report, RDArrangement pageHeader, RDArrangement pageFooter, RDArrangement columns)
 {
     return Arranger(report).run(pageHeader, pageFooter, columns);
 }

@@ -8,4 +8,4 @@ enum class RDArrangement : std::uint32_t { asTheyAre = 0, left = 1, centred = 2,
 
 // Lays the objects of a report out in columns across the page, after a format style was applied. The objects must
 // already be attached to guidelines. Returns false when there was nothing to arrange.
-bool arrangeObjects(RDReport&, RDArrangement pageHeader, RDArrangement pageFooter, RDArrangement columns);
+bool arrangeObjects(RDReportDefinition&, RDArrangement pageHeader, RDArrangement pageFooter, RDArrangement columns);

@@ -1,8 +1,8 @@
 #include "reportdef/reportobj/sections/RDRulerDefinition.h"
 
 #include "ktlib/archive/RecordType.h"
+#include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/report/RDRecordFields.h"
-#include "reportdef/report/RDReport.h"
 #include "reportdef/reportobj/RDDrawingObject.h"
 #include "reportdef/reportobj/RDTwips.h"
 #include "reportdef/reportobj/sections/RDSection.h"
@@ -86,7 +86,7 @@ std::unique_ptr<RDGuideline> RDVerticalRulerDefinition::makeGuideline()
     return std::make_unique<RDHorizontalGuideline>(*this);
 }
 
-RDReport* RDVerticalRulerDefinition::getReport() const { return m_section.getReport(); }
+RDReportDefinition* RDVerticalRulerDefinition::getReport() const { return m_section.getReport(); }
 
 RDGuideline& RDVerticalRulerDefinition::insertGuidelineAt(std::size_t index)
 {

@@ -11,7 +11,7 @@ public:
     RDRulerDefinition& operator=(const RDRulerDefinition&) = delete;
     virtual ~RDRulerDefinition() = default;
 
-    virtual RDReport* getReport() const = 0;
+    virtual RDReportDefinition* getReport() const = 0;
     virtual RDSection* getSection() const = 0; // null for the ruler of the whole report
 
     std::span<const std::unique_ptr<RDGuideline>> getGuidelines() const { return m_guidelines; }
@@ -50,11 +50,11 @@ private:
 // The ruler along the width of the report. Its guidelines are vertical.
 class RDHorizontalRulerDefinition final : public RDRulerDefinition {
 public:
-    explicit RDHorizontalRulerDefinition(RDReport& report)
+    explicit RDHorizontalRulerDefinition(RDReportDefinition& report)
         : m_report(report)
     {
     }
-    RDReport* getReport() const override { return &m_report; }
+    RDReportDefinition* getReport() const override { return &m_report; }
     RDSection* getSection() const override { return nullptr; }
 
 protected:
@@ -63,7 +63,7 @@ protected:
     KTRecordType getEndRecordType() const override;
 
 private:
-    RDReport& m_report;
+    RDReportDefinition& m_report;
 };
 
 // The ruler along the height of a section. Its guidelines are horizontal.
@@ -73,7 +73,7 @@ public:
         : m_section(section)
     {
     }
-    RDReport* getReport() const override;
+    RDReportDefinition* getReport() const override;
     RDSection* getSection() const override { return &m_section; }
 
     // Inserts a line at an index counted by position, and moves everything below it down. An index past the end

@@ -5,8 +5,8 @@
 #include "ktlib/base/KTError.h"
 #include "messages/document.h"
 #include "messages/ktlib.h"
+#include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/fieldmgr/totals/RDSummaryFieldDefinition.h"
-#include "reportdef/report/RDReport.h"
 #include "reportdef/reportobj/RDDrawingObject.h"
 #include "reportdef/reportobj/RDFieldObject.h"
 #include "reportdef/reportobj/RDReportObjectRecords.h"
@@ -195,7 +195,7 @@ void RDSection::setHeight(Twips height, Force force)
     setHeightValue(height);
     if (isFormatting())
         return;
-    RDReport& report = *getReport();
+    RDReportDefinition& report = *getReport();
     report.sendChangeHint(RDChange::sectionHeight, {.section = this, .oldHeight = oldHeight});
     report.setModified();
 }

@@ -37,7 +37,7 @@ public:
     plat::Guid getCoclassID() const override;
 
     // --- Place
-    RDReport* getReport() const override { return m_area.getReport(); }
+    RDReportDefinition* getReport() const override { return m_area.getReport(); }
     RDArea& getArea() const { return m_area; }
     RDAreaPair& getAreaPair() const { return m_area.getAreaPair(); }
     RDAreaPairKind getKind() const { return m_area.getKind(); }

@@ -1,4 +1,4 @@
-#include "reportdef/report/RDReport.h"
+#include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/reportobj/RDDrawingObject.h"
 #include "reportdef/reportobj/RDTwips.h"
 #include "reportdef/reportobj/sections/RDRulerDefinition.h"

@@ -5,11 +5,11 @@
 #include "messages/definition.h"
 #include "messages/document.h"
 #include "messages/ktlib.h"
+#include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/fieldmgr/RDDatabaseFieldDefinition.h"
 #include "reportdef/fieldmgr/RDFieldManager.h"
 #include "reportdef/fieldmgr/RDFieldReferences.h"
 #include "reportdef/report/RDRecordFields.h"
-#include "reportdef/report/RDReport.h"
 
 // --- One link
 
@@ -97,7 +97,7 @@ RDFieldDefinition* RDPromptingVarLinkItem::deriveSubreportField(RDFieldManager& 
     return nullptr;
 }
 
-void RDPromptingVarLinkItem::resolve(RDReport& subreport)
+void RDPromptingVarLinkItem::resolve(RDReportDefinition& subreport)
 {
     RDFieldManager& fields = subreport.getFieldManager();
     m_parameter.set(fields.findPromptingVarFieldByParameterID(m_parameterID));
@@ -156,7 +156,7 @@ void RDSubreportPromptingVarLinkObject::addLoadedItem(std::uint16_t parameterID,
     item.m_subreportFieldIndex = subreportFieldIndex;
 }
 
-void RDSubreportPromptingVarLinkObject::resolve(RDReport& subreport)
+void RDSubreportPromptingVarLinkObject::resolve(RDReportDefinition& subreport)
 {
     for (const auto& item : m_items)
         item->resolve(subreport);

@@ -23,7 +23,7 @@ public:
 
     void dependeeChanged(KTObject& sender, const KTChange&) override;
     static const KTRecordLayout& layout();
-    void resolve(RDReport& subreport); // finds the subreport's fields after loading
+    void resolve(RDReportDefinition& subreport); // finds the subreport's fields after loading
 
 private:
     friend class RDSubreportPromptingVarLinkObject;
@@ -59,7 +59,7 @@ public:
     // Adds a link as older files describe it. It is incomplete until it is resolved.
     void addLoadedItem(std::uint16_t parameterID, RDFieldDefinition* mainReportField,
         std::optional<RDFieldKind> subreportFieldKind, std::uint16_t subreportFieldIndex);
-    void resolve(RDReport& subreport);
+    void resolve(RDReportDefinition& subreport);
     static const KTRecordLayout& layout();
 
 private:

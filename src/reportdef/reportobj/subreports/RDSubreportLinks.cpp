@@ -73,7 +73,7 @@ private:
 
 // Takes the terms that compare something with the parameter out of a selection formula, with the words that join them.
 // Comments and the other terms stay as they were written. A formula that doesn't parse stays as it is.
-static void dropTerms(RDReport& report, RDFormulaFieldDefinition& formula, const FLField& parameter)
+static void dropTerms(RDReportDefinition& report, RDFormulaFieldDefinition& formula, const FLField& parameter)
 {
     KTErrorChain errors = GetKTErrorChain();
     auto tree = parseFormula(report.getFormulaInterface(), formula);
@@ -145,7 +145,7 @@ KTCode RDSubreportObject::removeLink(std::size_t index)
 {
     if (!m_links || index >= m_links->getItems().size())
         return KTRStoreError(codes::notSupported);
-    RDReport* definition = getSubreportDefinition();
+    RDReportDefinition* definition = getSubreportDefinition();
     RDPromptingVarFieldDefinition* parameter = definition ? m_links->getItems()[index]->getParameterField() : nullptr;
     if (parameter && !parameter->isMadeForLink())
         parameter = nullptr; // the user's own, which stays

@@ -6,6 +6,7 @@
 #include "ktlib/documents/KTDoc.h"
 #include "messages/definition.h"
 #include "messages/ktlib.h"
+#include "reportdef/containers/document/RDReportDocument.h"
 #include "reportdef/fieldmgr/RDFieldManager.h"
 #include "reportdef/fieldmgr/RDFieldReferences.h"
 #include "reportdef/fieldmgr/parameters/RDPromptingVarFieldDefinition.h"
@@ -33,7 +34,7 @@ RDSubreportObject::RDSubreportObject(
 RDSubreportObject::~RDSubreportObject()
 {
     m_links.reset(); // they lead into the subreport
-    RDReport* report = getReport();
+    RDReportDefinition* report = getReport();
     if (!report || !m_isInReport)
         return;
     report->removeSubreportObject(*this);
@@ -56,31 +57,31 @@ void RDSubreportObject::onLoaded()
 
 // --- The subreport
 
-static RDReport* getReportOf(KTDoc* document)
+static RDReportDefinition* getReportOf(KTDoc* document)
 {
-    auto* holder = dynamic_cast<RDReportHolder*>(document);
-    return holder ? &holder->getReport() : nullptr;
+    auto* subreport = dynamic_cast<RDReportDocument*>(document);
+    return subreport ? &subreport->getDefinition() : nullptr;
 }
 
 KTDoc* RDSubreportObject::getSubreportDocument() const
 {
-    RDReport* report = getReport();
+    RDReportDefinition* report = getReport();
     KTDoc* document = report ? report->getDocument() : nullptr;
     KTDoc* subreport = document ? document->childFromID(m_childDocumentId) : nullptr;
     return getReportOf(subreport) ? subreport : nullptr;
 }
 
-RDReport* RDSubreportObject::getSubreportDefinition() const { return getReportOf(getSubreportDocument()); }
+RDReportDefinition* RDSubreportObject::getSubreportDefinition() const { return getReportOf(getSubreportDocument()); }
 
 KTString RDSubreportObject::getSubreportName() const
 {
-    RDReport* definition = getSubreportDefinition();
+    RDReportDefinition* definition = getSubreportDefinition();
     return definition ? definition->getSubreportName() : KTString();
 }
 
 std::vector<RDReportObject*> RDSubreportObject::getObjectsInside() const
 {
-    const RDReport* definition = getSubreportDefinition();
+    const RDReportDefinition* definition = getSubreportDefinition();
     return definition ? getObjectsOf(definition->getSections()) : std::vector<RDReportObject*>();
 }
 
@@ -103,7 +104,7 @@ bool RDSubreportObject::hasSecondarySpecialDependency() const
 
 bool RDSubreportObject::prepareForRemoval()
 {
-    RDReport* report = getReport();
+    RDReportDefinition* report = getReport();
     KTDoc* subreport = getSubreportDocument();
     if (!subreport)
         return true;
@@ -120,8 +121,8 @@ bool RDSubreportObject::prepareForRemoval()
 
 bool RDSubreportObject::showsCube() const
 {
-    const RDReport* definition = getSubreportDefinition();
-    return definition && !definition->getOlapGrids().empty();
+    const RDReportDefinition* definition = getSubreportDefinition();
+    return definition && !definition->olapGrids.empty();
 }
 
 bool RDSubreportObject::hasDataDependentContent() const
@@ -190,7 +191,7 @@ KTCode RDSubreportObject::setConditionFormulaText(RDConditionFormulaType type, c
     const RDConditionFormulaRow* row = findConditionFormulaRow(type);
     if (!row || (row->kind != RDFormattingKind::onDemandCaption && row->kind != RDFormattingKind::subreportTabText))
         return success;
-    RDReport* report = getReport();
+    RDReportDefinition* report = getReport();
     if (!report)
         return KTRStoreError(codes::notSupported);
     RDFormulaFieldDefinition* present = getConditionFormula(row->kind);

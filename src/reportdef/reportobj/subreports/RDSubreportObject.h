@@ -20,7 +20,7 @@ public:
     KTString getKindName() const override { return u"Subreport"; }
 
     KTDoc* getSubreportDocument() const; // null when it was removed
-    RDReport* getSubreportDefinition() const;
+    RDReportDefinition* getSubreportDefinition() const;
     KTString getSubreportName() const;
     void setChildDocumentId(std::uint32_t id) { m_childDocumentId = id; }
     bool isOnDemand = false; // shown as a link
