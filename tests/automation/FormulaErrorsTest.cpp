@@ -54,7 +54,8 @@ protected:
             [&](const Text& formula) {
                 report(u"FormulaFields")(u"Add", u"ratio", formula);
                 report(u"FormulaFields")(u"Add", u"twice", u"2 * {@ratio}");
-                addField(u"{@twice}");
+                report(u"FormulaFields")(u"Add", u"more", u"1 + {@twice}");
+                addField(u"{@more}");
             },
             {"'ratio'"}},
         {"condition of an object", [&](const Text& formula) { suppressWhen(details()(u"ReportObjects")[1], formula); },

@@ -468,10 +468,13 @@ bool FLFormulaEvaluator::raiseErrorAt(
 
 bool FLFormulaEvaluator::raiseReceivedError(KTCode code)
 {
-    // Continues the chain in which the error was recorded, without what was added on the way here. An entry of this
-    // formula itself is one of an earlier run.
+    // Continues the chain in which the error was recorded, without what was added on the way here: a thousand formulas
+    // may use each other, and the reader needs the first and the last. An entry of this formula itself is one of an
+    // earlier run.
     std::shared_ptr<const KTErrorInfo> entry = GetKTErrorChain().getNewest();
     while (entry && entry->getCode() != code)
+        entry = entry->getPrevious();
+    while (entry && entry->getPrevious() && entry->getPrevious()->getCode() == code)
         entry = entry->getPrevious();
     auto inFormula = dynamic_cast<const FLFormulaErrorInfo*>(entry.get());
     if (entry && !(inFormula && inFormula->getFormula() == m_run->formula)) {

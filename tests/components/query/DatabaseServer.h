@@ -7,6 +7,19 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
+#ifdef __SANITIZE_ADDRESS__
+#include <sanitizer/lsan_interface.h>
+#endif
+
+// For calls in which a driver, or the driver manager, leaks memory.
+#ifdef __SANITIZE_ADDRESS__
+using IgnoreLeaks = __lsan::ScopedDisabler;
+#else
+struct IgnoreLeaks {
+    IgnoreLeaks() { }
+};
+#endif
+
 // A real server for the tests and benchmarks of one program: started by the first that asks, ended by the system
 // together with the program, however that ends.
 class DatabaseServer {

@@ -16,9 +16,6 @@
 #include <malloc.h>
 #include <sstream>
 #include <thread>
-#ifdef __SANITIZE_ADDRESS__
-#include <sanitizer/lsan_interface.h>
-#endif
 
 using namespace std::chrono_literals;
 
@@ -352,16 +349,8 @@ TEST(Driver, cancelsWhatRuns)
     }
 }
 
-// The driver manager can lose its notes about a failure while another thread cancels.
-#ifdef __SANITIZE_ADDRESS__
-using IgnoreLeaks = __lsan::ScopedDisabler;
-#else
-struct IgnoreLeaks {
-    IgnoreLeaks() { }
-};
-#endif
-
-// Each run has handles of its own, which are freed while somebody may be cancelling them.
+// Each run has handles of its own, which are freed while somebody may be cancelling them. The driver manager can lose
+// its notes about a failure meanwhile.
 TEST(ODBCDriver, standsACancelAtAnyMoment)
 {
     IgnoreLeaks ignoreLeaks;

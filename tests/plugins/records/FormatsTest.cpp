@@ -245,6 +245,7 @@ TEST_F(Formats, odbcCreatesATableWithTypedColumns)
 
 TEST_F(Formats, odbcKeepsLettersOnMariaDb)
 {
+    IgnoreLeaks ignoreLeaks; // the driver loses a few bytes whenever it is told the number of rows
     const DatabaseServer& server = DatabaseServer::mariaDb();
     ASSERT_TRUE(server.isRunning());
     const std::string port = std::to_string(server.getPort());
