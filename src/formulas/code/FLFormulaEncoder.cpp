@@ -32,7 +32,11 @@ void FLFormulaEncoder::fail(KTCode error, const FLNode& node)
 
 FLInstruction& FLFormulaEncoder::write(FLOpcode opcode, const FLNode& node)
 {
-    return m_code->emplace_back(FLInstruction {opcode, 0, 0, node.textStart, node.textEnd});
+    FLInstruction& instruction = m_code->emplace_back();
+    instruction.opcode = opcode;
+    instruction.textStart = node.textStart;
+    instruction.textEnd = node.textEnd;
+    return instruction;
 }
 
 FLInstruction& FLFormulaEncoder::write(FLOpcode opcode, const FLNode& node, std::uint32_t count, std::uint32_t number)
