@@ -84,6 +84,13 @@ def measure_parameter(programs, scratch):
     return {count: cost.seconds for count, cost in costs.items()}
 
 
+def measure_subreports(programs, scratch):
+    database = get_sales(100_000, scratch)
+    costs = compare({count: [programs / "host-workloads", "subreports", database, scratch / "out.pdf", count]
+                     for count in ("10000", "100000")}, rounds=2)
+    return {"memory": costs["100000"].memory, **{count: cost.seconds for count, cost in costs.items()}}
+
+
 def measure_start(programs, scratch):
     whole, tiny = get_sales(100_000, scratch), get_sales(20, scratch)
     costs = compare({name: [programs / "sales-report", database, scratch / "out.pdf"]

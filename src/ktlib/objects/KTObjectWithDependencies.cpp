@@ -11,13 +11,44 @@ struct KTSenders::Registrations {
         KTObjectWithDependencies* sender;
         KTObjectWithDependencies::Place place;
     };
+    // Most objects have a few senders, but the main report's data has one for each subreport that was read.
+    static constexpr std::size_t longestWithoutIndex = 32;
     std::vector<Registration> all;
+    std::unordered_map<const KTObjectWithDependencies*, std::size_t> index; // of a long list
 
-    auto find(const KTObjectWithDependencies* sender)
+    Registration* find(const KTObjectWithDependencies* sender)
     {
-        // What was registered last usually leaves first.
-        auto found = std::find_if(all.rbegin(), all.rend(), [=](const auto& one) { return one.sender == sender; });
-        return found == all.rend() ? all.end() : std::prev(found.base());
+        if (!index.empty()) {
+            auto found = index.find(sender);
+            return found == index.end() ? nullptr : &all[found->second];
+        }
+        auto found = std::ranges::find(all, sender, &Registration::sender);
+        return found == all.end() ? nullptr : &*found;
+    }
+    void add(Registration added) // changes nothing when it throws
+    {
+        if (all.size() == all.capacity())
+            all.reserve(2 * all.size() + 1);
+        if (index.empty() && all.size() == longestWithoutIndex) {
+            std::unordered_map<const KTObjectWithDependencies*, std::size_t> filled;
+            for (const Registration& one : all)
+                filled.emplace(one.sender, filled.size());
+            index.swap(filled);
+        }
+        if (!index.empty())
+            index.emplace(added.sender, all.size());
+        all.push_back(added);
+    }
+    void remove(Registration& removed)
+    {
+        const auto place = static_cast<std::size_t>(&removed - all.data());
+        index.erase(removed.sender);
+        if (place + 1 < all.size()) {
+            removed = all.back();
+            if (!index.empty())
+                index.find(removed.sender)->second = place;
+        }
+        all.pop_back();
     }
 };
 
@@ -90,8 +121,8 @@ KTObjectWithDependencies::~KTObjectWithDependencies()
     for (Walk* walk = m_walk; walk; walk = walk->outer())
         walk->senderDies();
     for (const Dependent& dependent : m_dependents) {
-        auto& theirs = dependent.object->m_senders.m_registrations->all;
-        theirs.erase(dependent.object->m_senders.m_registrations->find(this));
+        KTSenders::Registrations& theirs = *dependent.object->m_senders.m_registrations;
+        theirs.remove(*theirs.find(this));
     }
 }
 
@@ -100,13 +131,13 @@ void KTObjectWithDependencies::addDependent(KTObject& object)
     auto& registrations = object.m_senders.m_registrations;
     if (!registrations)
         registrations.reset(new KTSenders::Registrations);
-    if (auto found = registrations->find(this); found != registrations->all.end()) {
+    if (auto* found = registrations->find(this)) {
         ++found->place->count;
         return;
     }
     // Moved over at the end, so that both lists know of each other or neither does.
     std::list<Dependent> added {{.object = &object, .number = m_registrations++}};
-    registrations->all.push_back({this, added.begin()});
+    registrations->add({this, added.begin()});
     m_dependents.splice(m_dependents.end(), added);
 }
 
@@ -115,11 +146,11 @@ void KTObjectWithDependencies::removeDependent(KTObject& object)
     auto& registrations = object.m_senders.m_registrations;
     if (!registrations)
         return;
-    auto found = registrations->find(this);
-    if (found == registrations->all.end() || --found->place->count > 0)
+    auto* found = registrations->find(this);
+    if (!found || --found->place->count > 0)
         return;
     drop(found->place);
-    registrations->all.erase(found);
+    registrations->remove(*found);
 }
 
 void KTObjectWithDependencies::drop(Place place)

@@ -48,6 +48,31 @@ struct OldSize {
 
 using KTObjectWithDependenciesTest = Fixture;
 
+TEST_F(KTObjectWithDependenciesTest, followsManySendersThatComeAndGo)
+{
+    std::vector<std::unique_ptr<KTObjectWithDependencies>> senders(200);
+    for (auto& each : senders) {
+        each = std::make_unique<KTObjectWithDependencies>();
+        each->addDependent(*a);
+        each->addDependent(*a);
+    }
+    for (std::size_t i = 0; i < senders.size(); i += 3)
+        senders[i].reset();
+    for (std::size_t i = 1; i < senders.size(); i += 3) {
+        senders[i]->removeDependent(*a);
+        senders[i]->removeDependent(*a);
+    }
+    log.clear();
+    for (const auto& each : senders) {
+        if (each)
+            each->changed(KTChange::Code(4));
+    }
+    EXPECT_EQ(log.size(), 66 * 3);
+    a.reset();
+    senders[2]->changed(KTChange::Code(4)); // reaches nobody
+    EXPECT_EQ(log.size(), 66 * 3);
+}
+
 TEST_F(KTObjectWithDependenciesTest, countsRegistrationsAndCallsOnceInOrder)
 {
     registerAll();
