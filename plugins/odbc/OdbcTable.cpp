@@ -160,8 +160,10 @@ void OdbcTable::create(const QPFOdbcOptions& options, const std::vector<Column>&
     const std::u16string insert = u"INSERT INTO " + name + u" VALUES (" + markers + u")";
     m_insert.emplace(SQL_HANDLE_STMT, &*m_connection);
     m_insert->check(SQLPrepareW(*m_insert, toOdbc(insert.c_str()), SQL_NTS));
-    if (!setRowCount(*m_insert, mostRows)) // a driver need not take several rows
+    if (!setRowCount(*m_insert, mostRows)) { // a driver need not take so many
+        setRowCount(*m_insert, 1);
         m_rowsAtOnce = 1;
+    }
 }
 
 // The further digits of 22.700300000000002 only show how its hundredths were divided.
