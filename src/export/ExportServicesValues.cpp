@@ -17,6 +17,7 @@
 #include "reportdef/reportobj/RDTextObject.h"
 #include "reportdef/reportobj/pictures/RDOleObject.h"
 #include "reportdef/reportobj/sections/RDSection.h"
+#include "reportdef/reportobj/subreports/RDSubreportObject.h"
 #include "values/PFSuppressedZero.h"
 
 using Status = KTResult<QPStatus>;

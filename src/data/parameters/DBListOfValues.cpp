@@ -9,6 +9,7 @@
 #include "query/QESelection.h"
 #include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/fieldmgr/RDDatabaseFieldDefinition.h"
+#include "reportdef/fieldmgr/RDFieldManager.h"
 #include "reportdef/fieldmgr/parameters/RDPromptAnswers.h"
 #include "reportdef/fieldmgr/parameters/RDPromptValues.h"
 

@@ -5,6 +5,7 @@
 
 #include <vector>
 
+class DSDataContext;
 struct KTRecordLayout;
 
 // Names one place at which a chart or map is printed. Unlike the number of a record, the values of the groups around it

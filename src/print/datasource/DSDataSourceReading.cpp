@@ -16,6 +16,7 @@
 #include "print/status/DSStatusSink.h"
 #include "reportdef/containers/definition/DSReportDefinitionInterface.h"
 #include "reportdef/containers/document/DSPerformanceStatistics.h"
+#include "reportdef/fieldmgr/totals/RDGroupOptions.h"
 
 using namespace std::chrono_literals;
 

@@ -14,6 +14,7 @@
 #include "print/saveddata/SRRowConverter.h"
 #include "print/saveddata/SRSavedRecords.h"
 #include "print/state/DSReportState.h"
+#include "reportdef/containers/definition/DSReportDefinitionInterface.h"
 #include "reportdef/containers/definition/RDBurstingField.h"
 #include "reportdef/containers/definition/RDReportAlert.h"
 #include "reportdef/containers/definition/RDReportDefinition.h"

@@ -5,11 +5,13 @@
 #include "messages/ktlib.h"
 #include "messages/pages.h"
 #include "print/datasource/DSDataSourceBase.h"
+#include "print/datasource/DSErrors.h"
 #include "print/format/PFPageBuilder.h"
 #include "print/status/DSStatusSink.h"
 #include "reportdef/containers/definition/DSReportDefinitionInterface.h"
 #include "reportdef/containers/document/DSPerformanceStatistics.h"
 #include "reportdef/reportobj/sections/RDArea.h"
+#include "reportdef/reportobj/sections/RDSection.h"
 
 using Start = PFPageStartInfoList::Start;
 

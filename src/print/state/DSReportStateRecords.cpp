@@ -5,6 +5,7 @@
 #include "print/records/SRRecordType.h"
 #include "print/state/DSAnalysisObjectItem.h"
 #include "print/state/DSReportSnapshot.h"
+#include "print/state/DSUsedFields.h"
 #include "reportdef/containers/definition/DSReportDefinitionInterface.h"
 #include "reportdef/containers/definition/RDAreaPairs.h"
 #include "reportdef/fieldmgr/RDFieldReferences.h"

@@ -11,6 +11,7 @@
 #include "print/datasource/DSDrillDownDataSource.h"
 #include "print/datasource/manager/DataSourceManager.h"
 #include "print/datasource/older/DSOlderData.h"
+#include "print/olap/DSOlapGridManager.h"
 #include "print/parameters/DSReportParameters.h"
 #include "print/records/SRRecordType.h"
 #include "print/state/DSReportState.h"
