@@ -154,7 +154,9 @@ KTCode RDLineWriter::storeSegment(const Layout::Segment& segment)
 KTCode RDLineWriter::storeTextRun(const Layout::Run& run, std::int32_t fittingEnd)
 {
     const std::u16string_view text = m_layout.getText(run.start, run.end);
-    const bool isCut = m_fonts && m_fonts->wantsOnlyFittingCharacters() && fittingEnd > run.start;
+    // White space that goes over the edge stays, as formats with flowing text join the lines again.
+    const bool isCut = m_fonts && m_fonts->wantsOnlyFittingCharacters() && fittingEnd > run.start
+        && fittingEnd < m_layout.findTextEnd(run.start, run.end);
     m_layout.shape(run, m_shaped);
     const std::vector<std::uint16_t>& clusters = m_shaped.clusters;
 

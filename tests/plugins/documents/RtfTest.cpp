@@ -69,6 +69,17 @@ TEST_F(Rtf, theEditableFormFlows)
     EXPECT_THAT(rtf, AllOf(Not(HasSubstr("\\pagebb")), HasSubstr("Whisk")));
 }
 
+TEST_F(Rtf, theEditableFormJoinsLinesWithTheirBlank)
+{
+    // At some of these widths, the blank after a line's last word lies beyond the edge.
+    Late terms = addText(u"GH1", u"One two three four five six seven eight nine ten", {0, 400, 3000, 2000});
+    for (Twips width = 1500; width < 2100; width += 20) {
+        terms.put(u"Width", width);
+        EXPECT_THAT(readText(exportAs(vxEFTEditableRichText, "out.rtf")), HasSubstr(" three four five six seven "))
+            << width;
+    }
+}
+
 TEST_F(Rtf, whatIsTooWideStaysInItsColumn)
 {
     Late product = report(u"Sections")[u"D"](u"ReportObjects")[1];
