@@ -62,7 +62,7 @@ KTCode Proxy::swapGroups(std::int16_t firstNumber, std::int16_t secondNumber)
     m_document->discardPFInfos(KTDoc::Children::excluded);
     std::swap(groups[*first], groups[*second]);
     getDefinition().reorderGroups(groups);
-    markChanged(*m_document);
+    reportChanged(*m_document);
     return success;
 }
 

@@ -33,7 +33,7 @@ void Proxy::forwardChangeToHost(RDReportDocument& sender, RDChange::Code code, c
                 break;
         }
     }
-    if (RDChange::affectsPages(code) && main.isIdle())
+    if (RDChange::getEffects(code).outdatesPages && main.isIdle())
         main.discardPFInfos(KTDoc::Children::included);
 }
 

@@ -39,7 +39,7 @@ void Proxy::setRow(const OptionRow& row, const VCOMValue& value)
     if (std::exchange(getDefinition().options.*row.option, isOn) == isOn)
         return;
     if (row.change)
-        announceChange(*m_document, *row.change);
+        reportChanged(*m_document, *row.change);
     else
         invalidateData(*m_document);
 }
@@ -57,7 +57,7 @@ void Proxy::setMorePrintEngineErrorMessages(bool isOn)
     if (m_document->isSubreport() || isOn == getMorePrintEngineErrorMessages())
         return;
     getDefinition().setMorePrintEngineErrorMessages(isOn);
-    announceChange(*m_document, RDChange::reportOptions);
+    reportChanged(*m_document, RDChange::reportOptions);
 }
 
 // --- The database
@@ -71,7 +71,7 @@ KTCode Proxy::setConvertDateTimeType(VXConvertDateTimeType type)
     // Without its database the report keeps the new type, which takes effect when it is next verified.
     if (std::exchange(getDefinition().options.convertDateTimeType, type) != type
         && verifyDatabase(getDefinition(), {.isQuiet = true}).succeeded())
-        announceChange(*m_document, RDChange::tables);
+        reportChanged(*m_document, RDChange::tables);
     return success;
 }
 
@@ -152,7 +152,7 @@ KTCode Proxy::setPrintDate(plat::VariantDate date)
         GetToday(today, now);
         m_document->setPrintTime(now, RDReportDocument::Fixed::yes);
     }
-    announceChange(*m_document, RDChange::sections);
+    reportChanged(*m_document, RDChange::sections);
     return success;
 }
 

@@ -22,24 +22,17 @@ Ref<KTDualObject> getReportObject(RDReportDocument& document)
 
 // --- Changes
 
-void markChanged(RDReportDocument& document)
+void reportChanged(RDReportDocument& document, RDChange::Code code, const RDChange& change)
 {
-    if (document.isIdle())
-        document.SetModifiedFlag();
-    else
-        document.changedWhileFormatting = true;
-}
-
-void announceChange(RDReportDocument& document, RDChange::Code code, const RDChange& change)
-{
-    document.notify(code, change);
-    markChanged(document);
-}
-
-void noteUnmarkedChange(RDReportDocument& document)
-{
+    const RDChange::Effects effects = RDChange::getEffects(code);
+    if (effects.tellsHost)
+        document.notify(code, change);
     if (!document.isIdle()) {
         document.changedWhileFormatting = true;
+        return;
+    }
+    if (effects.marksReport) {
+        document.SetModifiedFlag();
         return;
     }
     document.notifyReportChanged();

@@ -14,11 +14,9 @@ Ref<KTDualObject> getReportObject(RDReportDocument&); // null for a report that 
 
 // --- How a member ends after it has changed the report
 
-// Marks the report modified. In a format event it only notifies the job, since the design is unchanged.
-void markChanged(RDReportDocument&);
-void announceChange(RDReportDocument&, RDChange::Code, const RDChange& = {}); // notifies the host first
-// For the members that leave the report unmodified. Data and pages must follow the change all the same.
-void noteUnmarkedChange(RDReportDocument&);
+// Does what RDChange::getEffects says, and has data and pages follow the change. In a format event the design is
+// unchanged, so only the job follows.
+void reportChanged(RDReportDocument&, RDChange::Code = RDChange::untold, const RDChange& = {});
 
 // --- Bases
 

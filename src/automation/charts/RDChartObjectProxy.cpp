@@ -24,7 +24,7 @@ KTResult<RDChartDefinition*> RDChartObjectProxy::getChart() const
 KTCode RDChartObjectProxy::applyOptions()
 {
     TRY(getChart())->getStyle().applyToGraph();
-    announceChange(getReportDocument(), RDChange::objectChanged, {.object = &getObject()});
+    reportChanged(getReportDocument(), RDChange::objectChanged, {.object = &getObject()});
     return success;
 }
 

@@ -76,7 +76,7 @@ KTResult<VXSortDirection> RDChartObjectProxy::getConditionFieldSortOrder(std::in
 KTCode RDChartObjectProxy::setConditionFieldSortOrder(std::int32_t position, VXSortDirection direction)
 {
     TRY(getCondition(position))->setSortDirection(direction);
-    markChanged(getReportDocument());
+    reportChanged(getReportDocument());
     return success;
 }
 
@@ -100,6 +100,6 @@ KTCode RDChartObjectProxy::setSpecifiedGroups(std::int32_t position, const Varia
     if (const RDValueRangeList* present = condition.getValueRanges())
         list.others = present->others;
     condition.setValueRanges(std::move(list));
-    markChanged(getReportDocument());
+    reportChanged(getReportDocument());
     return success;
 }

@@ -32,7 +32,7 @@ KTCode CMDatabaseTable::setName(std::u16string_view name)
     TRY(requireTexts({name}));
     if (name != getName().view())
         TRY(getDatabase().renameTable(getName(), name));
-    announceChange(getDatabase(), RDChange::tableAlias);
+    reportChanged(getDatabase(), RDChange::tableAlias);
     return success;
 }
 
@@ -64,7 +64,7 @@ KTCode CMDatabaseTable::setTableLocation(
 {
     TRY(requireTexts({location, subLocation, connectBuffer}));
     TRY(::setTableLocation(getTable(), location, subLocation, connectBuffer));
-    announceChange(getDatabase(), RDChange::tableLocation);
+    reportChanged(getDatabase(), RDChange::tableLocation);
     return success;
 }
 

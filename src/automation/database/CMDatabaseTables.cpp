@@ -146,6 +146,6 @@ KTCode CMDatabaseTables::remove(std::int32_t position)
     TRY(database.removeTable(name, DBDatabaseDefinition::Force::no));
 
     const KTCode code = getDefinition().getFieldManager().updateDatabaseFields(true);
-    announceChange(database, RDChange::tables);
+    reportChanged(database, RDChange::tables);
     return code;
 }

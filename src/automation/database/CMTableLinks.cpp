@@ -205,7 +205,7 @@ KTResult<Ref<CMTableLink>> CMTableLinks::add(IDatabaseTable* sourceObject, IData
         (void)setLinksBetween(database, source, destination, before);
         return KTRStoreError(codes::linkNotCreated, code);
     }
-    announceChange(database, RDChange::tables);
+    reportChanged(database, RDChange::tables);
     return getItem(static_cast<std::int32_t>(getCount()));
 }
 
@@ -214,6 +214,6 @@ KTCode CMTableLinks::remove(std::int32_t position)
     const std::vector<DBLinkGroup> groups = getDatabase().groupLinksByTables();
     const DBLinkGroup& group = groups[TRY(indexOfPosition(position, groups.size()))];
     getDatabase().removeLinksBetween(group.getSourceTable(), group.getDestinationTable());
-    announceChange(getDatabase(), RDChange::tables);
+    reportChanged(getDatabase(), RDChange::tables);
     return success;
 }

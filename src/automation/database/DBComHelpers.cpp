@@ -45,15 +45,15 @@ KTResult<DBServerLogon> readLogon(const Variant& driver, const Variant& server, 
     return logon;
 }
 
-void announceChange(DBDatabaseDefinition& database, RDChange::Code code)
+void reportChanged(DBDatabaseDefinition& database, RDChange::Code code)
 {
-    announceChange(getDocumentOf(database), code);
+    reportChanged(getDocumentOf(database), code);
 }
 
 void announceNewLocation(DBDatabaseDefinition& database)
 {
     noteNewLocation(database);
-    announceChange(database, RDChange::tableLocation);
+    reportChanged(database, RDChange::tableLocation);
 }
 
 KTCode finishAddingTable(DBDatabaseDefinition& database, const DBDatabaseTable& table)
@@ -62,7 +62,7 @@ KTCode finishAddingTable(DBDatabaseDefinition& database, const DBDatabaseTable& 
     if (code.failed())
         (void)database.removeTable(KTString(table.getName()), DBDatabaseDefinition::Force::yes);
     else
-        announceChange(database, RDChange::tables);
+        reportChanged(database, RDChange::tables);
     return code;
 }
 

@@ -31,7 +31,7 @@ KTResult<DBServerLogon> readLogon(const Variant& driver, const Variant& server, 
     const Variant& database, const Variant& user, const Variant& password);
 
 // Notifies the host and marks the report modified.
-void announceChange(DBDatabaseDefinition&, RDChange::Code);
+void reportChanged(DBDatabaseDefinition&, RDChange::Code);
 // The same after tables were moved, which also makes the saved data worthless.
 void announceNewLocation(DBDatabaseDefinition&);
 // Gives the report the fields of a table that was just added. If that fails, the table is removed again.

@@ -66,7 +66,7 @@ KTCode DBDatabaseDefinitionProxy::verify()
         {.isQuiet = getObject().fieldMappingType != vxPromptFieldMapping,
             .keepParameters = !mayPrompt,
             .fixUp = true}));
-    announceChange(getObject(), RDChange::tables);
+    reportChanged(getObject(), RDChange::tables);
     return success;
 }
 
@@ -129,7 +129,7 @@ KTCode DBDatabaseDefinitionProxy::convertDatabaseDriver(std::u16string_view driv
     TRY(getObject().convertDatabaseDriver(driver, verifiesNow ? std::function<KTCode()>(verify) : nullptr));
     getReportDocument().SetModifiedFlag();
     if (verifiesNow)
-        announceChange(getObject(), RDChange::tables);
+        reportChanged(getObject(), RDChange::tables);
     else
         getDefinition().options.verifyOnEveryPrint = true;
     return success;

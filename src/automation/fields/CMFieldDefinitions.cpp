@@ -91,7 +91,7 @@ KTCode CMFieldCollection::removeField(const Variant& index)
 KTCode CMFieldCollection::removeField(const Variant& index, RDChange::Code change)
 {
     TRY(removeField(index));
-    announceChange(getReportDocument(), change);
+    reportChanged(getReportDocument(), change);
     return success;
 }
 
@@ -108,7 +108,7 @@ public:
         RDFormulaFieldDefinition& formula = getManager().createFormulaField(name, {});
         formula.setFormulaText(text, getReportDocument().formulaSyntax);
         (void)formula.check(); // for its type; a fault shows in Check and when the report runs
-        announceChange(getReportDocument(), RDChange::formulaAdded);
+        reportChanged(getReportDocument(), RDChange::formulaAdded);
         return &formula;
     }
     KTCode remove(const Variant& index) { return removeField(index, RDChange::formulaDeleted); }
@@ -129,7 +129,7 @@ public:
             return KTRStoreErrorAt(name, codes::invalidName);
         RDSQLExpressionFieldDefinition& expression = getManager().getOrCreateSQLExpressionField(name);
         expression.setText(text);
-        announceChange(getReportDocument(), RDChange::sqlExpressionAdded);
+        reportChanged(getReportDocument(), RDChange::sqlExpressionAdded);
         return &expression;
     }
     KTCode remove(const Variant& index) { return removeField(index, RDChange::sqlExpressionDeleted); }
@@ -152,7 +152,7 @@ public:
         if (getManager().findPromptingVarFieldByName(name))
             return KTRStoreErrorAt(name, codes::invalidName);
         RDFieldDefinition* parameter = TRY(getManager().addOrUpdatePromptingVarField(name, {.valueType = type}));
-        announceChange(getReportDocument(), RDChange::parametersAdded);
+        reportChanged(getReportDocument(), RDChange::parametersAdded);
         return parameter;
     }
     KTCode remove(const Variant& index) { return removeField(index, RDChange::parameterRemoved); }
@@ -234,7 +234,7 @@ public:
         RDFieldDefinition& total = getManager().getOrCreateRunningTotalField(name,
             {.evaluateCondition = std::make_shared<RDRunningTotalCondition>(),
                 .resetCondition = std::make_shared<RDRunningTotalCondition>()});
-        announceChange(getReportDocument(), RDChange::runningTotalAdded);
+        reportChanged(getReportDocument(), RDChange::runningTotalAdded);
         return &total;
     }
     KTCode remove(const Variant& index) { return removeField(index, RDChange::runningTotalDeleted); }

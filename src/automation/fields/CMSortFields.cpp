@@ -21,13 +21,6 @@ KTCode checkField(const RDFieldDefinition& field, Sorted sorted)
     return sorted == Sorted::records || field.isSummaryField() ? success : KTRStoreError(codes::invalidSummaryField);
 }
 
-KTCode announceSorting(RDReportDocument& document)
-{
-    markChanged(document);
-    document.notify(RDChange::sortFields);
-    return success;
-}
-
 class RDSortFieldProxy : public VCOMProxyOf<RDSortField> {
 public:
     using VCOMProxyOf::VCOMProxyOf;
@@ -37,7 +30,8 @@ public:
     {
         TRY(checkDirection(direction));
         getObject().direction = direction;
-        return announceSorting(getReportDocument());
+        reportChanged(getReportDocument(), RDChange::sortFields);
+        return success;
     }
     RDFieldDefinition* getField() const { return getObject().getField(); }
     KTCode setField(IDispatch* given)
@@ -46,7 +40,8 @@ public:
         bool sortsRecords = std::ranges::count(getDefinition().getRecordSortFields(), &getObject()) > 0;
         TRY(checkField(*field, sortsRecords ? Sorted::records : Sorted::groups));
         getObject().setField(field.get());
-        return announceSorting(getReportDocument());
+        reportChanged(getReportDocument(), RDChange::sortFields);
+        return success;
     }
 };
 
@@ -72,7 +67,8 @@ public:
             getDefinition().addRecordSortField(*field, direction);
         else
             getDefinition().addGroupSortField(*field, direction);
-        return announceSorting(getReportDocument());
+        reportChanged(getReportDocument(), RDChange::sortFields);
+        return success;
     }
     KTCode remove(std::int32_t position)
     {
@@ -83,7 +79,8 @@ public:
             getDefinition().deleteRecordSortField(*index);
         else
             getDefinition().deleteGroupSortField(*index, RDReportDefinition::ResetGroup::yes);
-        return announceSorting(getReportDocument());
+        reportChanged(getReportDocument(), RDChange::sortFields);
+        return success;
     }
 
 private:

@@ -119,7 +119,7 @@ void RDGroupNameFieldDefinitionProxy::setGroupNameConditionFormula(std::u16strin
     }
     getObject().setConditionFormula(formula);
     document.discardPFInfos(KTDoc::Children::excluded);
-    markChanged(document);
+    reportChanged(document);
 }
 
 class RDSpecialVarFieldDefinitionProxy : public RDFieldProxyOf<RDSpecialVarFieldDefinition> {

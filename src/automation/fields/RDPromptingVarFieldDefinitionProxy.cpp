@@ -87,7 +87,7 @@ public:
     KTCode clearCurrentValueAndRange();
 
 private:
-    KTCode announce(RDChange::Code = RDChange::parameterChanged) const;
+    KTCode parameterChanged(RDChange::Code = RDChange::parameterChanged) const;
     KTCode checkReportParameter() const;
     KTCode setLimit(Side, const Variant&);
     Variant toVariant(std::span<const std::byte>) const;
@@ -100,10 +100,9 @@ private:
 
 using Proxy = RDPromptingVarFieldDefinitionProxy;
 
-KTCode Proxy::announce(RDChange::Code code) const
+KTCode Proxy::parameterChanged(RDChange::Code code) const
 {
-    getReportDocument().notify(code);
-    getReportDocument().SetModifiedFlag();
+    reportChanged(getReportDocument(), code);
     return success;
 }
 
@@ -122,14 +121,14 @@ KTCode Proxy::setRow(const Flag& flag, const VCOMValue& value)
     if (isOn == getRow(flag))
         return success;
     (getObject().*flag.set)(isOn);
-    return announce();
+    return parameterChanged();
 }
 
 KTCode Proxy::setPrompt(std::u16string_view text)
 {
     TRY(checkReportParameter());
     getObject().setPromptText(text);
-    return announce();
+    return parameterChanged();
 }
 
 KTCode Proxy::setEditMask(std::u16string_view mask)
@@ -137,7 +136,7 @@ KTCode Proxy::setEditMask(std::u16string_view mask)
     if (getEditMask().view() == mask)
         return success;
     getObject().setEditMask(mask);
-    return announce();
+    return parameterChanged();
 }
 
 VXDiscreteOrRangeKind Proxy::getDiscreteOrRangeKind() const
@@ -156,7 +155,7 @@ KTCode Proxy::setDiscreteOrRangeKind(VXDiscreteOrRangeKind kind)
     TRY(clearCurrentValueAndRange());
     getObject().setAllowDiscreteValues(kind != vxRangeValue);
     getObject().setAllowRangeValues(kind != vxDiscreteValue);
-    return announce();
+    return parameterChanged();
 }
 
 KTCode Proxy::setGroupNumber(std::int16_t number)
@@ -184,7 +183,7 @@ KTCode Proxy::setLimit(Side side, const Variant& given)
                 TRY(parameter.setNthDefaultValue(index, {}));
         }
     }
-    return announce();
+    return parameterChanged();
 }
 
 // --- Values of both sorts
@@ -237,7 +236,7 @@ KTCode Proxy::storeDefault(std::size_t index, const Variant& value, const Varian
         TRY(getObject().setNthDefaultValue(index, bytes));
     else
         TRY(getObject().addDefaultValue({std::move(bytes)}, /*onlyIfNew*/ false));
-    return announce();
+    return parameterChanged();
 }
 
 KTCode Proxy::setNthDefaultValue(std::int16_t position, const Variant& value)
@@ -261,7 +260,7 @@ KTCode Proxy::setNthValueDescription(std::int16_t position, std::u16string_view 
 {
     std::size_t index = TRY(indexOfPosition(position, getNumberOfDefaultValues()));
     TRY(getObject().setNthValueDescription(index, description));
-    return announce(RDChange::parameterValues);
+    return parameterChanged(RDChange::parameterValues);
 }
 
 KTCode Proxy::setPicklistSortMethod(VXParameterPicklistSortMethod method)
@@ -271,7 +270,7 @@ KTCode Proxy::setPicklistSortMethod(VXParameterPicklistSortMethod method)
     if (method == getPicklistSortMethod())
         return success;
     getObject().setSortMethod(method, getObject().isSortBasedOnDescription());
-    return announce(RDChange::parameterValues);
+    return parameterChanged(RDChange::parameterValues);
 }
 
 // --- Current values
@@ -347,7 +346,7 @@ KTCode Proxy::setCurrentValue(const Variant& given, const Variant& type)
 {
     RDValueBytes bytes = TRY(acceptValue(given, type));
     TRY(getRuntimeValue())->setValue(bytes);
-    return announce();
+    return parameterChanged();
 }
 
 KTCode Proxy::addCurrentValue(const Variant& given)
@@ -362,7 +361,7 @@ KTCode Proxy::addCurrentValue(const Variant& given)
         value.setValue(bytes);
     else
         value.addValue(bytes);
-    return announce();
+    return parameterChanged();
 }
 
 KTCode Proxy::addCurrentRange(const Variant& givenStart, const Variant& givenEnd, VXRangeInfo bounds)
@@ -389,7 +388,7 @@ KTCode Proxy::addCurrentRange(const Variant& givenStart, const Variant& givenEnd
     if (!value.isAnsweredByDefault() && value.contains(range))
         return KTRStoreError(codes::parameterValueExists);
     TRY(value.addRange(start, end, range.bounds));
-    return announce();
+    return parameterChanged();
 }
 
 KTCode Proxy::clearCurrentValueAndRange()

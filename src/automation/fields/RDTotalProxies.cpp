@@ -46,7 +46,7 @@ protected:
     {
         RDReportDocument& document = getReportDocument();
         const RDChange::Code code =
-            getObject().isRunningTotalField() ? RDChange::runningTotalChanged : RDChange::summaryChanged;
+            getObject().isRunningTotalField() ? RDChange::runningTotalChanged : RDChange::summariesOrGroups;
         RDFieldDefinition& total = getObject();
         const bool wasUsed = total.isUsed();
         total.addHold();
@@ -55,13 +55,14 @@ protected:
             total.changed(KTChange::totalChanged);
         wasUsed ? total.removeHold() : total.removeHoldAndKeep();
         TRY(result);
-        announceChange(document, code);
+        reportChanged(document, code);
         return success;
     }
-    void announce() const
+    void totalChanged() const
     {
         bool isRunningTotal = getObject().isRunningTotalField();
-        announceChange(getReportDocument(), isRunningTotal ? RDChange::runningTotalChanged : RDChange::summaryChanged);
+        reportChanged(
+            getReportDocument(), isRunningTotal ? RDChange::runningTotalChanged : RDChange::summariesOrGroups);
     }
     KTResult<VCOMFieldArgument> findPlainField(const Variant&) const;
     KTCode setPlainSummarizedField(const Variant&);
@@ -383,7 +384,7 @@ KTCode RDRunningTotalFieldDefinitionProxy::setSummaryType(VXSummaryType type)
 void RDRunningTotalFieldDefinitionProxy::setNone(Condition& condition)
 {
     condition.setKind(Condition::Kind::none);
-    announce();
+    totalChanged();
 }
 
 KTResult<std::uint16_t> RDRunningTotalFieldDefinitionProxy::getGroupNumber(const Condition& condition) const
@@ -401,7 +402,7 @@ KTCode RDRunningTotalFieldDefinitionProxy::setGroupNumber(Condition& condition, 
         return refusals::invalidArgument;
     condition.setKind(Condition::Kind::changeOfGroup);
     condition.setGroup(group);
-    announce();
+    totalChanged();
     return success;
 }
 
@@ -417,7 +418,7 @@ KTCode RDRunningTotalFieldDefinitionProxy::setField(Condition& condition, const 
     RDFieldHold<> hold(field.get()); // the present condition may be all that keeps it
     condition.setKind(Condition::Kind::changeOfField);
     condition.setField(field.get());
-    announce();
+    totalChanged();
     return success;
 }
 
@@ -436,7 +437,7 @@ void RDRunningTotalFieldDefinitionProxy::setFormula(Condition& condition, std::u
     formula.setFormulaText(text, getReportDocument().formulaSyntax);
     condition.setKind(Condition::Kind::formula);
     condition.setFormula(&formula);
-    announce();
+    totalChanged();
 }
 
 } // namespace

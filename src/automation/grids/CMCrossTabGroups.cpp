@@ -72,11 +72,11 @@ private:
     template <typename T>
     KTCode set(T& setting, T value)
     {
-        return std::exchange(setting, value) == value ? success : announce();
+        return std::exchange(setting, value) == value ? success : groupChanged();
     }
-    KTCode announce() const
+    KTCode groupChanged() const
     {
-        announceChange(getReportDocument(), RDChange::objectChanged, {.object = &getOwner()});
+        reportChanged(getReportDocument(), RDChange::objectChanged, {.object = &getOwner()});
         return success;
     }
 
@@ -94,7 +94,7 @@ KTCode CMCrossTabGroup::setField(const Variant& given)
     RDGroupOptions& options = TRY(getGroup())->options;
     VCOMFieldArgument field = TRY(findGroupingField(getReportDocument(), given));
     options.setConditionField(field.get());
-    return announce();
+    return groupChanged();
 }
 
 KTResult<VXGroupCondition> CMCrossTabGroup::getCondition() const
@@ -117,7 +117,7 @@ KTCode CMCrossTabGroup::setCondition(VXGroupCondition condition)
     if (code.failed() || (type == RDValueType::boolean && *code != 0))
         return refusals::invalidArgument;
     group.options.setCondition(*code);
-    return announce();
+    return groupChanged();
 }
 
 KTCode CMCrossTabGroup::setSortDirection(VXSortDirection direction)
@@ -128,7 +128,7 @@ KTCode CMCrossTabGroup::setSortDirection(VXSortDirection direction)
     if (direction == options.getStoredSortDirection())
         return success;
     options.setSortDirection(direction);
-    return announce();
+    return groupChanged();
 }
 
 KTResult<RDGroupOptions*> CMCrossTabGroup::getSpecifiedOrder() const
@@ -151,7 +151,7 @@ KTCode CMCrossTabGroup::setSpecifiedGroups(const Variant& given)
     if (const RDValueRangeList* present = options.getValueRanges())
         list.others = present->others;
     options.setValueRanges(std::move(list));
-    markChanged(getReportDocument());
+    reportChanged(getReportDocument());
     return success;
 }
 
@@ -172,7 +172,7 @@ public:
         Ref<KTDualObject> group = TRY(getItem(static_cast<std::int64_t>(getCount())));
         RDSection& section = *getOwner().getSection();
         growSection(section, section.getMinimumHeight());
-        markChanged(getReportDocument());
+        reportChanged(getReportDocument());
         return group;
     }
 
@@ -181,7 +181,7 @@ public:
         const std::size_t index = TRY(indexOfPosition(position, getCount()));
         getReportDocument().notify(RDChange::objectChanged, {.object = &getOwner()});
         getOwner().getDefinition().deleteGroup(m_axis, index + 1);
-        markChanged(getReportDocument());
+        reportChanged(getReportDocument());
         return success;
     }
 };

@@ -40,7 +40,7 @@ protected:
         return getOwner().isChartObject() ? castTo<Definition>(getChart().getValueGridDefinition()) : nullptr;
     }
     RDAnalysisObject& getChart() const { return static_cast<RDAnalysisObject&>(getOwner()); }
-    void notify() const { getReportDocument().notify(RDChange::objectChanged, {.object = &getOwner()}); }
+    void objectChanged() const { reportChanged(getReportDocument(), RDChange::objectChanged, {.object = &getOwner()}); }
 
     static KTResult<RDFieldDefinition*> getFieldAt(const FieldList& fields, std::int32_t position)
     {
@@ -128,8 +128,7 @@ KTCode CMObjectSummaryFieldDefinitions::add(const Variant& given)
     VCOMFieldArgument field = TRY(fieldDefinitionFromVariant(getReportDocument(), given));
     auto* crossTab = castTo<RDCrossTabObject>(&getOwner());
     TRY(crossTab ? addToCrossTab(*crossTab, *field) : addToChart(*field));
-    notify();
-    markChanged(getReportDocument());
+    objectChanged();
     return success;
 }
 
@@ -138,14 +137,14 @@ KTCode CMObjectSummaryFieldDefinitions::remove(std::int32_t position)
     const std::size_t index = TRY(indexOfPosition(position, getCount()));
     if (!getOwner().isCrossTabObject() && !findValueGrid<RDStandardValueGridDefinition>())
         return refusals::notImplemented;
-    notify();
+    getReportDocument().notify(RDChange::objectChanged, {.object = &getOwner()});
     if (auto* crossTab = castTo<RDCrossTabObject>(&getOwner())) {
         crossTab->getDefinition().deleteSummarizedField(index);
     } else if (auto* values = findValueGrid<RDStandardValueGridDefinition>()) {
         values->removeValueField(index);
         getChart().definitionChanged();
     }
-    markChanged(getReportDocument());
+    reportChanged(getReportDocument());
     return success;
 }
 
@@ -179,8 +178,7 @@ private:
     void finishChange() const
     {
         getChart().definitionChanged();
-        markChanged(getReportDocument());
-        notify();
+        objectChanged();
     }
 };
 
@@ -288,7 +286,7 @@ KTCode CMFieldDefinitions::remove(const Variant& which)
     } else if (!grid->isSecondConditionInUse()) {
         grid->setConditions(OfCrossTab::noCondition, 1);
         getChart().definitionChanged();
-        noteUnmarkedChange(getReportDocument());
+        reportChanged(getReportDocument(), RDChange::unmarked);
         return success;
     } else {
         const auto layout = static_cast<OfCrossTab::Layout>(grid->getLayoutKind());

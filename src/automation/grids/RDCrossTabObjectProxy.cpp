@@ -58,9 +58,9 @@ private:
     static bool isOfCrossTab(const RDConditionFormulaRow&);
     KTResult<std::uint32_t*> findTotalColour(RDGridAxis) const;
     KTCode setTotalColour(RDGridAxis, std::uint32_t);
-    void announceOption(RDChange::Code code) const
+    void optionChanged(RDChange::Code code) const
     {
-        announceChange(getReportDocument(), code, {.object = code == RDChange::objectChanged ? &getObject() : nullptr});
+        reportChanged(getReportDocument(), code, {.object = code == RDChange::objectChanged ? &getObject() : nullptr});
     }
 };
 
@@ -70,7 +70,7 @@ void RDCrossTabObjectProxy::setRow(const StyleRow& row, const VCOMValue& value)
     if (std::exchange(row.find(getObject().style), isOn) == isOn)
         return;
     getObject().layout(); // the lines beside the grand totals take room only while those are shown
-    announceOption(row.change);
+    optionChanged(row.change);
 }
 
 void RDCrossTabObjectProxy::setEnableShowGrid(bool isShown)
@@ -80,7 +80,7 @@ void RDCrossTabObjectProxy::setEnableShowGrid(bool isShown)
         return;
     style.showGrid = style.hasLineStyles = isShown;
     getObject().layout();
-    announceOption(RDChange::pageMargins);
+    optionChanged(RDChange::pageMargins);
 }
 
 void RDCrossTabObjectProxy::setEnableShowCellMargins(bool areShown)
@@ -88,7 +88,7 @@ void RDCrossTabObjectProxy::setEnableShowCellMargins(bool areShown)
     if (areShown == getEnableShowCellMargins())
         return;
     getObject().setShowCellMargins(areShown);
-    announceOption(RDChange::pageMargins);
+    optionChanged(RDChange::pageMargins);
 }
 
 KTResult<std::uint32_t*> RDCrossTabObjectProxy::findTotalColour(RDGridAxis axis) const
@@ -101,7 +101,7 @@ KTResult<std::uint32_t*> RDCrossTabObjectProxy::findTotalColour(RDGridAxis axis)
 KTCode RDCrossTabObjectProxy::setTotalColour(RDGridAxis axis, std::uint32_t colour)
 {
     if (std::exchange(*TRY(findTotalColour(axis)), colour) != colour)
-        announceOption(RDChange::conditionalFormats);
+        optionChanged(RDChange::conditionalFormats);
     return success;
 }
 

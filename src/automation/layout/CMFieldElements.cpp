@@ -14,14 +14,6 @@
 
 namespace {
 
-// The pages of a changed text are formatted again. The host gets no notification.
-void markTextChanged(RDReportDocument& document)
-{
-    if (document.isIdle())
-        document.discardPFInfos(KTDoc::Children::excluded);
-    markChanged(document);
-}
-
 class CMFieldElement : public VCOMPartOf<RDTextObject, VCOMDualWrapper>, public FieldFormatMembers {
 public:
     CMFieldElement(RDReportDocument& document, RDTextObject& text, RDFieldElement& element)
@@ -85,7 +77,7 @@ KTCode CMFieldElement::installFormat(const RDFieldFormat& format)
     RDFieldElement& element = getElementToChange();
     element.fieldFormat = format;
     (void)element.attachFormulas(); // a formula that doesn't compile is kept
-    markTextChanged(getReportDocument());
+    reportChanged(getReportDocument());
     return success;
 }
 
@@ -108,7 +100,7 @@ KTCode CMFieldElement::setColor(std::uint32_t given)
 {
     std::uint32_t colour = TRY(toColour(given));
     getElementToChange().fontColour.setColour(colour);
-    announceChange(getReportDocument(), RDChange::textContent, {.object = &getOwner()});
+    reportChanged(getReportDocument(), RDChange::textContent, {.object = &getOwner()});
     return success;
 }
 
@@ -116,7 +108,7 @@ KTCode CMFieldElement::setFont(IFontDisp* given)
 {
     LogicalFont* font = TRY(m_font.set(given, getDefinition().getFontManager()));
     getElementToChange().fontColour.setFont(font);
-    announceChange(getReportDocument(), RDChange::textContent, {.object = &getOwner()});
+    reportChanged(getReportDocument(), RDChange::textContent, {.object = &getOwner()});
     return success;
 }
 
@@ -125,9 +117,8 @@ KTCode CMFieldElement::followFontObject()
     TRY(check(VCOMGuard::changeable));
     LogicalFont* font = TRY(m_font.find(getDefinition().getFontManager()));
     getElementToChange().fontColour.setFont(font);
-    if (!getOwner().isFormatting())
-        getReportDocument().notify(RDChange::conditionalFormats, {.object = &getOwner()});
-    markChanged(getReportDocument());
+    reportChanged(getReportDocument(), getOwner().isFormatting() ? RDChange::untold : RDChange::conditionalFormats,
+        {.object = &getOwner()});
     return success;
 }
 
@@ -135,7 +126,7 @@ KTCode CMFieldElement::setFieldDefinition(IFieldDefinition* given)
 {
     VCOMFieldArgument field = TRY(fieldDefinitionFromInterface(getReportDocument(), given));
     KTCode attached = m_element->setField(field.get());
-    markTextChanged(getReportDocument());
+    reportChanged(getReportDocument());
     return attached;
 }
 
@@ -177,7 +168,7 @@ KTCode CMFieldElement::setConditionFormula(const Variant& type, std::u16string_v
     RDFormatOptionsBase& format = isFieldFormatPart(family) ? getPart(element.fieldFormat, family) : element.fontColour;
     setFormulaText(getDefinition(), format, row, text);
     (void)element.attachFormulas();
-    markTextChanged(getReportDocument());
+    reportChanged(getReportDocument());
     return success;
 }
 
@@ -204,7 +195,7 @@ public:
             return KTRStoreError(codes::invalidFieldName);
         RDFontColour fontColour(findNewObjectFont(getDefinition().getFontManager(), RDNewObjectFont::text));
         getOwner().addFieldElement(*field, fontColour, std::max(position, 1) - 1);
-        markTextChanged(getReportDocument());
+        reportChanged(getReportDocument());
         return success;
     }
     KTCode remove(std::int32_t position)
@@ -213,7 +204,7 @@ public:
             return refusals::outOfMemory;
         if (position < 1 || !getOwner().removeFieldElementAt(position - 1))
             return KTRStoreError(codes::invalidFieldNumber);
-        markTextChanged(getReportDocument());
+        reportChanged(getReportDocument());
         return success;
     }
 };

@@ -81,7 +81,7 @@ public:
     void setDefaultMessage(std::u16string_view text)
     {
         getObject().setDefaultMessage(text);
-        noteUnmarkedChange(getReportDocument());
+        reportChanged(getReportDocument(), RDChange::unmarked);
     }
     bool getIsEnabled() const { return getObject().isEnabled(); }
     void setIsEnabled(bool isEnabled)
@@ -89,7 +89,7 @@ public:
         if (isEnabled == getIsEnabled())
             return;
         getObject().setEnabled(isEnabled);
-        noteUnmarkedChange(getReportDocument());
+        reportChanged(getReportDocument(), RDChange::unmarked);
     }
     KTString getConditionFormula() const { return getFormulaText(getObject().getConditionFormula()); }
     void setConditionFormula(std::u16string_view text) { setFormula(FLFormulaKind::alertCondition, text); }
@@ -105,7 +105,7 @@ private:
     void setFormula(FLFormulaKind kind, const KTString& text)
     {
         setAlertFormula(getObject(), kind, text);
-        noteUnmarkedChange(getReportDocument());
+        reportChanged(getReportDocument(), RDChange::unmarked);
     }
 };
 
@@ -133,7 +133,7 @@ public:
         setAlertFormula(*alert, FLFormulaKind::alertCondition, condition);
         if (!message.empty())
             setAlertFormula(*alert, FLFormulaKind::alertMessage, message);
-        markChanged(getReportDocument());
+        reportChanged(getReportDocument());
         return alert.get();
     }
     KTCode remove(const Variant& index)
@@ -142,7 +142,7 @@ public:
         if (!alert)
             return refusals::badIndex;
         getDefinition().removeAlert(*alert); // the alert of a subreport stays
-        markChanged(getReportDocument());
+        reportChanged(getReportDocument());
         return success;
     }
 

@@ -80,7 +80,7 @@ static void addLinkCondition(
         text += u"\r\n";
     formula.setFormulaText(text + field.getFormulaForm() + u"=" + parameter.getFormulaForm(), FLSyntax::vortane);
     (void)formula.check(); // it must use its parameter before the next run asks for those in use
-    markChanged(subreport.getReportDocument());
+    reportChanged(subreport.getReportDocument());
 }
 
 namespace {
@@ -137,7 +137,7 @@ public:
     KTCode remove(std::int32_t position)
     {
         TRY(getOwner().removeLink(TRY(indexOfPosition(static_cast<std::int16_t>(position), getCount()))));
-        markChanged(getReportDocument());
+        reportChanged(getReportDocument());
         return success;
     }
 };

@@ -48,7 +48,7 @@ KTCode RDAreaProxy::setRow(const FormatRow& row, const VCOMValue& value)
     } else {
         document.notify(RDChange::sections);
     }
-    markChanged(document);
+    reportChanged(document);
     return success;
 }
 
@@ -61,7 +61,7 @@ KTCode RDAreaProxy::setConditionFormula(const Variant& which, std::u16string_vie
 {
     const SectionCondition* condition = TRY(SectionCondition::find(which));
     TRY(condition->setText(getDefinition(), getObject().options, text));
-    noteUnmarkedChange(getReportDocument());
+    reportChanged(getReportDocument(), RDChange::unmarked);
     return success;
 }
 
@@ -82,7 +82,7 @@ KTCode RDAreaProxy::setCopiesToPrint(std::int16_t copies)
     if (copies < 1)
         return refusals::invalidArgument;
     if (std::exchange(details.copiesToPrint, copies) != copies)
-        announceChange(getReportDocument(), RDChange::areaOptions, {.area = &getObject()});
+        reportChanged(getReportDocument(), RDChange::areaOptions, {.area = &getObject()});
     return success;
 }
 

@@ -29,7 +29,7 @@ static void changeOptionsOf(RDGroupAreaPair& group, const std::function<void(RDG
 KTCode RDAreaProxy::changeOptions(const std::function<void(RDGroupOptions&)>& change)
 {
     changeOptionsOf(*TRY(getGroup()), change);
-    announceChange(getReportDocument(), RDChange::summaryChanged);
+    reportChanged(getReportDocument(), RDChange::summariesOrGroups);
     return success;
 }
 
@@ -39,7 +39,7 @@ template <typename T>
 KTCode RDAreaProxy::setOfGroup(T RDGroupAreaPair::*member, T value)
 {
     if (std::exchange(TRY(getGroup())->*member, value) != value)
-        announceChange(getReportDocument(), RDChange::summaryChanged);
+        reportChanged(getReportDocument(), RDChange::summariesOrGroups);
     return success;
 }
 
@@ -192,8 +192,7 @@ KTCode RDAreaProxy::setSorting(Sorting sorting)
     }
     if (summary)
         definition.addGroupSortField(*summary, isDescending ? vxDescendingOrder : vxAscendingOrder);
-    markChanged(getReportDocument());
-    getReportDocument().notify(RDChange::sortFields);
+    reportChanged(getReportDocument(), RDChange::sortFields);
     return success;
 }
 

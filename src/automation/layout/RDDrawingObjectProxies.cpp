@@ -48,7 +48,7 @@ KTCode RDDrawingObjectProxy::moveCorners(TwipPoint start, TwipPoint end)
     TRY(place({start.x, start.y, end.x, bottom}));
     if (RDSection* endSection = getObject().getEndSection(); endSection && !endsInOwnSection()) {
         getObject().endPoint.y = end.y;
-        markChanged(getReportDocument());
+        reportChanged(getReportDocument());
         growSection(*endSection, end.y);
     }
     return success;
@@ -85,7 +85,7 @@ KTCode RDDrawingObjectProxy::setStyleOfSides(std::initializer_list<const FormatR
 void RDDrawingObjectProxy::setExtendToBottomOfSection(bool extends)
 {
     getObject().extendsToBottomOfSection = extends;
-    announce(RDChange::objectAttribute, getObject().isGrowable());
+    objectChanged(RDChange::objectAttribute, getObject().isGrowable());
 }
 
 // --- Lines
@@ -195,7 +195,7 @@ KTCode RDBoxObjectProxy::setCloseAtPageBreak(bool closes)
     if (!closes && isRounded())
         return KTRStoreError(codes::roundedBoxMustClose);
     if (std::exchange(getObject().closesAtPageBreak, closes) != closes)
-        markChanged(getReportDocument());
+        reportChanged(getReportDocument());
     return setRow(closeAtPageBreak, closes);
 }
 

@@ -71,7 +71,7 @@ KTCode RDFieldObjectProxy::installFormat(const RDFieldFormat& format)
 {
     TRY(check(VCOMGuard::changeable));
     (void)getObject().setFieldFormat(format); // a condition that doesn't compile is kept
-    announce(RDChange::fieldFormat);
+    objectChanged(RDChange::fieldFormat);
     return success;
 }
 
@@ -99,7 +99,7 @@ KTCode RDFieldObjectProxy::applyFontColour(const RDFontColour& fontColour)
 {
     TRY(check(VCOMGuard::changeable));
     (void)getObject().setFontColour(fontColour);
-    announce(RDChange::conditionalFormats);
+    objectChanged(RDChange::conditionalFormats);
     return success;
 }
 

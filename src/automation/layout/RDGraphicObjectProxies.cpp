@@ -78,7 +78,7 @@ KTCode RDGraphicObjectProxy::applyFormat(const Format& format)
         .flag = true};
     object.setPictureFormat(format);
     growSection(*change.section, object.getRectWithBorder().bottom);
-    announceChange(getReportDocument(), RDChange::objectBounds, change);
+    reportChanged(getReportDocument(), RDChange::objectBounds, change);
     return success;
 }
 
@@ -121,7 +121,7 @@ KTCode RDOleObjectProxy::setFormattedPicture(IUnknown* picture)
     if (!picture)
         return refusals::invalidArgument;
     TRY(toCode(getObject().setFormattingPicture(picture)));
-    markChanged(getReportDocument());
+    reportChanged(getReportDocument());
     return success;
 }
 

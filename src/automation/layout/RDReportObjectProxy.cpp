@@ -48,7 +48,7 @@ KTCode renameElement(RDNamedObjectWithProxy& element, std::u16string_view name, 
     KTString oldName = element.getName();
     if (name.empty() || !rename())
         return KTRStoreErrorAt(name, codes::invalidName);
-    announceChange(
+    reportChanged(
         RDReportDocument::of(*element.getDocument()), RDChange::renamed, {.named = &element, .oldText = oldName});
     return success;
 }
@@ -59,12 +59,10 @@ KTCode RDReportObjectProxy::check(VCOMGuard guard) const
     return checkSection(getParent(), guard);
 }
 
-void RDReportObjectProxy::announce(RDChange::Code code, bool flag) const
+void RDReportObjectProxy::objectChanged(RDChange::Code code, bool flag) const
 {
-    if (getObject().isFormatting())
-        markChanged(getReportDocument());
-    else
-        announceChange(getReportDocument(), code, {.object = &getObject(), .flag = flag});
+    reportChanged(getReportDocument(), getObject().isFormatting() ? RDChange::untold : code,
+        {.object = &getObject(), .flag = flag});
 }
 
 KTCode RDReportObjectProxy::setName(std::u16string_view name)
@@ -114,7 +112,7 @@ KTCode RDReportObjectProxy::place(TwipRect rect)
     TRY(getDefinition().setObjectBounds(object, rect));
     announceGrowth(section, oldHeight);
     if (object.isFormatting()) {
-        markChanged(getReportDocument());
+        reportChanged(getReportDocument());
     } else if (auto* drawing = castTo<RDDrawingObject>(&object)) {
         rect = object.getRect();
         bool endsHere = drawing->getEndSection() == &section;
@@ -174,7 +172,7 @@ KTCode RDReportObjectProxy::applyObjectFormat(const RDReportObjectFormat& format
 {
     TRY(check(VCOMGuard::changeable));
     getObject().setObjectFormat(format);
-    announce(RDChange::objectAttribute, format->canGrow);
+    objectChanged(RDChange::objectAttribute, format->canGrow);
     return success;
 }
 
@@ -192,7 +190,7 @@ KTCode RDReportObjectProxy::applyBorder(const RDAdornmentType& border)
     }
     if (!object.isDrawingObject())
         growSection(*change.section, getOuterBounds().bottom);
-    announceChange(getReportDocument(), RDChange::objectBounds, change);
+    reportChanged(getReportDocument(), RDChange::objectBounds, change);
     return success;
 }
 
@@ -252,7 +250,7 @@ KTCode RDReportObjectProxy::setHyperlinkType(VXHyperlinkType type)
             object.setHyperlinkText({}, /*isFormula*/ true);
         object.setHyperlinkType(type == vxHyperlinkVortaneReport ? vxHyperlinkHtml : type);
     }
-    noteUnmarkedChange(getReportDocument());
+    reportChanged(getReportDocument(), RDChange::unmarked);
     return success;
 }
 
@@ -265,7 +263,7 @@ KTString RDReportObjectProxy::getHyperlinkText() const
 void RDReportObjectProxy::setHyperlinkText(std::u16string_view text)
 {
     getObject().setHyperlinkText(text, /*isFormula*/ false);
-    noteUnmarkedChange(getReportDocument());
+    reportChanged(getReportDocument(), RDChange::unmarked);
 }
 
 // --- Condition formulas
@@ -296,7 +294,7 @@ KTCode RDReportObjectProxy::setFormula(const Variant& type, const KTString& text
     if (!row || !accepts(*row))
         return refuseCondition(type, accepts);
     storeFormula(*row, text);
-    noteUnmarkedChange(getReportDocument());
+    reportChanged(getReportDocument(), RDChange::unmarked);
     return success;
 }
 

@@ -42,7 +42,7 @@ std::int64_t RDSectionProxy::getNumber() const
 void RDSectionProxy::setHeight(Twips height)
 {
     if (getObject().isFormatting())
-        markChanged(getReportDocument());
+        reportChanged(getReportDocument());
     getObject().setHeight(height);
 }
 
@@ -58,16 +58,14 @@ RDSectionOptions RDSectionProxy::copyOptions() const
 KTCode RDSectionProxy::setRow(const FormatRow& row, const VCOMValue& value)
 {
     RDSection& section = getObject();
-    RDReportDocument& document = getReportDocument();
     std::optional<VCOMValue> prepared = TRY(row.prepare(section.getSectionOptions(), value));
     if (!prepared)
         return success;
     RDSectionOptions options = copyOptions();
     row.write(options, *prepared);
     section.setSectionOptions(options);
-    if (!section.isFormatting())
-        document.notify(RDChange::sections, {.section = &section, .flag = &row == &suppress});
-    markChanged(document);
+    reportChanged(getReportDocument(), section.isFormatting() ? RDChange::untold : RDChange::sections,
+        {.section = &section, .flag = &row == &suppress});
     return success;
 }
 
@@ -96,7 +94,7 @@ KTCode RDSectionProxy::setConditionFormula(const Variant& which, std::u16string_
     } else {
         TRY(condition.setText(getDefinition(), getParent()->options, text));
     }
-    noteUnmarkedChange(getReportDocument());
+    reportChanged(getReportDocument(), RDChange::unmarked);
     return success;
 }
 

@@ -175,7 +175,7 @@ Added RDSectionProxy::addUnboundFieldObject(VXFieldValueType given, Twips left, 
     formula.setFormulaText(KTString(u"WhileReadingRecords; \n") + type->value, FLSyntax::vortane);
     (void)formula.check();
     RDFieldHold<> hold(&formula);
-    announceChange(getReportDocument(), RDChange::formulaAdded);
+    reportChanged(getReportDocument(), RDChange::formulaAdded);
 
     LogicalFont* font = findNewObjectFont(definition.getFontManager(), RDNewObjectFont::field);
     std::unique_ptr<RDFieldObject> object = TRY(makeFieldObject(getObject(), formula, font));
@@ -385,6 +385,6 @@ KTCode RDSectionProxy::deleteObject(const Variant& which)
         document.notify(RDChange::objectDeleted, {.object = doomed});
         doomed->getSection()->deleteObject(*doomed);
     }
-    noteUnmarkedChange(document);
+    reportChanged(document, RDChange::unmarked);
     return success;
 }

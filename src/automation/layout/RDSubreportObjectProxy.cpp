@@ -35,7 +35,7 @@ KTCode RDSubreportObjectProxy::setSubreportName(std::u16string_view name)
         return KTRStoreErrorAt(name, codes::invalidSubreportName);
     KTString oldName = subreport.getSubreportName();
     subreport.setSubreportName(name);
-    announceChange(getReportDocument(), RDChange::subreportRenamed, {.named = &getObject(), .oldText = oldName});
+    reportChanged(getReportDocument(), RDChange::subreportRenamed, {.named = &getObject(), .oldText = oldName});
     return success;
 }
 

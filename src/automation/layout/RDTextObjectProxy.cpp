@@ -52,14 +52,14 @@ private:
     KTCode setIndent(Twips RDIndents::*, Twips);
     KTCode applyFont(LogicalFont*);
     KTCode followFontObject();
-    KTCode announceText() const; // unlike `announce`, also in a format event
+    KTCode textChanged() const; // unlike `objectChanged`, also in a format event
 
     HeldFont m_font {*this, ITextObject::iid, [this] { return followFontObject(); }};
 };
 
-KTCode RDTextObjectProxy::announceText() const
+KTCode RDTextObjectProxy::textChanged() const
 {
-    announceChange(getReportDocument(), RDChange::objectAttribute, {.object = &getObject()});
+    reportChanged(getReportDocument(), RDChange::objectAttribute, {.object = &getObject()});
     return success;
 }
 
@@ -73,7 +73,7 @@ KTCode RDTextObjectProxy::setText(std::u16string_view text)
             object.removeFieldElementAt(index);
     }
     TRY(object.setText(text));
-    return announceText();
+    return textChanged();
 }
 
 // --- Characters
@@ -81,13 +81,13 @@ KTCode RDTextObjectProxy::setText(std::u16string_view text)
 KTCode RDTextObjectProxy::setTextColor(std::uint32_t colour)
 {
     getObject().setTextColour(TRY(toColour(colour)));
-    return announceText();
+    return textChanged();
 }
 
 KTCode RDTextObjectProxy::applyFont(LogicalFont* font)
 {
     getObject().setFont(font);
-    return announceText();
+    return textChanged();
 }
 
 KTCode RDTextObjectProxy::followFontObject()
@@ -99,7 +99,7 @@ KTCode RDTextObjectProxy::followFontObject()
 KTCode RDTextObjectProxy::setCharacterSpacing(Twips spacing)
 {
     getObject().setCharacterSpacing(spacing);
-    return announceText();
+    return textChanged();
 }
 
 // --- Paragraphs
@@ -116,14 +116,14 @@ KTCode RDTextObjectProxy::setHorAlignment(VXAlignment alignment)
     if (alignment < vxDefaultAlign || alignment > vxJustified)
         return KTRStoreError(codes::invalidAlignment);
     getObject().setHorizontalAlignment(alignment == vxDefaultAlign ? vxLeftAlign : alignment);
-    return announceText();
+    return textChanged();
 }
 
 KTCode RDTextObjectProxy::setLineSpacing(double spacing, VXLineSpacingType type)
 {
     std::uint32_t stored = TRY(lineSpacingFromNumber(spacing, type));
     getObject().setProperties({.lineSpacing = RDLineSpacing {type, stored}});
-    return announceText();
+    return textChanged();
 }
 
 KTCode RDTextObjectProxy::setIndent(Twips RDIndents::*which, Twips indent)
@@ -133,7 +133,7 @@ KTCode RDTextObjectProxy::setIndent(Twips RDIndents::*which, Twips indent)
         return refusals::invalidArgument;
     for (const std::unique_ptr<RDParagraph>& paragraph : getObject().getContent().getParagraphs())
         paragraph->format.indents.*which = indent;
-    return announceText();
+    return textChanged();
 }
 
 // --- Options
@@ -143,7 +143,7 @@ void RDTextObjectProxy::setSuppressIfDuplicated(bool suppresses)
     if (suppresses == getSuppressIfDuplicated())
         return;
     getObject().setSuppressIfDuplicated(suppresses);
-    announce(RDChange::objectAttribute);
+    objectChanged(RDChange::objectAttribute);
 }
 
 KTCode RDTextObjectProxy::setMaxNumberOfLines(std::int16_t count)
@@ -151,7 +151,7 @@ KTCode RDTextObjectProxy::setMaxNumberOfLines(std::int16_t count)
     if (count < 0)
         return refusals::invalidArgument;
     getObject().setMaxNumberOfLines(static_cast<std::uint16_t>(count));
-    announce(RDChange::objectAttribute);
+    objectChanged(RDChange::objectAttribute);
     return success;
 }
 

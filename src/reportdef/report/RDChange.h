@@ -14,6 +14,8 @@ class KTObjectWithProxy;
 struct RDChange {
     // Hosts see these numbers. Each comment names the members that are set.
     enum Code : std::uint16_t {
+        untold = 0, // hosts aren't told
+        unmarked = 1, // likewise, and the report isn't marked as modified
         sectionHeight = 1000, // section, oldHeight
         objectInserted = 1001, // section, object, oldBounds (the new rectangle), flag; also sent after a move
         objectDeleted = 1002, // object
@@ -34,7 +36,7 @@ struct RDChange {
         objectAttribute = 1021, // object, flag
         sortFields = 1022,
         textContent = 1025, // object
-        summaryChanged = 1027, // summaries or groups
+        summariesOrGroups = 1027,
         sections = 1028, // section and flag when its options changed; nothing when sections were added or arranged
         sectionDeleted = 1029, // section, flag
         groupDeleted = 1030, // areaPair, flag
@@ -74,10 +76,26 @@ struct RDChange {
         reportProperties = 2004, // such as the title
     };
 
-    // Whether pages that were formatted before the change are out of date.
-    static constexpr bool affectsPages(Code code)
+    struct Effects {
+        bool tellsHost = true;
+        bool marksReport = true; // as modified
+        bool outdatesPages = true; // those that were formatted before
+    };
+    static constexpr Effects getEffects(Code code)
     {
-        return code != aboutToSave && code != regeneration && code != alerts && code != alertRenamed;
+        switch (code) {
+        case untold:
+            return {.tellsHost = false};
+        case unmarked:
+            return {.tellsHost = false, .marksReport = false};
+        case aboutToSave:
+        case regeneration:
+        case alerts:
+        case alertRenamed:
+            return {.marksReport = false, .outdatesPages = false};
+        default:
+            return {};
+        }
     }
 
     RDFieldDefinition* field = nullptr;

@@ -69,7 +69,7 @@ TEST_F(Structure, totalsAndNamesFollowTheirGroups)
     EXPECT_TRUE(report.reportFooter().getObjects().empty());
     EXPECT_TRUE(definition.getGroupSortFields().empty());
     EXPECT_EQ(names[1]->getFieldDefinition()->getConditionField(), &city);
-    EXPECT_EQ(report.hints.back(), RDChange::summaryChanged);
+    EXPECT_EQ(report.hints.back(), RDChange::summariesOrGroups);
 }
 
 TEST_F(Structure, theLastSectionGivesItsPageBreaksToTheArea)

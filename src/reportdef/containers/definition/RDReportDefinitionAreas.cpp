@@ -165,7 +165,7 @@ KTResult<RDGroupAreaPair*> RDReportDefinition::addGroup(
     tellSectionAdded(*group.getHeaderArea().getSection(0));
     tellSectionAdded(*group.getFooterArea().getSection(0));
     if (notify == Notify::yes)
-        announce(RDChange::summaryChanged);
+        announce(RDChange::summariesOrGroups);
     return &group;
 }
 
@@ -187,7 +187,7 @@ void RDReportDefinition::deleteGroupAreaPair(RDGroupAreaPair& group)
     sendChangeHint(RDChange::groupDeleted, {.areaPair = &group, .flag = true});
     destroyAreaPair(group);
     renumberGroups();
-    announce(RDChange::summaryChanged);
+    announce(RDChange::summariesOrGroups);
 }
 
 void RDReportDefinition::reorderGroups(std::span<RDGroupAreaPair* const> groups)
@@ -198,7 +198,7 @@ void RDReportDefinition::reorderGroups(std::span<RDGroupAreaPair* const> groups)
         m_areaPairs.swap(place++, *getAreaPairIndex(*group));
     rebuildSectionList();
     renumberGroups();
-    announce(RDChange::summaryChanged);
+    announce(RDChange::summariesOrGroups);
 }
 
 void RDReportDefinition::toggleAreaHideForDrillDown(RDArea& area)
@@ -208,7 +208,7 @@ void RDReportDefinition::toggleAreaHideForDrillDown(RDArea& area)
         area.options.change().showArea = !area.options->showArea;
     sendChangeHint(RDChange::areaOptions, {.area = &area});
     if (isApplicable)
-        announce(RDChange::summaryChanged);
+        announce(RDChange::summariesOrGroups);
 }
 
 // --- Sections
