@@ -22,7 +22,8 @@ This file is written by `tools/generate_reference.py` from the tables in `interf
 
 A host starts with an [Application](#iapplication), which opens or creates a [Report](#ireport). Every member can be
 called through its typed interface, by its name or by its id. In C++ the property `Name` is `get_Name` and `put_Name`,
-a result is the last argument, and `{}` leaves an optional argument out. Begin with the [guide for hosts](hosts.md).
+a result is the last argument, and `{}` leaves an optional argument out. A text is a `std::u16string_view`, or a
+`plat::Bstr` where it is returned. Begin with the [guide for hosts](hosts.md).
 
 - Collections count from 1, and show the report as it is at the time of each call.
 - Lengths are twips, 1440 to the inch. Arguments in [brackets] may be left out; the member changes those with a `*`.

@@ -6,8 +6,8 @@
 // describes and calls them and keeps their state.
 //
 // A host is a library named udfhost.so, whose entry points have the names of the members of UdfHost. Records are packed
-// to two bytes. Numbers and currency amounts are hundredths, dates day numbers, times seconds since
-// midnight. Narrow texts are in the ANSI code page unless it says otherwise.
+// to two bytes. Numbers and currency amounts are hundredths, times seconds since midnight, and dates count the days:
+// 2451544 is 1 January 2000. Narrow texts are in the ANSI code page unless it says otherwise.
 
 #pragma pack(push, 2)
 
