@@ -15,6 +15,8 @@
 #include "reportdef/containers/document/RDReportDocument.h"
 #include "reportdef/fieldmgr/values/RDTypedValue.h"
 #include "reportdef/reportobj/RDTextObject.h"
+#include "reportdef/reportobj/analysis/RDAnalysisObject.h"
+#include "reportdef/reportobj/pictures/RDBlobFieldObject.h"
 #include "reportdef/reportobj/pictures/RDOleObject.h"
 #include "reportdef/reportobj/sections/RDSection.h"
 #include "reportdef/reportobj/subreports/RDSubreportObject.h"
@@ -26,10 +28,8 @@ using Status = KTResult<QPStatus>;
 
 static const RDFieldElement* findFieldElement(const ExportSource& source)
 {
-    if (!source.element || !source.element->isFieldElement())
-        return nullptr;
-    return &static_cast<RDTextObject&>(*source.object)
-                .getElementInEffect(static_cast<const RDFieldElement&>(*source.element));
+    const auto* element = castTo<RDFieldElement>(source.element);
+    return element ? &static_cast<RDTextObject&>(*source.object).getElementInEffect(*element) : nullptr;
 }
 
 static const RDFieldFormat* findFieldFormat(const ExportSource& source)
@@ -134,10 +134,8 @@ Status ExportServices::getObjectFormat(
         m_caption = TRY(subreport->evaluateCaption({KTRef<FLRecordContext>(&m_context)}));
         m_objectFormat.record.displayString.value = m_caption.c_str();
     }
-    if (source.object->isTextObject()) {
-        m_objectFormat.record.alignment.value =
-            static_cast<QPFAlignment>(static_cast<RDTextObject&>(*source.object).getHorizontalAlignment());
-    }
+    if (const auto* text = castTo<RDTextObject>(source.object))
+        m_objectFormat.record.alignment.value = static_cast<QPFAlignment>(text->getHorizontalAlignment());
     return QPStatus::ok;
 }
 
@@ -188,8 +186,8 @@ Status ExportServices::readValue(const ExportSource& source, const void*& value,
 {
     value = nullptr;
     flags = 0;
-    if (!source.element && source.object->isTextObject()) {
-        m_plainText = TRY(buildShownText(static_cast<RDTextObject&>(*source.object), m_context))->getText(true);
+    if (auto* text = castTo<RDTextObject>(source.object); text && !source.element) {
+        m_plainText = TRY(buildShownText(*text, m_context))->getText(true);
         value = m_plainText.c_str();
         return QPStatus::ok;
     }
@@ -379,16 +377,15 @@ static std::shared_ptr<const plat::Picture> findPicture(const RDOleObject& objec
 Status ExportServices::getPicture(const ExportSource& source, const QPFPictureRecord*& result)
 {
     std::shared_ptr<const plat::Picture> picture;
-    if (source.object->isOleObject())
-        picture = findPicture(
-            static_cast<RDOleObject&>(*source.object), TRY(evaluateObjectFormat(source, {}))->graphicLocation);
-    else if (!source.object->isBlobFieldObject() && !source.object->isAnalysisObject())
+    if (auto* ole = castTo<RDOleObject>(source.object))
+        picture = findPicture(*ole, TRY(evaluateObjectFormat(source, {}))->graphicLocation);
+    else if (!isA<RDBlobFieldObject>(*source.object) && !isA<RDAnalysisObject>(*source.object))
         return KTRStoreError(codes::notSupported);
     else if (source.field && source.field->bound)
         picture = plat::Picture::load(TRY(m_context.getPictureBytes(*source.field->bound.get())));
 
     m_bitmap = picture ? picture->toPackedBitmap() : std::vector<std::byte>();
-    if (source.object->isAnalysisObject())
+    if (isA<RDAnalysisObject>(*source.object))
         m_bitmap = TRY(drawAnalysisObject(*source.object, m_context));
     m_pictureRecord = {.bytes = m_bitmap.data(), .length = static_cast<std::uint32_t>(m_bitmap.size())};
     result = &m_pictureRecord;

@@ -1,4 +1,5 @@
 #include "lumo/DSPerformanceCategory.h"
+#include "charts/object/RDChartObject.h"
 
 #include "formulas/base/FLFormulaVariable.h"
 #include "formulas/base/FLUserFunctionManager.h"
@@ -152,7 +153,7 @@ static Table describeDefinition(RDReportDocument& document)
 
     table.addCountIfAny(codes::perfSubreports, definition.getSubreportObjects().size());
     table.addCountIfAny(codes::perfOlapGrids, definition.olapGrids.size());
-    table.addCountIfAny(codes::perfCharts, definition.getObjects(&RDReportObject::isChartObject).size());
+    table.addCountIfAny(codes::perfCharts, definition.getObjects<RDChartObject>().size());
     const auto* pageNofM = definition.getFieldManager().findSpecialVarField(RDSpecialVarFieldDefinition::pageNofM);
     table.addFlag(codes::perfPageNofM, pageNofM && pageNofM->isUsed());
     const RDFileVersion version = document.getVersion();

@@ -1,4 +1,5 @@
 #include "lumo/RDReportMembers.h"
+#include "charts/object/RDChartObject.h"
 
 #include "interfaces/IReport.h"
 #include "interfaces/Types.h"
@@ -6,6 +7,14 @@
 #include "platform/com/MemberIndex.h"
 #include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/containers/document/RDReportDocument.h"
+#include "reportdef/grid/RDCrossTabObject.h"
+#include "reportdef/map/RDMapObject.h"
+#include "reportdef/olapgrid/RDOlapGridObject.h"
+#include "reportdef/reportobj/RDDrawingObject.h"
+#include "reportdef/reportobj/RDFieldObject.h"
+#include "reportdef/reportobj/RDTextObject.h"
+#include "reportdef/reportobj/pictures/RDBlobFieldObject.h"
+#include "reportdef/reportobj/pictures/RDOleObject.h"
 #include "reportdef/reportobj/sections/RDSection.h"
 #include "reportdef/reportobj/subreports/RDSubreportObject.h"
 
@@ -97,25 +106,25 @@ RDNamedObjectWithProxy* findMemberById(RDReportDefinition& definition, std::int3
 static const plat::TypeDescription* findClass(RDNamedObjectWithProxy& named)
 {
     static constexpr struct {
-        bool (RDReportObject::*isOfKind)() const;
+        KTClassTest isOfKind;
         const plat::TypeDescription* type;
     } kinds[] = {
-        {&RDReportObject::isFieldObject, &types::FieldObject},
-        {&RDReportObject::isTextObject, &types::TextObject},
-        {&RDReportObject::isSubreportObject, &types::SubreportObject},
-        {&RDReportObject::isBlobFieldObject, &types::BlobFieldObject},
-        {&RDReportObject::isOleObject, &types::OleObject},
-        {&RDReportObject::isLineObject, &types::LineObject},
-        {&RDReportObject::isBoxObject, &types::BoxObject},
-        {&RDReportObject::isCrossTabObject, &types::CrossTabObject},
-        {&RDReportObject::isOlapGridObject, &types::OlapGridObject},
-        {&RDReportObject::isChartObject, &types::GraphObject},
-        {&RDReportObject::isMapObject, &types::MapObject},
+        {&isA<RDFieldObject>, &types::FieldObject},
+        {&isA<RDTextObject>, &types::TextObject},
+        {&isA<RDSubreportObject>, &types::SubreportObject},
+        {&isA<RDBlobFieldObject>, &types::BlobFieldObject},
+        {&isA<RDOleObject>, &types::OleObject},
+        {&isA<RDLineObject>, &types::LineObject},
+        {&isA<RDBoxObject>, &types::BoxObject},
+        {&isA<RDCrossTabObject>, &types::CrossTabObject},
+        {&isA<RDOlapGridObject>, &types::OlapGridObject},
+        {&isA<RDChartObject>, &types::GraphObject},
+        {&isA<RDMapObject>, &types::MapObject},
     };
     const RDReportObject* object = castTo<RDReportObject>(&named);
     if (!object)
         return findType(interfaces::getTypes(), named.getCoclassID());
-    const auto* kind = std::ranges::find_if(kinds, [&](const auto& row) { return (object->*row.isOfKind)(); });
+    const auto* kind = std::ranges::find_if(kinds, [&](const auto& row) { return row.isOfKind(*object); });
     return kind == std::end(kinds) ? nullptr : kind->type;
 }
 

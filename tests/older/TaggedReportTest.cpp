@@ -189,7 +189,7 @@ TEST_F(TaggedReport, drawingsFindTheSectionsOfTheirTextLines)
     };
     report.lines = {lineTo(3)};
     ASSERT_EQ(convert(report), success);
-    const auto& drawn = static_cast<const RDLineObject&>(*definition().getObjects(&RDReportObject::isLineObject).at(0));
+    const auto& drawn = *definition().getObjects<RDLineObject>().at(0);
     EXPECT_EQ(drawn.getPosition(), (TwipPoint {490, 5}));
     EXPECT_EQ(drawn.getEndSection(), getDetails().getSection(1));
     EXPECT_EQ(drawn.endPoint, (TwipPoint {490, 370}));

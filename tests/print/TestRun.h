@@ -85,7 +85,7 @@ public:
     explicit TestRun(const KTString& reportPath, KTOpenMode mode = KTOpenMode::readOnly)
         : report(reportPath, mode)
     {
-        for (RDReportObject* object : report.definition.getObjects(&RDReportObject::isFieldObject)) {
+        for (RDReportObject* object : report.definition.getObjects<RDFieldObject>()) {
             if (object->getSection() == &report.details())
                 shown.push_back(static_cast<RDFieldObject*>(object)->getFieldDefinition());
         }

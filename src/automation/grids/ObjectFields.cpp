@@ -4,6 +4,7 @@
 #include "automation/base/VCOMValues.h"
 #include "automation/grids/CMCrossTabGroups.h"
 #include "automation/layout/RDReportObjectProxy.h"
+#include "charts/object/RDChartObject.h"
 #include "interfaces/IFieldDefinitionsFront.h"
 #include "interfaces/IObjectSummaryFieldDefinitionsFront.h"
 #include "messages/chartdefinition.h"
@@ -11,6 +12,7 @@
 #include "reportdef/containers/definition/RDAreaPairs.h"
 #include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/containers/document/RDReportDocument.h"
+#include "reportdef/grid/RDCrossTabObject.h"
 #include "reportdef/reportobj/analysis/RDAnalysisObject.h"
 
 namespace {
@@ -37,7 +39,7 @@ protected:
     template <typename Definition>
     Definition* findValueGrid() const
     {
-        return getOwner().isChartObject() ? castTo<Definition>(getChart().getValueGridDefinition()) : nullptr;
+        return isA<RDChartObject>(getOwner()) ? castTo<Definition>(getChart().getValueGridDefinition()) : nullptr;
     }
     RDAnalysisObject& getChart() const { return static_cast<RDAnalysisObject&>(getOwner()); }
     void objectChanged() const { reportChanged(getReportDocument(), RDChange::objectChanged, {.object = &getOwner()}); }
@@ -135,7 +137,7 @@ KTCode CMObjectSummaryFieldDefinitions::add(const Variant& given)
 KTCode CMObjectSummaryFieldDefinitions::remove(std::int32_t position)
 {
     const std::size_t index = TRY(indexOfPosition(position, getCount()));
-    if (!getOwner().isCrossTabObject() && !findValueGrid<RDStandardValueGridDefinition>())
+    if (!isA<RDCrossTabObject>(getOwner()) && !findValueGrid<RDStandardValueGridDefinition>())
         return refusals::notImplemented;
     getReportDocument().notify(RDChange::objectChanged, {.object = &getOwner()});
     if (auto* crossTab = castTo<RDCrossTabObject>(&getOwner())) {

@@ -1,11 +1,20 @@
 #include "automation/layout/RDReportObjectProxy.h"
 
 #include "automation/layout/Layout.h"
+#include "charts/object/RDChartObject.h"
 #include "reportdef/containers/RDChangeInProgress.h"
 #include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/containers/document/RDReportDocument.h"
+#include "reportdef/grid/RDCrossTabObject.h"
+#include "reportdef/map/RDMapObject.h"
+#include "reportdef/olapgrid/RDOlapGridObject.h"
 #include "reportdef/reportobj/RDDrawingObject.h"
+#include "reportdef/reportobj/RDFieldObject.h"
+#include "reportdef/reportobj/RDTextObject.h"
 #include "reportdef/reportobj/RDTwips.h"
+#include "reportdef/reportobj/pictures/RDBlobFieldObject.h"
+#include "reportdef/reportobj/pictures/RDOleObject.h"
+#include "reportdef/reportobj/subreports/RDSubreportObject.h"
 
 void registerLayoutProxies()
 {
@@ -72,21 +81,21 @@ KTCode RDReportObjectProxy::setName(std::u16string_view name)
 
 VXObjectKind RDReportObjectProxy::getKind() const
 {
-    static constexpr std::pair<bool (RDReportObject::*)() const, VXObjectKind> kinds[] = {
-        {&RDReportObject::isFieldObject, vxFieldObject},
-        {&RDReportObject::isTextObject, vxTextObject},
-        {&RDReportObject::isSubreportObject, vxSubreportObject},
-        {&RDReportObject::isBlobFieldObject, vxBlobFieldObject},
-        {&RDReportObject::isCrossTabObject, vxCrossTabObject},
-        {&RDReportObject::isOleObject, vxOleObject},
-        {&RDReportObject::isChartObject, vxGraphObject},
-        {&RDReportObject::isLineObject, vxLineObject},
-        {&RDReportObject::isBoxObject, vxBoxObject},
-        {&RDReportObject::isMapObject, vxMapObject},
-        {&RDReportObject::isOlapGridObject, vxOlapGridObject},
+    static constexpr std::pair<KTClassTest, VXObjectKind> kinds[] = {
+        {&isA<RDFieldObject>, vxFieldObject},
+        {&isA<RDTextObject>, vxTextObject},
+        {&isA<RDSubreportObject>, vxSubreportObject},
+        {&isA<RDBlobFieldObject>, vxBlobFieldObject},
+        {&isA<RDCrossTabObject>, vxCrossTabObject},
+        {&isA<RDOleObject>, vxOleObject},
+        {&isA<RDChartObject>, vxGraphObject},
+        {&isA<RDLineObject>, vxLineObject},
+        {&isA<RDBoxObject>, vxBoxObject},
+        {&isA<RDMapObject>, vxMapObject},
+        {&isA<RDOlapGridObject>, vxOlapGridObject},
     };
     for (auto [isOfKind, kind] : kinds) {
-        if ((getObject().*isOfKind)())
+        if (isOfKind(getObject()))
             return kind;
     }
     return {};
@@ -147,7 +156,7 @@ KTCode RDReportObjectProxy::setWidth(Twips width)
 
 KTCode RDReportObjectProxy::setHeight(Twips height)
 {
-    if (height < (getObject().isDrawingObject() ? 0 : leastExtent))
+    if (height < (isA<RDDrawingObject>(getObject()) ? 0 : leastExtent))
         return refusals::invalidArgument;
     TwipRect rect = getObject().getRect();
     rect.bottom = toTwips(std::int64_t {rect.top} + height);
@@ -188,7 +197,7 @@ KTCode RDReportObjectProxy::applyBorder(const RDAdornmentType& border)
         auto excess = [](Twips edge) { return toTwips(std::max(-std::int64_t {edge}, std::int64_t {0})); };
         TRY(place(object.getRect().offsetBy(excess(outer.left), excess(outer.top))));
     }
-    if (!object.isDrawingObject())
+    if (!isA<RDDrawingObject>(object))
         growSection(*change.section, getOuterBounds().bottom);
     reportChanged(getReportDocument(), RDChange::objectBounds, change);
     return success;
@@ -222,7 +231,7 @@ static bool linksToFieldValue(VXHyperlinkType type)
 
 static KTResult<KTString> makeLinkFormula(const RDReportObject& object, VXHyperlinkType type)
 {
-    const RDFieldDefinition* field = object.isFieldObject() ? object.getFieldDefinition() : nullptr;
+    const RDFieldDefinition* field = isA<RDFieldObject>(object) ? object.getFieldDefinition() : nullptr;
     if (!field || !isTextType(field->getValueType()))
         return refusals::invalidArgument;
     const FLField* source = field;

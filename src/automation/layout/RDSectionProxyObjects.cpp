@@ -15,6 +15,7 @@
 #include "reportdef/format/RDNewObjectDefaults.h"
 #include "reportdef/grid/RDCrossTabObject.h"
 #include "reportdef/paragraphs/RDNewObjectFont.h"
+#include "reportdef/reportobj/RDDrawingObject.h"
 #include "reportdef/reportobj/RDFieldObject.h"
 #include "reportdef/reportobj/RDTextObject.h"
 #include "reportdef/reportobj/RDTwips.h"
@@ -34,7 +35,7 @@ Added RDSectionProxy::insertNewObject(std::unique_ptr<RDReportObject> created, T
     RDSection& section = *created->getSection();
     TwipRect rect = TwipRect {0, 0, size.width, size.height}.offsetBy(place.x, place.y);
     RDReportObject& object = getDefinition().insertObject(std::move(created), section, rect);
-    growSection(section, object.isDrawingObject() ? place.y : object.getRectWithBorder().bottom);
+    growSection(section, isA<RDDrawingObject>(object) ? place.y : object.getRectWithBorder().bottom);
     return &object;
 }
 
@@ -364,7 +365,7 @@ KTResult<RDReportObject*> RDSectionProxy::findObjectToDelete(const Variant& whic
 // The heading of a field in the details is the first text in the page header that reads like it.
 static RDReportObject* findColumnHeading(const RDReportDefinition& definition, const RDReportObject& object)
 {
-    const RDFieldDefinition* field = object.isFieldObject() ? object.getFieldDefinition() : nullptr;
+    const RDFieldDefinition* field = isA<RDFieldObject>(object) ? object.getFieldDefinition() : nullptr;
     const RDAreaPair* page = definition.getPageAreaPair();
     if (!field || !page || object.getSection()->getKind() != RDAreaPairKind::detail)
         return nullptr;

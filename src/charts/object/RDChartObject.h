@@ -10,7 +10,6 @@ public:
     ~RDChartObject() override;
 
     RDReportObjectType getObjectTypeCode() const override { return RDReportObjectType::chart; }
-    bool isChartObject() const override { return true; }
     KTString getKindName() const override { return u"Graph"; }
     KTString getToolTipText() const override;
 

@@ -9,6 +9,7 @@
 #include "platform/locale/CodePages.h"
 #include "platform/locale/Locale.h"
 #include "reportdef/fieldmgr/RDFieldReferences.h"
+#include "reportdef/map/RDMapObject.h"
 #include "reportdef/reportobj/analysis/RDAnalysisObject.h"
 
 using Index = DSGridValueBase::Index;
@@ -318,7 +319,7 @@ KTResult<std::unique_ptr<DSGridValueBase>> DSGridValueBase::createValueGridFromA
     TRY(DSValueGridStorage::load(archive, *grid));
     grid->key = TRY(DSGridKey::createGridKeyFromArchive(archive, report, sources));
     TRY(loadRecord(archive, emptyRecord(Type::endOfGrid), nullptr));
-    if (grid->isMapGrid() != grid->key.reportObject->isMapObject())
+    if (grid->isMapGrid() != isA<RDMapObject>(*grid->key.reportObject))
         return KTRStoreError(codes::notSupported);
     return grid;
 }

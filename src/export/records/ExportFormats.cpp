@@ -4,6 +4,7 @@
 #include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/fieldmgr/formulas/RDFormulaFieldDefinition.h"
 #include "reportdef/reportobj/RDReportObject.h"
+#include "reportdef/reportobj/RDTextObject.h"
 #include "reportdef/reportobj/sections/RDArea.h"
 
 namespace {
@@ -308,8 +309,8 @@ void fillDisplayRecord(ExportArena& arena, QPFFieldObjectRecord& record, const R
     const RDReportObjectFormatInstance& look = object.getObjectFormat().get();
     if (isTextType(type)) {
         record.string = &arena.make<QPFStringDisplayRecord>();
-        record.string->alignment = object.isTextObject() ? static_cast<QPFAlignment>(look.horizontalAlignment)
-                                                         : toValueAlignment(look.horizontalAlignment);
+        record.string->alignment = isA<RDTextObject>(object) ? static_cast<QPFAlignment>(look.horizontalAlignment)
+                                                             : toValueAlignment(look.horizontalAlignment);
         record.string->hasSeveralLines = look.canGrow;
         return;
     }

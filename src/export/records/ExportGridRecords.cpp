@@ -4,6 +4,8 @@
 #include "export/records/ExportJobContext.h"
 #include "reportdef/containers/definition/DSReportDefinitionInterface.h"
 #include "reportdef/grid/RDCrossTabObject.h"
+#include "reportdef/grid/RDGridObject.h"
+#include "reportdef/olapgrid/RDOlapGridObject.h"
 #include "reportdef/reportobj/sections/RDSection.h"
 
 static QPList<QPFGridLineStyleRecord> makeLineStyleRecords(ExportArena& arena, const RDGridLineStyles& styles)
@@ -50,17 +52,17 @@ const QPFGridRecord* ExportJobContext::makeGridRecord(RDGridObject& grid)
 
     record.lineStyles = makeLineStyleRecords(m_arena, style.lineStyles);
     record.drawsLines = style.hasLineStyles || style.showGrid;
-    record.isOlapGrid = grid.isOlapGridObject();
+    record.isOlapGrid = isA<RDOlapGridObject>(grid);
     record.rowTotalsOnTop = style.totalsFirst.rows;
     record.columnTotalsOnLeft = style.totalsFirst.columns;
     record.suppressesEmptyRows = style.suppressEmpty.rows;
     record.suppressesEmptyColumns = style.suppressEmpty.columns;
-    if (const RDGridCell* cell = definition.getBodyCell(); cell && grid.isCrossTabObject()) {
+    if (const RDGridCell* cell = definition.getBodyCell(); cell && isA<RDCrossTabObject>(grid)) {
         using enum QPFGridRecord::SummaryLayout;
         record.summaryLayout = cell->content.orientation == RDSummaryOrientation::stacked ? stacked : sideBySide;
         record.showsSummaryLabels = style.showSummaryLabels;
     }
-    if (grid.isOlapGridObject())
+    if (isA<RDOlapGridObject>(grid))
         describeOlapGrid(record, grid);
     return &record;
 }
@@ -90,8 +92,8 @@ RDGridObject* findFirstGridObject(const DSReportDefinitionInterface& definition)
             if (section->getKind() != kind || section->isHeader() != isHeader)
                 continue;
             for (const auto& object : section->getObjects()) {
-                if (object->isGridObject())
-                    return static_cast<RDGridObject*>(object.get());
+                if (auto* grid = castTo<RDGridObject>(object.get()))
+                    return grid;
             }
         }
     }

@@ -6,6 +6,7 @@
 #include "print/datasource/context/DSDataContext.h"
 #include "print/format/grids/PFGridPiece.h"
 #include "reportdef/grid/RDGridObject.h"
+#include "reportdef/olapgrid/RDOlapGridObject.h"
 
 using HideReason = QPFGridHideReason;
 
@@ -45,7 +46,7 @@ ExportGridTable::ExportGridTable(std::shared_ptr<const PFGridView> view, Summary
     , m_grid(m_view->getGrid())
     , m_info(m_grid.getGridObject())
     , m_summaryCount(std::min(m_info.object.getDefinition().getNSummarizedFields(), m_grid.getValueTypes().size()))
-    , m_isOlap(m_info.object.isOlapGridObject())
+    , m_isOlap(isA<RDOlapGridObject>(m_info.object))
 {
     for (RDGridAxis axis : bothAxes) {
         m_hasLabels[axis] = labels == SummaryLabels::included && m_info.object.getDefinition().hasSummaryLabels(axis);

@@ -1,11 +1,16 @@
 // The area layout of formats before qpVersion::areaRecords.
 
+#include "charts/object/RDChartObject.h"
 #include "export/records/ExportFormats.h"
 #include "export/records/ExportJobContext.h"
 #include "reportdef/containers/definition/DSReportDefinitionInterface.h"
 #include "reportdef/containers/document/RDReportDocument.h"
 #include "reportdef/paragraphs/RDNewObjectFont.h"
+#include "reportdef/reportobj/RDFieldObject.h"
 #include "reportdef/reportobj/RDTextObject.h"
+#include "reportdef/reportobj/analysis/RDAnalysisObject.h"
+#include "reportdef/reportobj/pictures/RDBlobFieldObject.h"
+#include "reportdef/reportobj/pictures/RDOleObject.h"
 #include "reportdef/reportobj/sections/RDSection.h"
 
 using AreaKind = QPFAreaLayoutRecord::Kind;
@@ -24,7 +29,7 @@ static bool mayBeShownAtTimes(const RDReportObject& object)
 
 static bool isPicture(const RDReportObject& object)
 {
-    return object.isBlobFieldObject() || object.isOleObject() || object.isAnalysisObject();
+    return isA<RDBlobFieldObject>(object) || isA<RDOleObject>(object) || isA<RDAnalysisObject>(object);
 }
 
 QPList<QPFAreaLayoutRecord> ExportJobContext::makeAreaLayoutRecords(const View& view, std::span<RDArea* const> areas)
@@ -127,7 +132,7 @@ std::vector<Banded> findBands(const RDSection& section)
     std::vector<Banded> objects;
     std::vector<TwipRect> bands;
     for (const auto& object : section.getObjects()) {
-        if (!object->isFieldObject() && !object->isTextObject())
+        if (!isA<RDFieldObject>(*object) && !isA<RDTextObject>(*object))
             continue;
         const TwipRect rect = object->getRect();
         objects.push_back({object.get(), rect.top});
@@ -191,7 +196,7 @@ const QPFFieldObjectRecord* ExportJobContext::makeFieldObjectRecord(RDReportObje
     const RDFieldDefinition* field = object.getFieldDefinition();
     fillDisplayRecord(m_arena, record, object, field ? field->getValueType() : RDValueType::string);
 
-    if (object.isFieldObject()) {
+    if (isA<RDFieldObject>(object)) {
         record.font = makeFontRecord(source, *object.getFontColour());
         record.suppressIfDuplicated = object.getFieldFormat()->common->suppressIfDuplicated;
         record.useSystemDefaults = object.getFieldFormat()->common->useSystemDefaults;
@@ -203,8 +208,8 @@ const QPFFieldObjectRecord* ExportJobContext::makeFieldObjectRecord(RDReportObje
     KTString name;
     std::uint32_t length = 0;
     for (const RDParagraphElement* element : text.getContent().getElements()) {
-        const RDFieldDefinition* embedded =
-            element->isFieldElement() ? static_cast<const RDFieldElement*>(element)->getField() : nullptr;
+        const auto* field = castTo<RDFieldElement>(element);
+        const RDFieldDefinition* embedded = field ? field->getField() : nullptr;
         name = embedded ? embedded->getName() : element->getText();
         length += embedded ? embedded->getValueSize() : static_cast<std::uint32_t>(element->getCharCount());
     }
@@ -225,10 +230,10 @@ const QPFLayoutObjectRecord* ExportJobContext::makeLayoutObjectRecord(RDReportOb
     record.left = static_cast<std::uint16_t>(object.getPosition().x);
     record.width = static_cast<std::uint16_t>(object.getWidth());
     record.height = static_cast<std::uint16_t>(object.getHeight());
-    record.kind = object.isBlobFieldObject() ? blobField
-        : object.isOleObject()               ? ole
-        : object.isChartObject()             ? chart
-                                             : map;
+    record.kind = isA<RDBlobFieldObject>(object) ? blobField
+        : isA<RDOleObject>(object)               ? ole
+        : isA<RDChartObject>(object)             ? chart
+                                                 : map;
     record.empty = &m_arena.make<QPFEmptyRecord>();
     return &record;
 }

@@ -1,5 +1,6 @@
 // The records of objects, texts and fields.
 
+#include "charts/object/RDChartObject.h"
 #include "export/records/ExportFormats.h"
 #include "export/records/ExportJobContext.h"
 #include "reportdef/containers/definition/RDReportDefinition.h"
@@ -9,7 +10,10 @@
 #include "reportdef/fieldmgr/totals/RDSummaryFieldDefinition.h"
 #include "reportdef/grid/RDGridObject.h"
 #include "reportdef/reportobj/RDDrawingObject.h"
+#include "reportdef/reportobj/RDFieldObject.h"
 #include "reportdef/reportobj/RDTextObject.h"
+#include "reportdef/reportobj/pictures/RDBlobFieldObject.h"
+#include "reportdef/reportobj/pictures/RDOleObject.h"
 #include "reportdef/reportobj/sections/RDSection.h"
 #include "reportdef/reportobj/subreports/RDSubreportObject.h"
 
@@ -34,8 +38,8 @@ QPFObjectRecord* ExportJobContext::makeObjectRecord(RDReportObject& object, Tag 
     fillRecord(m_arena, format, object.getObjectFormat());
     if (!format.isShown.value && !format.isShown.formula && object.getSection()->hasFormatListeners())
         format.isShown.formula = u"";
-    if (object.isTextObject())
-        format.alignment.value = static_cast<QPFAlignment>(static_cast<RDTextObject&>(object).getHorizontalAlignment());
+    if (const auto* text = castTo<RDTextObject>(&object))
+        format.alignment.value = static_cast<QPFAlignment>(text->getHorizontalAlignment());
     record.format = &format;
     record.border = makeBorderRecord(source);
     describeKind(record, object);
@@ -47,31 +51,30 @@ QPFObjectRecord* ExportJobContext::makeObjectRecord(RDReportObject& object, Tag 
 void ExportJobContext::describeKind(QPFObjectRecord& record, RDReportObject& object)
 {
     using enum QPFObjectKind;
-    if (object.isFieldObject()) {
+    if (isA<RDFieldObject>(object)) {
         record.kind = field;
         record.field = makeFieldReference(
             {&object}, object.getFieldDefinition(), *object.getFontColour(), *object.getFieldFormat());
-    } else if (object.isTextObject()) {
-        auto& textObject = static_cast<RDTextObject&>(object);
+    } else if (auto* textObject = castTo<RDTextObject>(&object)) {
         record.kind = text;
-        record.text = makeTextRecord(textObject.getContent(), &textObject);
-    } else if (object.isDrawingObject()) {
-        record.kind = object.isLineObject() ? line : box;
-        record.line = makeLineRecord(static_cast<RDDrawingObject&>(object));
-    } else if (object.isGridObject()) {
+        record.text = makeTextRecord(textObject->getContent(), textObject);
+    } else if (auto* drawing = castTo<RDDrawingObject>(&object)) {
+        record.kind = isA<RDLineObject>(object) ? line : box;
+        record.line = makeLineRecord(*drawing);
+    } else if (auto* gridObject = castTo<RDGridObject>(&object)) {
         record.kind = grid;
-        record.grid = makeGridRecord(static_cast<RDGridObject&>(object));
+        record.grid = makeGridRecord(*gridObject);
     } else if (object.getObjectTypeCode() == RDReportObjectType::olapGridSectionHeading) {
         record.kind = sectionHeading;
         record.sectionHeading = makeSectionHeadingRecord(object);
-    } else if (object.isSubreportObject()) {
+    } else if (auto* subreportObject = castTo<RDSubreportObject>(&object)) {
         record.kind = subreport;
-        record.subreport = makeSubreportRecord(static_cast<RDSubreportObject&>(object));
+        record.subreport = makeSubreportRecord(*subreportObject);
     } else {
-        record.kind = object.isBlobFieldObject() ? blobField
-            : object.isOleObject()               ? ole
-            : object.isChartObject()             ? chart
-                                                 : map;
+        record.kind = isA<RDBlobFieldObject>(object) ? blobField
+            : isA<RDOleObject>(object)               ? ole
+            : isA<RDChartObject>(object)             ? chart
+                                                     : map;
         record.empty = &m_arena.make<QPFEmptyRecord>();
     }
 }
@@ -179,17 +182,17 @@ const QPFParagraphRecord* ExportJobContext::makeParagraphRecord(
     };
     for (const auto& element : paragraph.getElements()) {
         const KTString end = element == paragraph.getElements().back() ? ending : u"";
-        if (!element->isFieldElement()) {
+        const auto* embedded = castTo<RDFieldElement>(element.get());
+        if (!embedded) {
             addRun(*element, element->getText() + end);
             continue;
         }
-        const auto& embedded = static_cast<const RDFieldElement&>(*element);
         QPFTextElementRecord& described = add();
         described.kind = QPFTextElementRecord::Kind::field;
         described.field =
-            makeFieldReference({object, &embedded}, embedded.getField(), embedded.fontColour, embedded.fieldFormat);
+            makeFieldReference({object, embedded}, embedded->getField(), embedded->fontColour, embedded->fieldFormat);
         if (!end.isEmpty())
-            addRun(embedded, end);
+            addRun(*embedded, end);
     }
     record.elements = m_arena.makeList(elements, std::identity());
     return &record;

@@ -15,6 +15,7 @@
 #include "reportdef/fieldmgr/parameters/DSPromptingVarValue.h"
 #include "reportdef/fieldmgr/parameters/RDPromptingVarFieldDefinition.h"
 #include "reportdef/fieldmgr/totals/RDSortField.h"
+#include "reportdef/grid/RDGridObject.h"
 #include "reportdef/reportobj/sections/RDSection.h"
 #include "reportdef/reportobj/subreports/RDSubreportObject.h"
 
@@ -46,7 +47,7 @@ QPFReportRecord& ExportJobContext::makeReportRecord(const View& view, const KTSt
     record.mode = kind == RDReportKind::label ? QPFReportMode::label
         : kind == RDReportKind::multiColumn   ? QPFReportMode::multiColumn
                                               : QPFReportMode::columnar;
-    if (interfaceVersion < qpVersion::areaRecords && view.definition.hasObject(&RDReportObject::isGridObject))
+    if (interfaceVersion < qpVersion::areaRecords && view.definition.hasObject(&isA<RDGridObject>))
         record.mode = QPFReportMode::withGrid;
     PageMargins margins = definition.getPageMargins();
     record.topMargin = static_cast<std::uint16_t>(margins.top);

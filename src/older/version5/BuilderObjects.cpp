@@ -2,6 +2,7 @@
 #include "reportdef/containers/document/RDReportDocument.h"
 #include "reportdef/fieldmgr/RDSpecialVarFieldDefinition.h"
 #include "reportdef/fieldmgr/formulas/RDFormulaFieldDefinition.h"
+#include "reportdef/grid/RDGridObject.h"
 #include "reportdef/reportobj/RDDrawingObject.h"
 #include "reportdef/reportobj/RDFieldObject.h"
 #include "reportdef/reportobj/RDTextObject.h"
@@ -22,7 +23,7 @@ KTCode Builder::buildObject(RDSection& section, const Object& old)
     RDReportObject& object = section.addObject(TRY(createObject(section, old)));
     m_names.emplace_back(&object, old.name);
     object.setPosition(old.getPosition());
-    if (!object.isGridObject())
+    if (!isA<RDGridObject>(object))
         object.RDReportObject::setSize(old.getSize()); // a picture keeps its stored scale
     fillFormats(object, old);
     connect(object, old);

@@ -1,4 +1,5 @@
 #include "print/analysis/DSChartInstance.h"
+#include "charts/object/RDChartObject.h"
 
 #include "charts/object/RDChartRecordFields.h"
 #include "charts/object/RDChartTitles.h"
@@ -143,7 +144,7 @@ KTCode DSChartInstance::load(KTRecordArchive& archive)
     if (record.hasStyle)
         m_style = TRY(RDChartStyle::loadNew(archive, *RDReportDefinition::of(archive)));
     TRY(loadKey(archive));
-    if (!getKey().reportObject->isChartObject())
+    if (!isA<RDChartObject>(*getKey().reportObject))
         return KTRStoreError(codes::notSupported);
     if (m_style) {
         if (getValues().getKind() == RDValueGridKind::detail)

@@ -7,13 +7,14 @@
 #include "print/datasource/context/DSDataContext.h"
 #include "print/valuegrid/DSValueGridFilling.h"
 #include "reportdef/containers/document/RDReportDocument.h"
+#include "reportdef/map/RDMapObject.h"
 #include "reportdef/reportobj/analysis/RDAnalysisObject.h"
 
 #include <unordered_set>
 
 static DSGridManager::Grid createGrid(RDAnalysisObject& object)
 {
-    if (object.isMapObject())
+    if (isA<RDMapObject>(object))
         return std::make_shared<DSMapValueGrid>(&object);
     return std::make_shared<DSChartValueGrid>(&object);
 }
@@ -133,7 +134,7 @@ KTCode DSGridManager::load(KTRecordArchive& archive, DSGridKey::DataSources sour
     TRY(loadRecord(archive, record));
     auto loadOne = [&](KTRecordArchive& stream) {
         Grid grid = TRY(DSGridValueBase::createValueGridFromArchive(stream, *RDReportDefinition::of(stream), sources));
-        if (grid->isMapGrid() == grid->getReportObject()->isMapObject()
+        if (grid->isMapGrid() == isA<RDMapObject>(*grid->getReportObject())
             && !isOutdatedGrid(*grid, RDReportDocument::of(*stream.getDocument())))
             m_grids[&grid->key.dataSource->getReader()].emplace(grid->key, grid);
         return success;

@@ -1,10 +1,12 @@
 #include "print/analysis/DSObjectInstance.h"
+#include "charts/object/RDChartObject.h"
 
 #include "ktlib/base/KTError.h"
 #include "messages/ktlib.h"
 #include "print/analysis/DSAnalysisRecordType.h"
 #include "print/analysis/DSChartInstance.h"
 #include "print/analysis/DSMapInstance.h"
+#include "reportdef/map/RDMapObject.h"
 
 DSObjectInstance::DSObjectInstance(DSObjectInstanceKey key)
     : m_key(std::move(key))
@@ -17,9 +19,9 @@ DSObjectInstance::~DSObjectInstance() = default;
 KTResult<std::shared_ptr<DSObjectInstance>> DSObjectInstance::create(DSObjectInstanceKey key)
 {
     std::shared_ptr<DSObjectInstance> instance;
-    if (key.reportObject->isChartObject())
+    if (isA<RDChartObject>(*key.reportObject))
         instance = std::make_shared<DSChartInstance>(std::move(key));
-    else if (key.reportObject->isMapObject())
+    else if (isA<RDMapObject>(*key.reportObject))
         instance = std::make_shared<DSMapInstance>(std::move(key));
     else
         return KTRStoreError(codes::notSupported);

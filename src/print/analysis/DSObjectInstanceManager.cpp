@@ -1,4 +1,5 @@
 #include "print/analysis/DSObjectInstanceManager.h"
+#include "charts/object/RDChartObject.h"
 
 #include "messages/chartdefinition.h"
 #include "print/analysis/DSAnalysisStream.h"
@@ -92,7 +93,7 @@ void DSObjectInstanceManager::discardInstanceCaches(const RDAnalysisObject& obje
 void DSObjectInstanceManager::propagateStyle(const RDAnalysisObject& object)
 {
     for (DSObjectInstance* instance : getInstancesOf(object)) {
-        if (instance->storable && !object.isChartObject())
+        if (instance->storable && !isA<RDChartObject>(object))
             instance->copyStyleFrom(*object.getDefinition());
     }
 }

@@ -3,6 +3,7 @@
 #include "formulas/base/FLFormulaValue.h"
 #include "ktlib/base/KTError.h"
 #include "messages/grids.h"
+#include "reportdef/grid/RDCrossTabObject.h"
 #include "reportdef/grid/RDGridObject.h"
 
 #include <numeric>
@@ -22,7 +23,7 @@ const void* DSGridCell::getValue(std::size_t index) const
     if (index >= m_grid->m_valueTypes.size())
         return nullptr;
     if (RDValueType type = m_grid->m_valueTypes[index]; isEmpty())
-        return isNumericType(type) && m_grid->m_object.isCrossTabObject() ? getDefaultFieldValue(type) : nullptr;
+        return isNumericType(type) && isA<RDCrossTabObject>(m_grid->m_object) ? getDefaultFieldValue(type) : nullptr;
     return m_offsets[index] == DSValueGrid::noValue ? nullptr : &m_grid->m_values[m_offsets[index]];
 }
 

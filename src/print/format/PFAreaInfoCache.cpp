@@ -1,4 +1,5 @@
 #include "print/format/PFAreaInfoCache.h"
+#include "charts/object/RDChartObject.h"
 
 #include "ktlib/base/KTError.h"
 #include "messages/pages.h"
@@ -9,8 +10,13 @@
 #include "reportdef/fieldmgr/totals/RDSummaryFieldDefinition.h"
 #include "reportdef/fieldmgr/values/DSDataValue.h"
 #include "reportdef/format/RDFieldFormat.h"
+#include "reportdef/grid/RDGridObject.h"
 #include "reportdef/reportobj/RDDrawingObject.h"
+#include "reportdef/reportobj/RDFieldObject.h"
 #include "reportdef/reportobj/RDTextObject.h"
+#include "reportdef/reportobj/analysis/RDAnalysisObject.h"
+#include "reportdef/reportobj/pictures/RDBlobFieldObject.h"
+#include "reportdef/reportobj/pictures/RDOleObject.h"
 #include "reportdef/reportobj/sections/RDSection.h"
 #include "reportdef/reportobj/subreports/RDSubreportObject.h"
 
@@ -22,21 +28,20 @@ using SpecialField = RDSpecialVarFieldDefinition;
 
 static Kind getKind(const RDReportObject& object)
 {
-    if (object.isFieldObject())
+    if (isA<RDFieldObject>(object))
         return Kind::field;
-    if (object.isTextObject())
+    if (isA<RDTextObject>(object))
         return Kind::text;
-    if (object.isOleObject())
+    if (isA<RDOleObject>(object))
         return Kind::ole;
-    if (object.isBlobFieldObject())
+    if (isA<RDBlobFieldObject>(object))
         return Kind::blobField;
-    if (object.isGridObject())
+    if (isA<RDGridObject>(object))
         return Kind::grid;
-    if (object.isAnalysisObject())
-        return object.isChartObject() ? Kind::chart : Kind::map;
-    if (object.isSubreportObject())
-        return static_cast<const RDSubreportObject&>(object).isOnDemand ? Kind::onDemandSubreport
-                                                                        : Kind::inPlaceSubreport;
+    if (isA<RDAnalysisObject>(object))
+        return isA<RDChartObject>(object) ? Kind::chart : Kind::map;
+    if (const auto* subreport = castTo<RDSubreportObject>(&object))
+        return subreport->isOnDemand ? Kind::onDemandSubreport : Kind::inPlaceSubreport;
     return Kind::unsupported;
 }
 
@@ -46,8 +51,8 @@ ValueRule getValueRule(const RDFieldDefinition& field)
         return ValueRule::totalPageCount;
     if (field.isSpecialVarField() && field.getSpecialVariableKind() == SpecialField::horizontalPageNumber)
         return ValueRule::horizontalPageNumber;
-    if (field.isPromptingVarField()
-        && isPasswordEditMask(static_cast<const RDPromptingVarFieldDefinition&>(field).getEditMask()))
+    if (const auto* parameter = castTo<RDPromptingVarFieldDefinition>(&field);
+        parameter && isPasswordEditMask(parameter->getEditMask()))
         return ValueRule::password;
     return ValueRule::plain;
 }
@@ -55,7 +60,8 @@ ValueRule getValueRule(const RDFieldDefinition& field)
 static bool hasFormulaCode(const RDFieldVisit& visit)
 {
     return std::ranges::any_of(visit.fields, [](const RDFieldDefinition* field) {
-        return field->isFormulaField() && static_cast<const RDFormulaFieldDefinitionBase*>(field)->hasCode();
+        const auto* formula = castTo<RDFormulaFieldDefinition>(field);
+        return formula && formula->hasCode();
     });
 }
 
@@ -80,9 +86,10 @@ static void describeText(PFReportObjectInfo& info, const RDTextObject& text)
     RDFieldVisit formats;
     formats.withFormattingFormulas = true;
     for (const RDParagraphElement* element : text.getContent().getElements()) {
-        if (!element->isFieldElement())
+        const auto* field = castTo<RDFieldElement>(element);
+        if (!field)
             continue;
-        const auto& embedded = text.getElementInEffect(static_cast<const RDFieldElement&>(*element));
+        const auto& embedded = text.getElementInEffect(*field);
         embedded.fontColour.visitConditionFormulas(formats);
         embedded.fieldFormat.visitConditionFormulas(formats);
         if (embedded.getField() && getValueRule(*embedded.getField()) == ValueRule::horizontalPageNumber)
@@ -114,7 +121,7 @@ PFReportObjectInfo::PFReportObjectInfo(RDReportObject& object)
     completeLook(designedLook);
 
     isVariable =
-        hasConditionFormulas || designedLook.format->canGrow || object.isSubreportObject() || kind == Kind::grid;
+        hasConditionFormulas || designedLook.format->canGrow || isA<RDSubreportObject>(object) || kind == Kind::grid;
     if (field)
         valueRule = getValueRule(*field.get());
     showsHorizontalPageNumber = valueRule == ValueRule::horizontalPageNumber;
@@ -274,16 +281,15 @@ PFSectionInfo::PFSectionInfo(RDSection& definition)
 {
     objects.reserve(definition.getObjects().size());
     for (const auto& object : definition.getObjects()) {
-        if (object->isDrawingObject()) {
-            const Drawing& drawing = drawings.emplace_back(static_cast<RDDrawingObject&>(*object));
-            hasConditionalDrawings |= drawing.hasConditionFormulas();
+        if (auto* drawn = castTo<RDDrawingObject>(object.get())) {
+            hasConditionalDrawings |= drawings.emplace_back(*drawn).hasConditionFormulas();
             continue;
         }
         if (object->getRect().bottom > lowestPlace)
             continue;
         const PFReportObjectInfo& info = objects.emplace_back(*object);
         hasVariableObjects = hasVariableObjects || info.isVariable;
-        hasSubreports = hasSubreports || object->isSubreportObject();
+        hasSubreports = hasSubreports || isA<RDSubreportObject>(*object);
         showsHorizontalPageNumber = showsHorizontalPageNumber || info.showsHorizontalPageNumber;
         fixedBottom = std::max(fixedBottom, info.getBottom());
         if (canWiden(info))
@@ -319,7 +325,7 @@ bool PFSectionInfo::canWiden(const PFReportObjectInfo& object) const
 {
     const TwipRect& border = object.designedLook.borderExtents;
     return object.rect.right + border.right <= size.width || object.kind == Kind::ole || object.kind == Kind::blobField
-        || object.kind == Kind::grid || object.reportObject.isAnalysisObject()
+        || object.kind == Kind::grid || isA<RDAnalysisObject>(object.reportObject)
         || (hasRelativePositions && object.rect.left - border.left < size.width);
 }
 

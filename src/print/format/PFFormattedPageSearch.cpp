@@ -138,11 +138,12 @@ static bool showsSearchedField(const PFFormattedSection& section, std::span<RDFi
 {
     auto isSearched = [&](RDFieldDefinition* field) { return field && field->dependsOnAny(fields); };
     return std::ranges::any_of(section.getObjects(), [&](const PFObjectPtr& object) {
-        if (!object->getReportObject().isTextObject())
+        const auto* text = castTo<RDTextObject>(&object->getReportObject());
+        if (!text)
             return isSearched(object->getInfo().field.get());
-        const RDTextContent& content = static_cast<const RDTextObject&>(object->getReportObject()).getContent();
-        return std::ranges::any_of(content.getElements(), [&](const RDParagraphElement* element) {
-            return element->isFieldElement() && isSearched(static_cast<const RDFieldElement*>(element)->getField());
+        return std::ranges::any_of(text->getContent().getElements(), [&](const RDParagraphElement* element) {
+            const auto* field = castTo<RDFieldElement>(element);
+            return field && isSearched(field->getField());
         });
     });
 }

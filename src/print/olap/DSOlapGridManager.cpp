@@ -1,4 +1,5 @@
 #include "print/olap/DSOlapGridManager.h"
+#include "charts/object/RDChartObject.h"
 
 #include "ktlib/archive/KTArchive.h"
 #include "ktlib/archive/RecordType.h"
@@ -8,6 +9,7 @@
 #include "print/olap/DSOLAPGrid.h"
 #include "print/olap/DSOlapPlace.h"
 #include "reportdef/containers/definition/RDReportDefinition.h"
+#include "reportdef/map/RDMapObject.h"
 #include "reportdef/olap/RDOlapCubeInfo.h"
 #include "reportdef/olapgrid/RDOlapGridObject.h"
 #include "reportdef/reportobj/sections/RDSection.h"
@@ -93,8 +95,8 @@ void DSOlapGridManager::discardGridsOf(const KTObject& object)
 static bool hasChartOrMap(const RDReportDefinition& report)
 {
     return std::ranges::any_of(report.getSections(), [](const RDSection* section) {
-        return std::ranges::any_of(
-            section->getObjects(), [](const auto& object) { return object->isChartObject() || object->isMapObject(); });
+        return std::ranges::any_of(section->getObjects(),
+            [](const auto& object) { return isA<RDChartObject>(*object) || isA<RDMapObject>(*object); });
     });
 }
 

@@ -14,6 +14,7 @@
 #include "reportdef/fieldmgr/RDSpecialVarFieldDefinition.h"
 #include "reportdef/fieldmgr/formulas/RDEvaluation.h"
 #include "reportdef/format/RDFieldFormat.h"
+#include "reportdef/reportobj/RDFieldObject.h"
 #include "reportdef/reportobj/RDTextObject.h"
 
 DSReportState::DSReportState(DSReportDefinitionInterface& definition)
@@ -290,11 +291,12 @@ static std::vector<RDFieldDefinition*> collectComparedFields(const DSReportDefin
     };
     for (const RDSection* section : run.getSections()) {
         for (const auto& object : section->getObjects()) {
-            if (object->isFieldObject() && suppressesDuplicates(object->getFieldFormat()))
+            if (isA<RDFieldObject>(*object) && suppressesDuplicates(object->getFieldFormat()))
                 add(object->getFieldDefinition());
-            if (!object->isTextObject())
+            const auto* text = castTo<RDTextObject>(object.get());
+            if (!text)
                 continue;
-            for (const auto* element : static_cast<const RDTextObject&>(*object).getContent().getElements()) {
+            for (const auto* element : text->getContent().getElements()) {
                 const auto* embedded = dynamic_cast<const RDFieldElement*>(element);
                 if (embedded && suppressesDuplicates(&embedded->fieldFormat))
                     add(embedded->getField());

@@ -120,7 +120,7 @@ std::vector<RDFormulaFieldDefinition*> orderByDependency(
     while (!steps.empty()) {
         auto [field, hasReferencesDone] = steps.back();
         steps.pop_back();
-        auto* formula = field->isFormulaField() ? static_cast<RDFormulaFieldDefinition*>(field) : nullptr;
+        auto* formula = castTo<RDFormulaFieldDefinition>(field);
         if (hasReferencesDone) {
             ordered.push_back(formula);
         } else if (formula && open.erase(field) > 0) {

@@ -16,7 +16,6 @@ public:
     ~RDCrossTabObject() override;
 
     RDReportObjectType getObjectTypeCode() const override { return RDReportObjectType::crossTab; }
-    bool isCrossTabObject() const override { return true; }
     KTString getKindName() const override { return u"CrossTab"; }
     KTString getToolTipText() const override;
 

@@ -1,8 +1,10 @@
 #include "reportdef/grid/RDGridObject.h"
+#include "reportdef/grid/RDCrossTabObject.h"
 
 #include "ktlib/archive/PageRecordType.h"
 #include "ktlib/archive/RecordType.h"
 #include "reportdef/containers/definition/RDReportDefinition.h"
+#include "reportdef/olapgrid/RDOlapGridObject.h"
 #include "reportdef/report/RDAreaPair.h"
 #include "reportdef/report/RDObjectPath.h"
 #include "reportdef/reportobj/sections/RDSection.h"
@@ -21,7 +23,7 @@ bool RDGridObject::getShowCellMargins() const
 
 void RDGridObject::setShowCellMargins(bool show)
 {
-    bool needsRoomForButtons = isOlapGridObject() && !style.disableOlapHeaderExtras;
+    bool needsRoomForButtons = isA<RDOlapGridObject>(*this) && !style.disableOlapHeaderExtras;
     for (const auto& cell : getDefinition().getCells())
         cell->margins = {
             show || needsRoomForButtons ? RDGridCell::defaultMargin : 0, show ? RDGridCell::defaultMargin : 0};
@@ -232,9 +234,11 @@ void RDGridObject::dumpComponents(KTString& out) const
 KTCode RDGridObject::storePageValues(KTRecordArchive& archive) const
 {
     const RDGridCell* body = getDefinition().getBodyCell();
-    bool isSideBySide = isCrossTabObject() && body && body->content.orientation == RDSummaryOrientation::sideBySide;
+    bool isSideBySide =
+        isA<RDCrossTabObject>(*this) && body && body->content.orientation == RDSummaryOrientation::sideBySide;
     std::uint8_t flags = 0;
-    for (int bit = 0; bool flag : {style.showGrid, style.hasLineStyles, true, isOlapGridObject(), isSideBySide})
+    for (int bit = 0;
+         bool flag : {style.showGrid, style.hasLineStyles, true, isA<RDOlapGridObject>(*this), isSideBySide})
         flags |= static_cast<std::uint8_t>(flag << bit++);
     TRY(archive.store(flags));
     TRY(archive.store(style.styleWord));

@@ -7,7 +7,6 @@
 // labels on top, and one cell for each pair of levels. The objects inside it move with it.
 class RDGridObject : public RDReportObject {
 public:
-    bool isGridObject() const override { return true; }
     bool isFreelyPlaced() const override { return false; }
     bool isCompositeQuery() const override { return true; }
 

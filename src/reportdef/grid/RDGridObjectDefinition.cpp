@@ -1,4 +1,5 @@
 #include "reportdef/grid/RDGridObjectDefinition.h"
+#include "reportdef/grid/RDCrossTabObject.h"
 
 #include "ktlib/base/KTError.h"
 #include "messages/ktlib.h"
@@ -166,7 +167,7 @@ KTCode RDGridObjectDefinition::insertGroup(std::unique_ptr<RDGridGroup> added, s
 
 void RDGridObjectDefinition::deleteGroup(RDGridAxis axis, std::size_t level)
 {
-    if (level >= m_groups[axis].size() || (level == 0 && m_grid.isCrossTabObject())) // which keeps its grand totals
+    if (level >= m_groups[axis].size() || (level == 0 && isA<RDCrossTabObject>(m_grid))) // which keeps its grand totals
         return;
     std::unique_ptr<RDGridGroup> group = std::move(m_groups[axis][level]);
     m_groups[axis].erase(m_groups[axis].begin() + static_cast<std::ptrdiff_t>(level));
@@ -197,7 +198,7 @@ KTCode RDGridObjectDefinition::pivot()
 std::size_t RDGridObjectDefinition::getNHeaderLevels(RDGridAxis axis, SummaryLabels summaryLabels) const
 {
     bool indentsGrandTotal =
-        m_grid.isCrossTabObject() && m_grid.style.indentLabels[axis] && !m_grid.style.hidesGrandTotal(axis);
+        isA<RDCrossTabObject>(m_grid) && m_grid.style.indentLabels[axis] && !m_grid.style.hidesGrandTotal(axis);
     return getNLabelLevels(axis) + (summaryLabels == SummaryLabels::included && hasSummaryLabels(axis))
         + indentsGrandTotal;
 }

@@ -1,5 +1,6 @@
 // Resizing and finding the objects inside a grid, and keeping their highlighting in step with its groups.
 
+#include "reportdef/grid/RDCrossTabObject.h"
 #include "reportdef/grid/RDGridLengths.h"
 #include "reportdef/grid/RDGridObject.h"
 
@@ -75,7 +76,7 @@ void RDGridObject::resizeHeaderObject(RDGridGroup& group, RDReportObject& object
 
     if (style.indentLabels[axis]) {
         setLengthAcross(axis, object, across(axis, size));
-        if (isTotalLabel && axis == RDGridAxis::rows && isCrossTabObject())
+        if (isTotalLabel && axis == RDGridAxis::rows && isA<RDCrossTabObject>(*this))
             style.indentedLabelWidth = size.width;
         for (RDGridCell* cell : group.getCells())
             cell->content.spread(axis, along(axis, size));

@@ -1,5 +1,6 @@
 // The design of a grid has one row and one column for each level. These functions size and place them.
 
+#include "reportdef/grid/RDCrossTabObject.h"
 #include "reportdef/grid/RDGridObject.h"
 
 using enum RDGridLine;
@@ -93,7 +94,7 @@ RDGridLength RDGridObject::measurePlainLabels(RDGridAxis axis)
             group.setTotalLabelExtent(inner);
             group.setHeaderExtent(extent);
         }
-        bool hasLine = level + 1 < groups.size() && !(level == 0 && isCrossTabObject());
+        bool hasLine = level + 1 < groups.size() && !(level == 0 && isA<RDCrossTabObject>(*this));
         extent += group.getHeaderFieldExtent() + (hasLine ? betweenLevels : 0);
         inner += group.getHeaderFieldExtent() + (isTotal ? betweenLevels : 0);
     }
@@ -107,7 +108,7 @@ RDGridLength RDGridObject::measureIndentedLabel(RDGridGroup& group)
     if (RDTextObject* label = group.getTotalLabel(); label && group.getAxis() == RDGridAxis::rows) {
         Twips width = style.indentedLabelWidth > 0 ? style.indentedLabelWidth : RDGridGroup::defaultLabelWidth;
         label->setWidth(width);
-        if (isCrossTabObject())
+        if (isA<RDCrossTabObject>(*this))
             style.indentedLabelWidth = width;
     }
     return group.getTotalLabelExtent();
@@ -131,7 +132,7 @@ RDGridLength RDGridObject::measureIndentedLabels(RDGridAxis axis)
         spanned += along(axis, group->size) + betweenGroups;
         group->fitHeaderObjects(along(axis, group->size));
         group->setHeaderExtent(extent - indentOf(*group));
-        if (group->getIndex() > 0 || !isCrossTabObject())
+        if (group->getIndex() > 0 || !isA<RDCrossTabObject>(*this))
             group->setTotalLabelExtent(0);
     }
     for (std::size_t level = first; level-- > 0;) {

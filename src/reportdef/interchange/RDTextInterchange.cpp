@@ -28,7 +28,7 @@ void exportElements(const RDParagraph& paragraph, const RDModelObject& model)
         return;
     const RDModelObject elements = model.create(modelClasses::elements);
     for (const auto& element : paragraph.getElements()) {
-        if (!element->isTextElement())
+        if (!isA<RDTextElement>(*element))
             continue;
         const RDModelObject item = model.create(modelClasses::textElement);
         const RDModelObject fontColour = model.create(modelClasses::fontColour);
@@ -98,7 +98,7 @@ void importElements(RDParagraph& paragraph, const RDModelObject& model, FontMana
 {
     std::size_t position = 0;
     auto skipFields = [&] {
-        while (position < paragraph.getElements().size() && !paragraph.getElements()[position]->isTextElement())
+        while (position < paragraph.getElements().size() && !isA<RDTextElement>(*paragraph.getElements()[position]))
             ++position;
     };
     for (const RDModelObject& item : model.getObject(u"Elements").getItems()) {

@@ -33,7 +33,6 @@ public:
     RDMapObject(RDSection&, std::shared_ptr<RDMapDefinition>);
 
     RDReportObjectType getObjectTypeCode() const override { return RDReportObjectType::map; }
-    bool isMapObject() const override { return true; }
     KTString getKindName() const override { return u"Map"; }
     KTString getToolTipText() const override;
 

@@ -20,7 +20,6 @@ public:
     ~RDOlapGridObject() override;
 
     RDReportObjectType getObjectTypeCode() const override { return RDReportObjectType::olapGrid; }
-    bool isOlapGridObject() const override { return true; }
     KTString getKindName() const override { return u"OlapGrid"; }
     KTString getToolTipText() const override;
 

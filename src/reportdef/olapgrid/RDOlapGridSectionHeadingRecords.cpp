@@ -7,6 +7,7 @@
 #include "reportdef/fieldmgr/RDFieldReferences.h"
 #include "reportdef/olapgrid/RDOlapGridObject.h"
 #include "reportdef/reportobj/RDReportObjectRecords.h"
+#include "reportdef/reportobj/RDTextObject.h"
 
 namespace {
 
@@ -204,7 +205,7 @@ KTCode RDOlapGridSectionHeadingObject::loadLine(KTRecordArchive& archive, std::s
 KTCode RDOlapGridSectionHeadingObject::takeStoredLabel(
     RDSectHeadElement& element, std::unique_ptr<RDReportObject> stored)
 {
-    if (stored->isTextObject()) {
+    if (isA<RDTextObject>(*stored)) {
         element.label.reset(static_cast<RDTextObject*>(stored.release()));
         adopt(*element.label);
         return success;

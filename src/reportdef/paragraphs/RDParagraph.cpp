@@ -102,8 +102,9 @@ std::unique_ptr<RDParagraphElement> RDParagraph::detachElement(const RDParagraph
 
 void RDParagraph::removeElement(const RDParagraphElement& element)
 {
-    if (m_elements.size() == 1 && m_elements.front().get() == &element && element.isTextElement()) {
-        static_cast<RDTextElement&>(*m_elements.front()).text = {};
+    auto* only = m_elements.size() == 1 ? castTo<RDTextElement>(m_elements.front().get()) : nullptr;
+    if (only && only == &element) {
+        only->text = {};
         return;
     }
     std::unique_ptr<RDParagraphElement> removed = detachElement(element);
@@ -113,7 +114,7 @@ void RDParagraph::removeElement(const RDParagraphElement& element)
 
 bool RDParagraph::hasFieldElement() const
 {
-    return std::ranges::any_of(m_elements, [](const auto& element) { return element->isFieldElement(); });
+    return std::ranges::any_of(m_elements, [](const auto& element) { return isA<RDFieldElement>(*element); });
 }
 
 std::int32_t RDParagraph::getCharCount() const
@@ -183,12 +184,11 @@ void RDParagraph::insertFieldAtCharOffset(std::unique_ptr<RDFieldElement> field,
         offset -= count;
     }
     if (offset > 0 && index < m_elements.size()) {
-        RDParagraphElement& element = *m_elements[index++];
-        if (element.isTextElement() && offset < element.getCharCount()) {
-            auto& head = static_cast<RDTextElement&>(element);
-            std::unique_ptr<RDParagraphElement> tail = head.clone();
-            static_cast<RDTextElement&>(*tail).text = head.text.mid(offset);
-            head.text = head.text.left(offset);
+        auto* head = castTo<RDTextElement>(m_elements[index++].get());
+        if (head && offset < head->getCharCount()) {
+            std::unique_ptr<RDParagraphElement> tail = head->clone();
+            static_cast<RDTextElement&>(*tail).text = head->text.mid(offset);
+            head->text = head->text.left(offset);
             insertElementAt(std::move(tail), index);
         }
     }
@@ -197,11 +197,12 @@ void RDParagraph::insertFieldAtCharOffset(std::unique_ptr<RDFieldElement> field,
 
 void RDParagraph::deleteCharRange(RDParagraphElement& element, std::int32_t first, std::int32_t last)
 {
-    if (!element.isTextElement()) {
+    auto* run = castTo<RDTextElement>(&element);
+    if (!run) {
         removeElement(element);
         return;
     }
-    KTString& text = static_cast<RDTextElement&>(element).text;
+    KTString& text = run->text;
     std::int32_t count = text.getCharCount();
     auto behindPair = [&](std::int32_t index) { // where a pair would be cut
         return index < count && plat::isLowSurrogate(text[index]) ? index + 1 : index;
@@ -217,15 +218,16 @@ void RDParagraph::deleteCharRange(RDParagraphElement& element, std::int32_t firs
 KTCode RDParagraph::applyFontColourToRange(
     RDParagraphElement& element, const RDFontColour& fontColour, std::int32_t first, std::int32_t last)
 {
-    if (element.isFieldElement() || first == last) {
+    if (isA<RDFieldElement>(element) || first == last) {
         element.fontColour = fontColour;
         return success;
     }
     std::size_t index = indexOfElement(element);
-    if (!element.isTextElement() || index == m_elements.size())
+    auto* run = castTo<RDTextElement>(&element);
+    if (!run || index == m_elements.size())
         return KTRStoreError(codes::notSupported);
 
-    KTString& text = static_cast<RDTextElement&>(element).text;
+    KTString& text = run->text;
     std::int32_t count = CSGetCodePointCount(text.view());
     first = std::clamp(first, 0, count);
     std::int32_t end = last < 0 || last >= count ? count : last + 1;

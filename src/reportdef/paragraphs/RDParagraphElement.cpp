@@ -20,7 +20,7 @@ RDParagraphElement::RDParagraphElement(const RDFontColour& fontColour, Twips cha
 
 static bool isEmptyText(const RDParagraphElement& element)
 {
-    return element.isTextElement() && element.getCharCount() == 0;
+    return isA<RDTextElement>(element) && element.getCharCount() == 0;
 }
 
 bool RDParagraphElement::absorbs(RDParagraphElement& next) { return isEmptyText(next); }
@@ -45,11 +45,11 @@ static bool looksAlike(const RDParagraphElement& a, const RDParagraphElement& b)
 
 bool RDTextElement::absorbs(RDParagraphElement& next)
 {
-    if (!next.isTextElement())
+    const auto* nextText = castTo<RDTextElement>(&next);
+    if (!nextText)
         return false;
-    if (isEmptyText(next))
+    if (nextText->text.isEmpty())
         return true;
-    auto& nextText = static_cast<RDTextElement&>(next);
     if (text.isEmpty()) {
         fontColour.setFont(next.fontColour.getFont());
         fontColour.setColour(next.fontColour.getColour());
@@ -58,7 +58,7 @@ bool RDTextElement::absorbs(RDParagraphElement& next)
     } else if (!looksAlike(*this, next)) {
         return false;
     }
-    text += nextText.text;
+    text += nextText->text;
     return true;
 }
 
@@ -312,7 +312,7 @@ KTResult<std::unique_ptr<RDParagraphElement>> RDParagraphElement::loadNext(KTRec
         return KTRStoreError(codes::notSupported);
     TRY(loadRecord(archive, *element->getLayout(), element.get()));
     element->finishLoading(RDReportDefinition::of(archive));
-    if (element->isFieldElement() && !static_cast<RDFieldElement&>(*element).getField())
+    if (const auto* embedded = castTo<RDFieldElement>(element.get()); embedded && !embedded->getField())
         element.reset();
     return element;
 }

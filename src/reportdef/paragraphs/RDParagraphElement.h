@@ -15,10 +15,6 @@ class RDParagraphElement : public KTObjectWithDependencies {
 public:
     RDParagraphElement(const RDFontColour&, Twips characterSpacing);
 
-    virtual bool isTextElement() const { return false; }
-    virtual bool isFieldElement() const { return false; }
-    virtual bool isTagElement() const { return false; }
-
     virtual KTString getText() const = 0; // "[]" for fields
     virtual std::int32_t getCharCount() const { return getText().getCharCount(); }
     // Merges the following element into this one, or finds it redundant. If the result is true, the caller removes
@@ -50,7 +46,6 @@ class RDTextElement final : public RDParagraphElement {
 public:
     explicit RDTextElement(KTString text = {}, const RDFontColour& = RDFontColour(), Twips characterSpacing = 0);
 
-    bool isTextElement() const override { return true; }
     KTString getText() const override { return text; }
     std::int32_t getCharCount() const override { return text.getCharCount(); }
     bool absorbs(RDParagraphElement& next) override;
@@ -70,7 +65,6 @@ public:
     RDFieldElement(RDFieldDefinition*, const RDFontColour&); // with the default format of the field's type
     RDFieldElement(RDFieldDefinition*, const RDFontColour&, const RDFieldFormat&);
 
-    bool isFieldElement() const override { return true; }
     KTString getText() const override { return u"[]"; }
     std::int32_t getCharCount() const override { return 2; }
     void visitFields(RDFieldVisit&) const override;
@@ -105,7 +99,6 @@ public:
 
     RDTagElement(Kind, const RDFieldElement&);
 
-    bool isTagElement() const override { return true; }
     KTString getText() const override { return {}; }
     std::unique_ptr<RDParagraphElement> clone() const override;
 

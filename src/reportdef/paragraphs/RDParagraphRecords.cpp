@@ -13,7 +13,7 @@ const KTRecordLayout& RDTabStop::layout()
 
 KTCode RDParagraph::storeCounts(KTRecordArchive& archive) const
 {
-    auto isStored = [](const auto& element) { return !element->isTagElement(); };
+    auto isStored = [](const auto& element) { return !isA<RDTagElement>(*element); };
     TRY(storeCount(archive, format.tabStops.size(), UINT16_MAX));
     return storeCount(archive, static_cast<std::size_t>(std::ranges::count_if(m_elements, isStored)), UINT16_MAX);
 }

@@ -168,13 +168,12 @@ KTCode RDTextContent::appendRange(const RDTextContent& source, std::int32_t from
             if (!hasBegun && end <= from)
                 continue;
             hasBegun = true;
-            bool isCutField = !element->isTextElement() && start < from;
+            bool isCutField = !isA<RDTextElement>(*element) && start < from;
             if (!isCutField) {
                 std::unique_ptr<RDParagraphElement> copy = element->clone();
-                if (copy->isTextElement() && (start < from || end > to)) {
-                    KTString& text = static_cast<RDTextElement&>(*copy).text;
+                if (auto* run = castTo<RDTextElement>(copy.get()); run && (start < from || end > to)) {
                     std::int32_t first = std::max(from - start, 0);
-                    text = text.mid(first, std::min(to, end) - start - first);
+                    run->text = run->text.mid(first, std::min(to, end) - start - first);
                 }
                 m_paragraphs.back()->addElement(std::move(copy));
             }

@@ -19,7 +19,6 @@ public:
 
     ~RDDrawingObject() override;
 
-    bool isDrawingObject() const override { return true; }
     bool isSingleUseField() const override { return false; }
     KTString getToolTipText() const override;
 
@@ -63,7 +62,6 @@ public:
     RDLineObject(RDSection&, const Shape&);
 
     RDReportObjectType getObjectTypeCode() const override { return RDReportObjectType::line; }
-    bool isLineObject() const override { return true; }
     KTString getKindName() const override { return u"Line"; }
     bool isHorizontal() const { return m_isHorizontal; } // otherwise it is vertical
     VXLineStyle getLineStyle() const override;
@@ -90,7 +88,6 @@ public:
     RDBoxObject(RDSection&, const Shape&, const Style&);
 
     RDReportObjectType getObjectTypeCode() const override { return RDReportObjectType::box; }
-    bool isBoxObject() const override { return true; }
     KTString getKindName() const override { return u"Box"; }
     VXLineStyle getLineStyle() const override;
     void setLineStyle(VXLineStyle) override; // of all edges

@@ -20,7 +20,6 @@ public:
     ~RDFieldObject() override;
 
     RDReportObjectType getObjectTypeCode() const override { return RDReportObjectType::field; }
-    bool isFieldObject() const override { return true; }
     KTString getKindName() const override; // derived from the field, such as "CustomerName"
 
     RDFieldDefinition* getFieldDefinition() const override { return m_field.get(); }

@@ -1,5 +1,6 @@
 #include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/report/RDObjectPath.h"
+#include "reportdef/reportobj/RDFieldObject.h"
 #include "reportdef/reportobj/RDReportObject.h"
 #include "reportdef/reportobj/sections/RDSection.h"
 
@@ -50,7 +51,7 @@ RDObjectPath getObjectLocation(RDReportDefinition& report, const RDReportObject&
 static RDReportObject* findObjectOfField(RDReportDefinition& report, const KTString& fieldName)
 {
     for (RDReportObject* object : getObjectsOf(report.getSections())) {
-        const RDFieldDefinition* field = object->isFieldObject() ? object->getFieldDefinition() : nullptr;
+        const RDFieldDefinition* field = isA<RDFieldObject>(*object) ? object->getFieldDefinition() : nullptr;
         if (field && field->getName() == fieldName)
             return object;
     }

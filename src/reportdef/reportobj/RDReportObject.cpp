@@ -1,4 +1,11 @@
 #include "reportdef/reportobj/RDReportObject.h"
+#include "charts/object/RDChartObject.h"
+#include "reportdef/grid/RDCrossTabObject.h"
+#include "reportdef/grid/RDGridObject.h"
+#include "reportdef/map/RDMapObject.h"
+#include "reportdef/olapgrid/RDOlapGridObject.h"
+#include "reportdef/reportobj/RDDrawingObject.h"
+#include "reportdef/reportobj/RDFieldObject.h"
 
 #include "ktlib/base/KTError.h"
 #include "messages/definition.h"
@@ -8,8 +15,12 @@
 #include "reportdef/format/RDFontColour.h"
 #include "reportdef/format/RDSectionOptions.h"
 #include "reportdef/report/RDAreaPair.h"
+#include "reportdef/reportobj/RDTextObject.h"
+#include "reportdef/reportobj/analysis/RDAnalysisObject.h"
+#include "reportdef/reportobj/pictures/RDOleObject.h"
 #include "reportdef/reportobj/sections/RDGuideline.h"
 #include "reportdef/reportobj/sections/RDSection.h"
+#include "reportdef/reportobj/subreports/RDSubreportObject.h"
 
 // Formatting-formula kinds
 
@@ -54,22 +65,22 @@ bool RDReportObject::isInGridSectionHeading() const { return m_container && m_co
 KTString RDReportObject::getObjectKindName() const
 {
     struct Row {
-        bool (RDReportObject::*isOfKind)() const;
+        KTClassTest isOfKind;
         KTCode name;
     };
     static constexpr Row rows[] = {
-        {&RDReportObject::isTextObject, codes::textObjectName},
-        {&RDReportObject::isSubreportObject, codes::subreportObjectName},
-        {&RDReportObject::isCrossTabObject, codes::crossTabObjectName},
-        {&RDReportObject::isOlapGridObject, codes::olapObjectName},
-        {&RDReportObject::isOleObject, codes::oleObjectName},
-        {&RDReportObject::isFieldObject, codes::fieldObjectName},
-        {&RDReportObject::isChartObject, codes::chartObjectName},
-        {&RDReportObject::isMapObject, codes::mapObjectName},
-        {&RDReportObject::isLineObject, codes::lineObjectName},
-        {&RDReportObject::isBoxObject, codes::boxObjectName},
+        {&isA<RDTextObject>, codes::textObjectName},
+        {&isA<RDSubreportObject>, codes::subreportObjectName},
+        {&isA<RDCrossTabObject>, codes::crossTabObjectName},
+        {&isA<RDOlapGridObject>, codes::olapObjectName},
+        {&isA<RDOleObject>, codes::oleObjectName},
+        {&isA<RDFieldObject>, codes::fieldObjectName},
+        {&isA<RDMapObject>, codes::mapObjectName},
+        {&isA<RDAnalysisObject>, codes::chartObjectName},
+        {&isA<RDLineObject>, codes::lineObjectName},
+        {&isA<RDBoxObject>, codes::boxObjectName},
     };
-    auto found = std::ranges::find_if(rows, [&](const Row& row) { return (this->*row.isOfKind)(); });
+    auto found = std::ranges::find_if(rows, [&](const Row& row) { return row.isOfKind(*this); });
     KTString name;
     name.loadString(found == std::end(rows) ? codes::reportObjectName : found->name);
     return name;
@@ -77,15 +88,15 @@ KTString RDReportObject::getObjectKindName() const
 
 KTString RDReportObject::getFormattedTypeName() const
 {
-    if (isTextObject())
+    if (isA<RDTextObject>(*this))
         return u"FormattedText";
-    if (isSubreportObject())
+    if (isA<RDSubreportObject>(*this))
         return u"FormattedSubreport";
-    if (isCrossTabObject() || isOlapGridObject())
+    if (isA<RDGridObject>(*this))
         return u"FormattedGrid";
-    if (isOleObject() || isChartObject() || isMapObject())
+    if (isA<RDOleObject>(*this) || isA<RDAnalysisObject>(*this))
         return u"FormattedPicture";
-    RDFieldDefinition* field = isFieldObject() ? getFieldDefinition() : nullptr;
+    RDFieldDefinition* field = isA<RDFieldObject>(*this) ? getFieldDefinition() : nullptr;
     if (!field)
         return u"UnknownObject";
     auto type = static_cast<int>(field->getValueType());
@@ -207,7 +218,8 @@ bool RDReportObject::isInPageArea() const
 
 bool RDReportObject::isGrowable() const
 {
-    return !isDrawingObject() && (getObjectFormat()->canGrow || isGridObject() || isSubreportObject());
+    return !isA<RDDrawingObject>(*this)
+        && (getObjectFormat()->canGrow || isA<RDGridObject>(*this) || isA<RDSubreportObject>(*this));
 }
 
 bool RDReportObject::hasSizeAffectingFormulas() const
@@ -216,7 +228,7 @@ bool RDReportObject::hasSizeAffectingFormulas() const
     if (format.hasFormula(RDFormattingKind::keepObjectTogether) || format.hasFormula(RDFormattingKind::canGrow)
         || getAdornment().hasHeightAffectingFormulas())
         return true;
-    const RDFontColour* fontColour = isTextObject() ? nullptr : getFontColour();
+    const RDFontColour* fontColour = isA<RDTextObject>(*this) ? nullptr : getFontColour();
     return fontColour
         && (fontColour->getFormulas().get(RDFormattingKind::fontName)
             || fontColour->getFormulas().get(RDFormattingKind::fontSize));
@@ -441,7 +453,7 @@ VXHyperlinkType RDReportObject::deduceHyperlinkType() const
     if (!hasHyperlinkText())
         return vxHyperlinkUndefined;
     return typeOfText(m_objectFormat->hyperlinkText, m_objectFormat.getFormulas().get(RDFormattingKind::hyperlinkText),
-        isFieldObject() ? getFieldDefinition() : nullptr);
+        isA<RDFieldObject>(*this) ? getFieldDefinition() : nullptr);
 }
 
 void RDReportObject::upgradeHyperlinkType()
@@ -469,7 +481,7 @@ bool RDReportObject::attachIfAligned(RDGuideline& guideline)
             guideline.connect(*this, *edge, RDVerticalEdge::middle);
         return edge.has_value();
     }
-    if (isDrawingObject())
+    if (isA<RDDrawingObject>(*this))
         return false;
     std::optional<RDVerticalEdge> edge = findVerticalEdge(getRect(), getBaseline(), guideline.position);
     if (edge)
@@ -510,14 +522,14 @@ KTCode RDReportObject::assignDefaultXmlTag()
     if (!report)
         return KTRStoreError(codes::notSupported);
     if (report->settings.usesUniqueTagNames) {
-        RDFieldDefinition* field = isFieldObject() ? getFieldDefinition() : nullptr;
+        RDFieldDefinition* field = isA<RDFieldObject>(*this) ? getFieldDefinition() : nullptr;
         m_xmlTag.name = report->makeUniqueTagName(field ? field->getName() : getObjectKindName(), field);
     } else {
         m_xmlTag.name = getFormattedTypeName();
     }
     report->addXmlTagName(m_xmlTag.name);
     bool isOnEveryPage = getSection()->getAreaPair().getKind() == RDAreaPairKind::page;
-    if (isOnEveryPage || isDrawingObject() || isOleObject() || isChartObject() || isMapObject())
+    if (isOnEveryPage || isA<RDDrawingObject>(*this) || isA<RDOleObject>(*this) || isA<RDAnalysisObject>(*this))
         m_xmlTag.flag = 1;
     return success;
 }

@@ -49,21 +49,6 @@ public:
 
     // --- Kind
     virtual RDReportObjectType getObjectTypeCode() const { return RDReportObjectType::other; }
-    virtual bool isFieldObject() const { return false; }
-    virtual bool isBlobFieldObject() const { return false; }
-    virtual bool isTextObject() const { return false; }
-    virtual bool isFieldHeadingObject() const { return false; }
-    virtual bool isDrawingObject() const { return false; } // lines and boxes
-    virtual bool isLineObject() const { return false; }
-    virtual bool isBoxObject() const { return false; }
-    virtual bool isOleObject() const { return false; }
-    virtual bool isSubreportObject() const { return false; }
-    virtual bool isGridObject() const { return false; }
-    virtual bool isCrossTabObject() const { return false; }
-    virtual bool isOlapGridObject() const { return false; }
-    virtual bool isAnalysisObject() const { return false; } // charts and maps
-    virtual bool isChartObject() const { return false; }
-    virtual bool isMapObject() const { return false; }
     virtual bool isInCrossTab() const { return false; }
     virtual bool isFreelyPlaced() const { return true; }
     virtual bool supportsCanGrow() const { return false; }

@@ -53,7 +53,7 @@ KTString RDTextObject::getText(bool separateParagraphs) const
 RDFontColour RDTextObject::getDefaultFontColour() const
 {
     RDReportDefinition* report = getReport();
-    auto kind = isFieldHeadingObject() ? RDNewObjectFont::fieldHeading : RDNewObjectFont::text;
+    auto kind = isA<RDFieldHeadingObject>(*this) ? RDNewObjectFont::fieldHeading : RDNewObjectFont::text;
     return RDFontColour(report ? findNewObjectFont(report->getFontManager(), kind) : nullptr, getNewObjectColour(kind));
 }
 
@@ -76,7 +76,7 @@ KTCode RDTextObject::setText(const KTString& text)
     RDParagraph& paragraph = *m_content.getParagraphs().front();
     while (paragraph.getElements().size() > 1)
         paragraph.removeElement(*paragraph.getElements().back());
-    if (first && first->isTextElement())
+    if (first && isA<RDTextElement>(*first))
         paragraph.removeElement(*first); // leaves it empty
     return m_content.appendText(text, fontColour, characterSpacing, RDTextContent::LastBreak::isIgnored);
 }
@@ -87,8 +87,8 @@ std::vector<RDFieldElement*> RDTextObject::getFieldElements() const
 {
     std::vector<RDFieldElement*> fields;
     for (RDParagraphElement* element : m_content.getElements()) {
-        if (element->isFieldElement())
-            fields.push_back(static_cast<RDFieldElement*>(element));
+        if (auto* field = castTo<RDFieldElement>(element))
+            fields.push_back(field);
     }
     return fields;
 }
@@ -395,9 +395,8 @@ RDFieldHeadingObject* findHeadingFor(RDReportDefinition& report, const KTString&
 {
     if (fieldObjectName.isEmpty())
         return nullptr;
-    for (RDReportObject* object : getObjectsOf(report.getSections())) {
-        auto* heading = object->isFieldHeadingObject() ? static_cast<RDFieldHeadingObject*>(object) : nullptr;
-        if (heading && heading->getHeadedFieldName() == fieldObjectName)
+    for (RDFieldHeadingObject* heading : report.getObjects<RDFieldHeadingObject>()) {
+        if (heading->getHeadedFieldName() == fieldObjectName)
             return heading;
     }
     return nullptr;

@@ -25,7 +25,6 @@ public:
     ~RDTextObject() override;
 
     RDReportObjectType getObjectTypeCode() const override { return RDReportObjectType::text; }
-    bool isTextObject() const override { return true; }
     bool supportsCanGrow() const override { return true; }
     bool hasTextContent() const override { return m_content.hasFieldElement(); }
     bool isSingleUseField() const override; // true if any embedded field is
@@ -107,7 +106,10 @@ private:
     void sendChange();
     KTCode storeParagraphCount(KTRecordArchive&) const;
     KTCode loadParagraphCount(KTRecordArchive& archive) { return archive.loadCountOfRecords(m_paragraphsToLoad); }
-    bool isStoredAsHeading() const { return isFieldHeadingObject() || m_isLoadedHeading; }
+    bool isStoredAsHeading() const
+    {
+        return getObjectTypeCode() == RDReportObjectType::fieldHeading || m_isLoadedHeading;
+    }
     void setStoredAsHeading(bool isHeading) { m_isLoadedHeading = isHeading; }
     KTCode storeHeadedField(KTRecordArchive&) const;
     KTCode loadHeadedField(KTRecordArchive&);
@@ -148,7 +150,6 @@ public:
     explicit RDFieldHeadingObject(RDTextObject&& loaded);
 
     RDReportObjectType getObjectTypeCode() const override { return RDReportObjectType::fieldHeading; }
-    bool isFieldHeadingObject() const override { return true; }
     bool supportsCanGrow() const override { return false; }
     KTString getToolTipText() const override;
 

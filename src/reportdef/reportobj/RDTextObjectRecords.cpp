@@ -100,8 +100,8 @@ KTCode RDTextObject::storeComponents(KTRecordArchive& archive) const
 static bool showsTotalPageCount(const RDParagraph& paragraph)
 {
     return std::ranges::any_of(paragraph.getElements(), [](const std::unique_ptr<RDParagraphElement>& element) {
-        const RDFieldDefinition* field =
-            element->isFieldElement() ? static_cast<const RDFieldElement&>(*element).getField() : nullptr;
+        const auto* embedded = castTo<RDFieldElement>(element.get());
+        const RDFieldDefinition* field = embedded ? embedded->getField() : nullptr;
         return field && field->isSpecialVarField()
             && field->getSpecialVariableKind() == RDSpecialVarFieldDefinition::totalPageCount;
     });

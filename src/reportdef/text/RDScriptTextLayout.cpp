@@ -27,10 +27,10 @@ void RDScriptTextLayout::format(const RDTextContent& content, Twips width, RDTex
         const std::int32_t start = countOf(m_text);
         ranges.clear();
         for (const std::unique_ptr<RDParagraphElement>& element : paragraph->getElements()) {
-            if (element->isTagElement())
+            if (const auto* text = castTo<RDTextElement>(element.get()))
+                m_text += text->text.view(); // without a copy
+            else if (isA<RDTagElement>(*element))
                 continue;
-            if (element->isTextElement())
-                m_text += static_cast<const RDTextElement&>(*element).text.view(); // without a copy
             else
                 m_text += element->getText().view();
             ranges.push_back({countOf(m_text), addStyle({element->fontColour.get(), element->characterSpacing})});

@@ -41,7 +41,7 @@ inline std::string listSubreport(RDSubreportObject& object, DSDataContext& main)
     document.setFormulaVariableValueSet(nullptr);
     require(source->getDataSourceManager().checkForChanges(source, nullptr));
     RDReportDefinition& definition = source->getReportDocument().getDefinition();
-    auto& shown = static_cast<RDFieldObject&>(*definition.getObjects(&RDReportObject::isFieldObject).back());
+    auto& shown = *definition.getObjects<RDFieldObject>().back();
     std::string result;
     for (auto context = TestRun::start(*source); !context->isEndOfData(); require(context->advanceRecord())) {
         require(context->evaluatePassFormulas(*shown.getSection()));

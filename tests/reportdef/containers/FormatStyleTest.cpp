@@ -3,6 +3,8 @@
 #include "reportdef/containers/styles/RDFormatStyle.h"
 #include "reportdef/containers/styles/RDStyleLayout.h"
 #include "reportdef/fieldmgr/RDSpecialVarFieldDefinition.h"
+#include "reportdef/reportobj/RDDrawingObject.h"
+#include "reportdef/reportobj/RDFieldObject.h"
 #include "reportdef/reportobj/sections/RDGuideline.h"
 
 class FormatStyle : public OrdersReport {
@@ -23,7 +25,6 @@ protected:
         definition.settings.reportFormatStyle = style;
         applyFormatStyle(definition);
     }
-    std::size_t count(bool (RDReportObject::*test)() const) const { return definition.getObjects(test).size(); }
     RDFieldObject* findTitle()
     {
         return definition.findFieldObject(
@@ -60,15 +61,16 @@ TEST_F(FormatStyle, drawsItsLinesAndBorders)
     for (const auto& row : cases) {
         apply(row.style);
         SCOPED_TRACE(std::to_string(row.style) + "\n" + definition.dump().toUtf8());
-        EXPECT_EQ(count(&RDReportObject::isLineObject), row.lines);
-        EXPECT_EQ(count(&RDReportObject::isBoxObject), row.boxes);
+        EXPECT_EQ(definition.getObjects<RDLineObject>().size(), row.lines);
+        EXPECT_EQ(definition.getObjects<RDBoxObject>().size(), row.boxes);
         EXPECT_EQ(report.reportFooter().findTextObjectByText(u"Grand Total:") != nullptr, row.hasCaption);
         EXPECT_EQ(subtotal.getAdornment()->topLineStyle, row.aboveSubtotal);
         EXPECT_EQ(total.getAdornment()->bottomLineStyle, row.belowTotal);
         EXPECT_EQ(subtotal.getFontColour()->getColour(), row.subtotalColour);
         EXPECT_TRUE(subtotal.getFont()->getFontDesc().isBold());
-        EXPECT_EQ(count(&RDReportObject::isFieldObject), 10U); // with title, date, page number and two group names
-        for (const RDReportObject* object : definition.getObjects(&RDReportObject::isFieldObject)) {
+        EXPECT_EQ(
+            definition.getObjects<RDFieldObject>().size(), 10U); // with title, date, page number and two group names
+        for (const RDReportObject* object : definition.getObjects<RDFieldObject>()) {
             EXPECT_GE(object->getRect().top, 0);
             EXPECT_LE(object->getRect().bottom, object->getSection()->getHeight());
         }

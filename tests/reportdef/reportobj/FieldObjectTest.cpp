@@ -126,7 +126,7 @@ TEST_F(FieldObject, goesWithItsFieldAndTakesTheHeading)
     make<RDFieldHeadingObject>(section); // of no field
     report.fields().removeField(field);
     ASSERT_EQ(section.getObjects().size(), 1U);
-    EXPECT_TRUE(section.getObjects()[0]->isFieldHeadingObject());
+    EXPECT_TRUE(isA<RDFieldHeadingObject>(*section.getObjects()[0]));
 
     // An object without a name has no heading.
     RDFieldDefinition& city = report.databaseField(u"Orders.City 2");

@@ -7,7 +7,7 @@ class TestChart final : public RDAnalysisObject {
 public:
     using RDAnalysisObject::RDAnalysisObject;
 
-    bool isChartObject() const override { return true; }
+    RDReportObjectType getObjectTypeCode() const override { return RDReportObjectType::chart; }
     const KTRecordLayout& getLayout() const override
     {
         static constexpr KTRecordField fields[] = {baseRecord<TestChart, RDAnalysisObject>("object")};

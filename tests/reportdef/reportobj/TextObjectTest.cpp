@@ -170,7 +170,7 @@ TEST_F(TextObject, comesBackAsHeading)
     KTString name = heading.getName();
     heading.internalSetName({});
     std::unique_ptr<RDReportObject> loaded = loadReportObject(archive.toRead(), section).take();
-    ASSERT_TRUE(loaded->isFieldHeadingObject());
+    ASSERT_TRUE(isA<RDFieldHeadingObject>(*loaded));
     EXPECT_EQ(static_cast<RDFieldHeadingObject&>(*loaded).getHeadedFieldName(), u"Field7");
     EXPECT_EQ(loaded->getName(), name);
     EXPECT_EQ(loaded->dump().toUtf8(), design);

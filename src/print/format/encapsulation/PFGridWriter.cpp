@@ -4,6 +4,7 @@
 #include "print/format/grids/PFFormattedOlapGridObject.h"
 #include "print/pageformat/PageGridRecords.h"
 #include "reportdef/grid/RDGridObject.h"
+#include "reportdef/olapgrid/RDOlapGridObject.h"
 
 namespace {
 
@@ -82,7 +83,7 @@ KTCode PieceWriter::storeHeading(RDGridAxis axis, const PFGridHeading& heading)
     const bool isFramed = heading.role != PFGridHeading::Role::indented;
     if (isFramed) {
         const TwipRect rect = m_piece.getRect(axis, heading);
-        const bool isEmpty = !heading.object && heading.level->group->getGrid().isOlapGridObject();
+        const bool isEmpty = !heading.object && isA<RDOlapGridObject>(heading.level->group->getGrid());
         const int flags = (isOfRow ? Record::isOfRow : Record::isOfColumn) | (isEmpty ? Record::isEmpty : 0)
             | (heading.hasStartLine() ? Record::hasLine : 0);
         TRY(storeRecord(m_archive,

@@ -1,6 +1,8 @@
 #include "print/format/grids/PFGridInfo.h"
 
+#include "reportdef/grid/RDCrossTabObject.h"
 #include "reportdef/grid/RDGridObject.h"
+#include "reportdef/olapgrid/RDOlapGridObject.h"
 
 #include <ranges>
 
@@ -77,7 +79,8 @@ Level PFGridInfo::describeLevel(const RDGridGroup& group)
     const bool showsHeading = isIndented || !group.suppressesLabel() || !group.isTotalGroup();
     if (group.getConditionField() && group.getHeaderFieldObject() && showsHeading)
         level.heading.emplace(describe(*group.getHeaderFieldObject()));
-    if (object.isCrossTabObject() && group.isTotalGroup() && group.getTotalLabel() && !(isIndented && level.heading))
+    if (isA<RDCrossTabObject>(object) && group.isTotalGroup() && group.getTotalLabel()
+        && !(isIndented && level.heading))
         level.totalLabel.emplace(describe(*group.getTotalLabel()));
     for (const auto& label : group.getSummaryLabels())
         level.summaryLabels.push_back(describe(*label));
@@ -109,7 +112,7 @@ void PFGridInfo::describeAxis(RDGridAxis which)
         axis.labels.end = toTwips(start - axis.lines.betweenLanes);
         axis.labels.lastNumber = std::max(axis.labels.lastNumber - 1, 0);
     }
-    if (axis.isIndented && object.isOlapGridObject())
+    if (axis.isIndented && isA<RDOlapGridObject>(object))
         placeIndentedOlapLanes(axis, which, object);
     else if (axis.isIndented)
         placeIndentedLanes(axis, object.style.labelIndent[which], object.style.hidesGrandTotal(which));

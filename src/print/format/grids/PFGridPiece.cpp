@@ -5,6 +5,7 @@
 #include "print/datasource/DSErrors.h"
 #include "print/format/grids/PFGridView.h"
 #include "reportdef/grid/RDGridObject.h"
+#include "reportdef/olapgrid/RDOlapGridObject.h"
 
 using Role = PFGridHeading::Role;
 
@@ -24,7 +25,7 @@ PFGridPiece::PFGridPiece(const PFGridInfo& info, TwipPoint origin, Nodes nodes, 
         placeStrips(axis, nodes[axis]);
         if (!showsLabels(axis))
             continue;
-        if (info.object.isOlapGridObject())
+        if (isA<RDOlapGridObject>(info.object))
             placeOlapHeadings(axis);
         else
             info.axes[axis].isIndented ? placeIndentedHeadings(axis) : placePlainHeadings(axis);

@@ -17,6 +17,7 @@
 #include "print/format/objects/PFFormattedMapObject.h"
 #include "print/format/objects/PFFormattedSubReportObject.h"
 #include "print/format/objects/PFFormattedTextObject.h"
+#include "reportdef/olapgrid/RDOlapGridObject.h"
 #include "reportdef/reportobj/RDReportObject.h"
 
 void PFObjectDestroyer::operator()(PFFormattedReportObject* object) const { std::destroy_at(object); }
@@ -40,7 +41,7 @@ KTResult<PFObjectPtr> PFFormattedReportObject::create(
     case Kind::onDemandSubreport:
         return makeFormattedObject<PFFormattedOnDemandSubReportObject>(memory, info, std::move(look));
     case Kind::grid:
-        if (info.reportObject.isOlapGridObject())
+        if (isA<RDOlapGridObject>(info.reportObject))
             return makeFormattedObject<PFFormattedOlapGridObject>(memory, info, std::move(look));
         return makeFormattedObject<PFFormattedGridObject>(memory, info, std::move(look));
     case Kind::chart:

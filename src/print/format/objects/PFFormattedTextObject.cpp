@@ -64,8 +64,8 @@ private:
         startParagraph(source.format);
         bool hasText = false;
         for (const auto& element : source.getElements()) {
-            if (element->isFieldElement()) {
-                KTResult<bool> added = addField(static_cast<const RDFieldElement&>(*element));
+            if (const auto* field = castTo<RDFieldElement>(element.get())) {
+                KTResult<bool> added = addField(*field);
                 if (added.failed())
                     return KTRStoreError(codes::embeddedFieldFailed, added.code());
                 hasText = hasText || *added;
@@ -227,8 +227,8 @@ void PFFormattedTextObject::setHorizontalPageNumber(
         return;
     const RDTagElement* openTag = nullptr;
     for (RDParagraphElement* element : m_content->getElements()) {
-        if (element->isTagElement()) {
-            openTag = openTag ? nullptr : static_cast<const RDTagElement*>(element);
+        if (const auto* tag = castTo<RDTagElement>(element)) {
+            openTag = openTag ? nullptr : tag;
         } else if (openTag) {
             const RDNumericFieldFormatInstance& format = openTag->field.fieldFormat.get().number;
             PFFormattedValue value({.isPlainText = true});

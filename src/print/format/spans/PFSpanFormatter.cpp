@@ -8,7 +8,7 @@
 
 // --- Spans
 
-bool PFFormattedDrawingSpan::isBox() const { return drawing.object->isBoxObject(); }
+bool PFFormattedDrawingSpan::isBox() const { return isA<RDBoxObject>(*drawing.object); }
 bool PFFormattedDrawingSpan::isVisible() const { return drawing.format->visible; }
 
 static bool closesEachPiece(const PFFormattedDrawingSpan& span)
@@ -60,7 +60,7 @@ PFSpanningObject::PFSpanningObject(RDDrawingObject& object, std::size_t index)
     , start(*object.getSection(), object.getPosition())
     , end(object.getEndSection() ? *object.getEndSection() : *object.getSection(), object.endPoint)
     , indexInSection(index)
-    , isBox(object.isBoxObject())
+    , isBox(isA<RDBoxObject>(object))
     , isHorizontal(!isBox && static_cast<const RDLineObject&>(object).isHorizontal())
     , extendsToBottom(object.extendsToBottomOfSection)
 {
@@ -143,9 +143,8 @@ PFSpanFormatter::PFSpanFormatter(const PFFormattedPage& page, const DSReportDefi
 {
     for (const RDSection* section : definition.getSections()) {
         for (std::size_t i = 0; i < section->getObjects().size(); ++i) {
-            RDReportObject& object = *section->getObjects()[i];
-            if (object.isDrawingObject()
-                && !canHaveSpans(m_objects.emplace_back(static_cast<RDDrawingObject&>(object), i)))
+            auto* drawing = castTo<RDDrawingObject>(section->getObjects()[i].get());
+            if (drawing && !canHaveSpans(m_objects.emplace_back(*drawing, i)))
                 m_objects.pop_back();
         }
     }

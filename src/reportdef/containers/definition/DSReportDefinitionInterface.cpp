@@ -8,6 +8,7 @@
 #include "reportdef/fieldmgr/totals/RDSortField.h"
 #include "reportdef/fieldmgr/totals/RDSummaryFieldDefinition.h"
 #include "reportdef/report/RDGrid.h"
+#include "reportdef/reportobj/RDFieldObject.h"
 #include "reportdef/reportobj/RDTextObject.h"
 #include "reportdef/reportobj/subreports/RDSubreportObject.h"
 
@@ -208,7 +209,7 @@ void DSReportDefinitionInterface::collectAreaSummaryFields(
             RDFieldVisit visit;
             if (const auto* text = castTo<RDTextObject>(object.get()))
                 text->getContent().visitFields(visit);
-            else if (mayBeBlank && object->isFieldObject())
+            else if (mayBeBlank && isA<RDFieldObject>(*object))
                 visit.fields = {object->getFieldDefinition()};
             for (RDFieldDefinition* field : visit.fields)
                 addOnce(summaries, field);
@@ -264,7 +265,7 @@ std::vector<RDFieldDefinition*> DSReportDefinitionInterface::collectGroupConditi
     return fields;
 }
 
-bool DSReportDefinitionInterface::hasObject(bool (RDReportObject::*test)() const) const
+bool DSReportDefinitionInterface::hasObject(KTClassTest test) const
 {
     return std::ranges::any_of(m_sections, [=](const RDSection* section) { return section->hasObject(test); });
 }

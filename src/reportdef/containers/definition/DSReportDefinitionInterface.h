@@ -68,8 +68,7 @@ public:
     static void collectAreaSummaryFields(const RDArea&, std::vector<RDSummaryFieldDefinition*>&);
     // The summaries that formulas, running totals and group sort fields refer to, each once.
     std::vector<RDSummaryFieldDefinition*> collectReferencedSummaries() const;
-    bool hasObject(
-        bool (RDReportObject::*test)() const) const; // in the collected sections; isAnalysisObject, for example
+    bool hasObject(KTClassTest) const; // in the collected sections; &isA<RDAnalysisObject>, for example
     bool needsTotalPageCount() const;
 
 private:

@@ -217,7 +217,16 @@ public:
 
     // --- Report objects. See also getObjectLocation and findHeadingFor in the reportobj library.
     std::vector<RDReportObject*> getObjects() const; // of all sections, in report order
-    std::vector<RDReportObject*> getObjects(bool (RDReportObject::*test)() const) const; // such as isLineObject
+    template <typename T>
+    std::vector<T*> getObjects() const // of that class
+    {
+        std::vector<T*> objects;
+        for (RDReportObject* object : getObjects()) {
+            if (T* one = castTo<T>(object))
+                objects.push_back(one);
+        }
+        return objects;
+    }
     template <typename T>
     T& insertObject(std::unique_ptr<T> object, RDSection& section, const TwipRect& rect, std::size_t index = atEnd)
     {

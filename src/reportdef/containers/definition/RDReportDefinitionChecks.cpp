@@ -103,8 +103,8 @@ KTCode RDReportDefinition::validateBeforeReading()
     }
     for (std::size_t i = 0; const RDGroupOptions* group = getGroupOptions(i); ++i)
         TRY(checkGroup(*group));
-    for (const RDReportObject* object : getObjects(&RDReportObject::isAnalysisObject))
-        TRY(checkChart(static_cast<const RDAnalysisObject&>(*object)));
+    for (const RDAnalysisObject* object : getObjects<RDAnalysisObject>())
+        TRY(checkChart(*object));
     return success;
 }
 

@@ -3,6 +3,8 @@
 #include "reportdef/containers/definition/RDAreaPairs.h"
 #include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/containers/document/RDReportDocument.h"
+#include "reportdef/grid/RDGridObject.h"
+#include "reportdef/reportobj/RDDrawingObject.h"
 #include "reportdef/reportobj/RDFieldObject.h"
 #include "reportdef/reportobj/RDTextObject.h"
 #include "reportdef/reportobj/RDTwips.h"
@@ -16,13 +18,6 @@
 // --- Finding objects
 
 std::vector<RDReportObject*> RDReportDefinition::getObjects() const { return getObjectsOf(m_sections); }
-
-std::vector<RDReportObject*> RDReportDefinition::getObjects(bool (RDReportObject::*test)() const) const
-{
-    std::vector<RDReportObject*> objects = getObjects();
-    std::erase_if(objects, [=](const RDReportObject* object) { return !(object->*test)(); });
-    return objects;
-}
 
 RDFieldObject* RDReportDefinition::findFieldObject(const RDFieldDefinition& field) const
 {
@@ -46,9 +41,8 @@ Twips RDReportDefinition::getMaximumSectionRight() const
 std::vector<RDGroupOptions*> RDReportDefinition::getDetailChartGroups() const
 {
     std::vector<RDGroupOptions*> groups;
-    for (RDReportObject* object : getObjects(&RDReportObject::isAnalysisObject)) {
-        auto* values =
-            castTo<RDDetailValueGridDefinition>(static_cast<RDAnalysisObject*>(object)->getValueGridDefinition());
+    for (const RDAnalysisObject* object : getObjects<RDAnalysisObject>()) {
+        auto* values = castTo<RDDetailValueGridDefinition>(object->getValueGridDefinition());
         for (std::size_t i = 0; values && i < values->getConditionCount(); ++i)
             groups.push_back(values->getGroupOptions(i));
     }
@@ -104,7 +98,7 @@ static std::optional<TwipRect> fitIntoColumn(const RDReportObject& object, TwipR
         return rect;
     if (object.isInCrossTab() || object.isInGridSectionHeading())
         return {};
-    if (object.isGridObject())
+    if (isA<RDGridObject>(object))
         return rect.width() > width ? std::nullopt : std::optional(rect.offsetBy(width - rect.right, 0));
     rect.left = std::min(rect.left, toTwips(std::int64_t {width} - leastWidth));
     rect.right = width;
@@ -129,15 +123,14 @@ KTCode RDReportDefinition::placeObject(RDReportObject& object, RDSection& sectio
         section.addObject(std::move(moved));
     }
     object.setRect(*rect);
-    if (Twips bottom = object.getRectWithBorder().bottom; !object.isDrawingObject() && bottom > section.getHeight())
+    if (Twips bottom = object.getRectWithBorder().bottom; !isA<RDDrawingObject>(object) && bottom > section.getHeight())
         section.setHeightValue(bottom);
     if (section.isFormatting())
         return success;
 
-    RDReportDefinition* subreport =
-        object.isSubreportObject() ? static_cast<RDSubreportObject&>(object).getSubreportDefinition() : nullptr;
-    if (subreport)
-        subreport->announce(RDChange::subreportResized);
+    const auto* subreport = castTo<RDSubreportObject>(&object);
+    if (RDReportDefinition* shown = subreport ? subreport->getSubreportDefinition() : nullptr)
+        shown->announce(RDChange::subreportResized);
     announce(RDChange::objectBounds, change);
     return success;
 }
@@ -229,19 +222,19 @@ static void renameHeading(RDTextObject& heading, const KTString& oldText, const 
 
 void RDReportDefinition::renameHeadingTexts(const KTString& oldText, const KTString& newText)
 {
-    for (RDReportObject* object : getObjects(&RDReportObject::isTextObject))
-        renameHeading(static_cast<RDTextObject&>(*object), oldText, newText);
+    for (RDTextObject* object : getObjects<RDTextObject>())
+        renameHeading(*object, oldText, newText);
 }
 
 void RDReportDefinition::renameFieldHeadings(
     const RDFieldDefinition& field, const KTString& oldText, const KTString& newText)
 {
-    for (RDReportObject* object : getObjects(&RDReportObject::isFieldObject)) {
+    for (RDFieldObject* object : getObjects<RDFieldObject>()) {
         if (object->getFieldDefinition() != &field)
             continue;
         RDTextObject* heading = findHeadingFor(*this, object->getName());
         if (!heading)
-            heading = findHeadingOnGuideline(static_cast<RDFieldObject&>(*object), oldText);
+            heading = findHeadingOnGuideline(*object, oldText);
         if (heading)
             renameHeading(*heading, oldText, newText);
     }

@@ -2,7 +2,12 @@
 #include "reportdef/containers/definition/RDAreaPairs.h"
 #include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/fieldmgr/values/RDValueTypes.h"
+#include "reportdef/reportobj/RDDrawingObject.h"
+#include "reportdef/reportobj/RDFieldObject.h"
 #include "reportdef/reportobj/RDReportObject.h"
+#include "reportdef/reportobj/analysis/RDAnalysisObject.h"
+#include "reportdef/reportobj/pictures/RDBlobFieldObject.h"
+#include "reportdef/reportobj/pictures/RDOleObject.h"
 
 // The names of the report's elements in XML output.
 
@@ -64,9 +69,9 @@ void RDReportDefinition::registerXmlTags()
 
 static bool hasNoText(const RDReportObject& object)
 {
-    const RDFieldDefinition* field = object.isFieldObject() ? object.getFieldDefinition() : nullptr;
-    return object.isDrawingObject() || object.isAnalysisObject() || object.isOleObject() || object.isBlobFieldObject()
-        || (field && isBinaryType(field->getValueType()));
+    const RDFieldDefinition* field = isA<RDFieldObject>(object) ? object.getFieldDefinition() : nullptr;
+    return isA<RDDrawingObject>(object) || isA<RDAnalysisObject>(object) || isA<RDOleObject>(object)
+        || isA<RDBlobFieldObject>(object) || (field && isBinaryType(field->getValueType()));
 }
 
 void RDReportDefinition::prepareXmlTagsForSave()

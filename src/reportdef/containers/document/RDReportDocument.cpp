@@ -334,10 +334,8 @@ bool RDReportDocument::hasSavedData(Children children) const
 
 void RDReportDocument::dropPictures()
 {
-    for (RDReportObject* object : getObjectsOf(m_definition->getSections())) {
-        if (object->isBlobFieldObject())
-            static_cast<RDBlobFieldObject*>(object)->setBlobData(nullptr);
-    }
+    for (RDBlobFieldObject* object : m_definition->getObjects<RDBlobFieldObject>())
+        object->setBlobData(nullptr);
     if (getSummInfo())
         getSummInfo()->setThumbnail({});
 }

@@ -6,6 +6,7 @@
 #include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/containers/document/RDReportDocument.h"
 #include "reportdef/fieldmgr/formulas/RDReportFormulaInterface.h"
+#include "reportdef/map/RDMapObject.h"
 #include "reportdef/reportobj/RDReportObject.h"
 
 using namespace plat::access;
@@ -32,8 +33,8 @@ KTResult<RDReportInfo> RDReportInfo::collect(RDReportDocument& main)
     RDReportInfo info;
     for (RDReportDocument* document : main.getAllDocuments()) {
         for (const RDReportObject* object : document->getDefinition().getObjects()) {
-            info.hasCharts |= object->isChartObject();
-            info.hasMaps |= object->isMapObject();
+            info.hasCharts |= object->getObjectTypeCode() == RDReportObjectType::chart;
+            info.hasMaps |= isA<RDMapObject>(*object);
             info.hasInterpretedText |= object->hasInterpretedText();
         }
     }

@@ -156,7 +156,7 @@ static void setAlignment(RDReportObject& object, VXAlignment alignment)
 
 static void setObjectBorder(RDReportObject& object, const RDAdornmentTypeInstance& values)
 {
-    if (auto size = object.isTextObject() ? object.getPreferredSize() : std::nullopt)
+    if (auto size = isA<RDTextObject>(object) ? object.getPreferredSize() : std::nullopt)
         object.setSize({std::max(size->width, object.getWidth()), std::max(size->height, object.getHeight())});
     RDAdornmentType border;
     border.change() = values;
@@ -456,7 +456,7 @@ void Styler::styleSection(RDSection& section, Band band)
 {
     for (const auto& row : section.getGuidelines()) {
         for (RDReportObject* object : getAttachedObjects(*row)) {
-            if (object->isFieldObject() || (object->isTextObject() && !band.isReportFooter))
+            if (isA<RDFieldObject>(*object) || (isA<RDTextObject>(*object) && !band.isReportFooter))
                 applyLook(*object, getLook(band, showsSummary(*object)));
         }
     }
@@ -475,7 +475,7 @@ void Styler::styleGroup(RDGroupAreaPair& group, Twips& namePosition)
         if (footer.getSectionOptions()->visible != objects.empty())
             m_definition.toggleSectionSuppress(footer);
     } else {
-        bool holdsOnlyChart = objects.size() == 1 && objects.front()->isChartObject();
+        bool holdsOnlyChart = objects.size() == 1 && objects.front()->getObjectTypeCode() == RDReportObjectType::chart;
         if (!isOneOf({vxRFTrailingBreakStyle, vxRFExecutiveTrailingBreakStyle}))
             placeGroupName(header, namePosition);
         if (!holdsOnlyChart)

@@ -3,11 +3,14 @@
 #include "ktlib/drawing/FontManager.h"
 #include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/fieldmgr/values/RDValueTypes.h"
+#include "reportdef/reportobj/RDDrawingObject.h"
 #include "reportdef/reportobj/RDFieldObject.h"
 #include "reportdef/reportobj/RDTextObject.h"
 #include "reportdef/reportobj/RDTwips.h"
 #include "reportdef/reportobj/sections/RDRulerDefinition.h"
 #include "reportdef/reportobj/sections/RDSection.h"
+
+#include <ranges>
 
 // --- The whole report
 
@@ -22,10 +25,8 @@ void removeStyleObjects(RDReportDefinition& definition)
 {
     if (definition.isSubreport() || !acceptsFormatStyle(definition))
         return;
-    for (auto test : {&RDReportObject::isLineObject, &RDReportObject::isBoxObject}) {
-        for (std::vector<RDReportObject*> objects = definition.getObjects(test); !objects.empty(); objects.pop_back())
-            definition.deleteObject(*objects.back());
-    }
+    for (RDDrawingObject* object : definition.getObjects<RDDrawingObject>() | std::views::reverse)
+        definition.deleteObject(*object);
 }
 
 void resetLayout(RDReportDefinition& definition, const RDArrangementModes& modes)
@@ -93,7 +94,7 @@ RDReportObject& placeOnGuideline(std::unique_ptr<RDReportObject> object, RDGuide
 
 bool showsSummary(const RDReportObject& object)
 {
-    return object.isFieldObject() && object.getFieldDefinition() && object.getFieldDefinition()->isSummaryField();
+    return isA<RDFieldObject>(object) && object.getFieldDefinition() && object.getFieldDefinition()->isSummaryField();
 }
 
 RDGuideline* findBestFieldRow(const RDSection& section)
@@ -101,7 +102,8 @@ RDGuideline* findBestFieldRow(const RDSection& section)
     RDGuideline* best = nullptr;
     std::ptrdiff_t bestCount = 0;
     for (const auto& row : section.getGuidelines()) {
-        std::ptrdiff_t count = std::ranges::count_if(getAttachedObjects(*row), &RDReportObject::isTextObject);
+        std::ptrdiff_t count = std::ranges::count_if(
+            getAttachedObjects(*row), [](const RDReportObject* object) { return isA<RDTextObject>(*object); });
         if (count > bestCount || (best && count == bestCount && row->position > best->position)) {
             best = row.get();
             bestCount = count;
@@ -203,7 +205,7 @@ static std::optional<TwipSize> scaleToFont(const RDReportObject& object, const L
     Twips lineHeight = getLineHeight(to);
     if (object.isInCrossTab())
         return size.height >= lineHeight ? std::nullopt : std::optional<TwipSize>({size.width, lineHeight});
-    if (object.isGrowable() && object.isTextObject())
+    if (object.isGrowable() && isA<RDTextObject>(object))
         return size;
     if (object.isGrowable())
         return TwipSize {

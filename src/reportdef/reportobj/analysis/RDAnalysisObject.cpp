@@ -1,4 +1,5 @@
 #include "reportdef/reportobj/analysis/RDAnalysisObject.h"
+#include "reportdef/map/RDMapObject.h"
 
 #include "ktlib/archive/PageRecordType.h"
 #include "ktlib/archive/RecordType.h"
@@ -302,7 +303,7 @@ KTCode RDAnalysisObject::passToMapInstances(std::uint32_t value)
     RDObjectInstances* instances = TRY(findInstances(*this));
     if (!instances)
         return KTRStoreError(codes::notSupported);
-    if (!isChartObject())
+    if (isA<RDMapObject>(*this))
         instances->updateMapsOf(*this, value);
     return success;
 }
@@ -373,5 +374,5 @@ const KTRecordLayout* RDAnalysisObject::getPageLayout() const
     };
     static constexpr KTRecordLayout ofChart {PageRecordType::chartObject, pageFormatVersion, 2, fields};
     static constexpr KTRecordLayout ofMap {PageRecordType::mapObject, pageFormatVersion, 2, fields};
-    return isChartObject() ? &ofChart : &ofMap;
+    return isA<RDMapObject>(*this) ? &ofMap : &ofChart;
 }

@@ -52,8 +52,6 @@ public:
     RDAnalysisObject(const RDAnalysisObject& source, std::shared_ptr<RDAnalysisObjectDefinition>);
     ~RDAnalysisObject() override;
 
-    bool isAnalysisObject() const override { return true; }
-
     const std::shared_ptr<RDAnalysisObjectDefinition>& getDefinition() const { return m_definition; }
     void setDefinition(std::shared_ptr<RDAnalysisObjectDefinition> definition) { m_definition = std::move(definition); }
     RDValueGridDefinitionBase* getValueGridDefinition() const;

@@ -29,10 +29,8 @@ static std::uint32_t drawStreamNumber(RDReportDefinition& report, KTDoc& documen
     if (!document.streamIDsWrapped)
         return number;
     std::unordered_set<std::uint32_t> taken;
-    for (const RDReportObject* object : getObjectsOf(report.getSections())) {
-        if (object->isBlobFieldObject())
-            static_cast<const RDBlobFieldObject*>(object)->addStreamNumbers(taken);
-    }
+    for (const RDBlobFieldObject* object : report.getObjects<RDBlobFieldObject>())
+        object->addStreamNumbers(taken);
     for (std::size_t tries = taken.size(); tries > 0 && taken.contains(number); --tries)
         number = document.assignStreamID();
     return number;

@@ -14,7 +14,6 @@ public:
     ~RDBlobFieldObject() override;
 
     RDReportObjectType getObjectTypeCode() const override { return RDReportObjectType::blobField; }
-    bool isBlobFieldObject() const override { return true; }
     bool supportsCanGrow() const override { return true; }
     KTString getKindName() const override;
 

@@ -35,7 +35,6 @@ public:
     ~RDOleObject() override;
 
     RDReportObjectType getObjectTypeCode() const override { return RDReportObjectType::ole; }
-    bool isOleObject() const override { return true; }
     bool supportsCanGrow() const override { return true; }
     bool isSingleUseField() const override { return false; }
     KTString getKindName() const override { return u"Picture"; }

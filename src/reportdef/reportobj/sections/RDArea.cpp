@@ -280,7 +280,7 @@ void RDArea::collectSummaryFields(std::vector<RDSummaryFieldDefinition*>& summar
         section->collectSummaryFields(summaries);
 }
 
-bool RDArea::hasObject(bool (RDReportObject::*test)() const) const
+bool RDArea::hasObject(KTClassTest test) const
 {
     return std::ranges::any_of(m_sections, [=](const auto& section) { return section->hasObject(test); });
 }

@@ -53,7 +53,7 @@ public:
     void enumerateFormulas(RDFieldVisit&, WithSections) const;
     RDFieldObject* findFieldObjectForField(const RDFieldDefinition&) const;
     void collectSummaryFields(std::vector<RDSummaryFieldDefinition*>&) const; // appends those that field objects show
-    bool hasObject(bool (RDReportObject::*test)() const) const; // in any section
+    bool hasObject(KTClassTest test) const; // in any section
     RDFormulaFieldDefinition* getConditionFormula(RDFormattingKind kind) const
     {
         return options.getConditionFormula(kind);

@@ -1,4 +1,6 @@
 #include "reportdef/reportobj/sections/RDGuideline.h"
+#include "reportdef/reportobj/RDFieldObject.h"
+#include "reportdef/reportobj/RDTextObject.h"
 
 #include "ktlib/archive/RecordType.h"
 #include "ktlib/base/KTError.h"
@@ -64,7 +66,7 @@ void RDGuideline::disconnect(RDGuidelineConnection& connection)
 
 bool RDGuideline::attachObject(RDReportObject& object, bool makeRoom)
 {
-    if (object.isInCrossTab() || !(object.isFieldObject() || object.isTextObject()))
+    if (object.isInCrossTab() || !(isA<RDFieldObject>(object) || isA<RDTextObject>(object)))
         return false;
     Twips baseline = object.getBaselineOrHeight();
     Twips needed = toTwips(std::int64_t {object.getTopBorderExtent()} + baseline);

@@ -1,4 +1,5 @@
 #include "reportdef/reportobj/sections/RDObjectArranger.h"
+#include "reportdef/reportobj/RDFieldObject.h"
 
 #include "ktlib/drawing/LogicalFont.h"
 #include "reportdef/containers/definition/RDReportDefinition.h"
@@ -70,11 +71,11 @@ private:
 
 static Twips getPreferredWidth(const RDReportObject& object)
 {
-    if (object.isTextObject()) {
+    if (const auto* text = castTo<RDTextObject>(&object)) {
         constexpr std::int64_t characterWidth = 100;
-        return toTwips(static_cast<const RDTextObject&>(object).getText().getCharCount() * characterWidth);
+        return toTwips(text->getText().getCharCount() * characterWidth);
     }
-    const RDFieldDefinition* field = object.isFieldObject() ? object.getFieldDefinition() : nullptr;
+    const RDFieldDefinition* field = isA<RDFieldObject>(object) ? object.getFieldDefinition() : nullptr;
     const RDFontColour* fontColour = object.getFontColour();
     if (!field || !fontColour || !fontColour->getFont())
         return object.getWidth();
@@ -102,7 +103,7 @@ static std::span<const std::unique_ptr<RDGuideline>> getRows(const RDSection& se
 // Lone objects of the page header and footer are aligned over the columns. Texts join the columns.
 static bool isAlignedAlone(const RDGuideline& row)
 {
-    return row.getConnections().size() == 1 && !row.getConnections().front()->object.isTextObject();
+    return row.getConnections().size() == 1 && !isA<RDTextObject>(row.getConnections().front()->object);
 }
 
 void Arranger::collectObjects()
@@ -135,7 +136,7 @@ void Arranger::collectEnds()
 {
     for (bool lines : {true, false}) {
         for (RDReportObject* object : getObjectsOf(m_report.getSections())) {
-            if (!(lines ? object->isLineObject() : object->isBoxObject()))
+            if (!(lines ? isA<RDLineObject>(*object) : isA<RDBoxObject>(*object)))
                 continue;
             Twips end = static_cast<const RDDrawingObject*>(object)->endPoint.x;
             m_items.push_back({.object = object, .kind = Item::Kind::start, .centre = object->getPosition().x});

@@ -1,4 +1,6 @@
 #include "reportdef/reportobj/sections/RDRulerDefinition.h"
+#include "reportdef/reportobj/RDFieldObject.h"
+#include "reportdef/reportobj/RDTextObject.h"
 
 #include "ktlib/archive/RecordType.h"
 #include "reportdef/containers/definition/RDReportDefinition.h"
@@ -110,7 +112,7 @@ RDGuideline& RDVerticalRulerDefinition::addGuidelineAt(Twips position, bool adju
 
 static bool movesWithLine(const RDReportObject& object, Twips line, RDMoving moving, const RDNewBaseline& newBaseline)
 {
-    bool hasBaseline = object.isFieldObject() || object.isTextObject();
+    bool hasBaseline = isA<RDFieldObject>(object) || isA<RDTextObject>(object);
     std::int64_t top = object.getPosition().y;
     if (moving == RDMoving::everything)
         return top > line;
@@ -124,18 +126,15 @@ void shiftObjectsBelow(
 {
     Twips height = section.getHeight();
     for (const std::unique_ptr<RDReportObject>& object : section.getObjects()) {
+        auto* drawing = castTo<RDDrawingObject>(object.get());
         if (movesWithLine(*object, line, moving, newBaseline)) {
             object->setTop(toTwips(std::int64_t {object->getPosition().y} + distance));
-            if (object->isDrawingObject()) {
-                auto& drawing = static_cast<RDDrawingObject&>(*object);
-                if (drawing.getEndSection() == &section)
-                    drawing.endPoint.y = toTwips(std::int64_t {drawing.endPoint.y} + distance);
-            }
+            if (drawing && drawing->getEndSection() == &section)
+                drawing->endPoint.y = toTwips(std::int64_t {drawing->endPoint.y} + distance);
         }
         Twips bottom = object->getRectWithBorder().bottom;
-        if (object->isDrawingObject())
-            bottom = toTwips(
-                std::int64_t {object->getPosition().y} + static_cast<const RDDrawingObject&>(*object).getLineWidth());
+        if (drawing)
+            bottom = toTwips(std::int64_t {object->getPosition().y} + drawing->getLineWidth());
         height = std::max(height, bottom);
     }
     section.setHeight(height);

@@ -204,7 +204,8 @@ Twips RDSection::getMinimumHeight(Guidelines which) const
 {
     Twips height = 0;
     for (const auto& object : m_objects) {
-        bool hasEnd = object->isDrawingObject() && static_cast<const RDDrawingObject&>(*object).getEndSection();
+        const auto* drawing = castTo<RDDrawingObject>(object.get());
+        const bool hasEnd = drawing && drawing->getEndSection();
         height = std::max(height, hasEnd ? object->getPosition().y : object->getRectWithBorder().bottom);
     }
     for (const RDDrawingObject* object : m_endingObjects)
@@ -219,7 +220,7 @@ Twips RDSection::getMinimumHeight(Guidelines which) const
 void RDSection::growToObjects()
 {
     for (const auto& object : m_objects) {
-        if (Twips bottom = object->getRectWithBorder().bottom; !object->isDrawingObject() && bottom > getHeight())
+        if (Twips bottom = object->getRectWithBorder().bottom; !isA<RDDrawingObject>(*object) && bottom > getHeight())
             setHeightValue(bottom);
     }
 }
@@ -304,7 +305,8 @@ std::optional<std::size_t> RDSection::moveObjectInDrawingOrder(RDReportObject& o
         index = move == OrderMove::toFront ? m_objects.size() - 1 : 0;
     } else {
         auto isAlike = [&](const RDReportObject& other) {
-            return other.isLineObject() == object.isLineObject() && other.isBoxObject() == object.isBoxObject();
+            return isA<RDLineObject>(other) == isA<RDLineObject>(object)
+                && isA<RDBoxObject>(other) == isA<RDBoxObject>(object);
         };
         do {
             index = move == OrderMove::forward ? *index + 1 : *index - 1; // wraps around below 0
@@ -319,15 +321,15 @@ std::optional<std::size_t> RDSection::moveObjectInDrawingOrder(RDReportObject& o
 RDFieldObject* RDSection::findFieldObjectForField(const RDFieldDefinition& field) const
 {
     for (const auto& object : m_objects) {
-        if (object->isFieldObject() && object->getFieldDefinition() == &field)
-            return static_cast<RDFieldObject*>(object.get());
+        if (auto* shown = castTo<RDFieldObject>(object.get()); shown && shown->getFieldDefinition() == &field)
+            return shown;
     }
     return nullptr;
 }
 
 static RDSummaryFieldDefinition* getShownSummary(const RDReportObject& object)
 {
-    return object.isFieldObject() ? castTo<RDSummaryFieldDefinition>(object.getFieldDefinition()) : nullptr;
+    return isA<RDFieldObject>(object) ? castTo<RDSummaryFieldDefinition>(object.getFieldDefinition()) : nullptr;
 }
 
 RDFieldObject* RDSection::findFieldObjectForSummary(const RDSummarySettings& settings) const
@@ -357,9 +359,9 @@ void RDSection::collectSummaryFields(std::vector<RDSummaryFieldDefinition*>& sum
     }
 }
 
-bool RDSection::hasObject(bool (RDReportObject::*test)() const) const
+bool RDSection::hasObject(KTClassTest test) const
 {
-    return std::ranges::any_of(m_objects, [=](const auto& object) { return ((*object).*test)(); });
+    return std::ranges::any_of(m_objects, [=](const auto& object) { return test(*object); });
 }
 
 void RDSection::enumerateFormulas(RDFieldVisit& visit) const

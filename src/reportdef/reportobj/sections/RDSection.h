@@ -107,7 +107,7 @@ public:
     RDFieldObject* findFieldObjectForSummary(const RDSummarySettings&) const;
     RDTextObject* findTextObjectByText(const KTString&) const;
     void collectSummaryFields(std::vector<RDSummaryFieldDefinition*>&) const; // appends those that field objects show
-    bool hasObject(bool (RDReportObject::*test)() const) const;
+    bool hasObject(KTClassTest test) const;
     void enumerateFormulas(RDFieldVisit&) const; // those of its options, and all fields of its objects
 
     // Lines and boxes that end in this section, wherever they begin.

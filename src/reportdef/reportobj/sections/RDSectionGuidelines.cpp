@@ -1,5 +1,7 @@
 #include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/reportobj/RDDrawingObject.h"
+#include "reportdef/reportobj/RDFieldObject.h"
+#include "reportdef/reportobj/RDTextObject.h"
 #include "reportdef/reportobj/RDTwips.h"
 #include "reportdef/reportobj/sections/RDRulerDefinition.h"
 #include "reportdef/reportobj/sections/RDSection.h"
@@ -80,7 +82,7 @@ void RDSection::autoCreateGuidelines(FillGaps fill)
     std::vector<RDReportObject*> waiting;
     Twips top = INT32_MAX;
     for (const auto& object : m_objects) {
-        if ((object->isFieldObject() || object->isTextObject()) && object->isFreelyPlaced()) {
+        if ((isA<RDFieldObject>(*object) || isA<RDTextObject>(*object)) && object->isFreelyPlaced()) {
             waiting.push_back(object.get());
             top = std::min(top, object->getPosition().y);
         }

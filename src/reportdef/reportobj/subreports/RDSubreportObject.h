@@ -13,7 +13,6 @@ public:
     ~RDSubreportObject() override; // also destroys the child document
 
     RDReportObjectType getObjectTypeCode() const override { return RDReportObjectType::subreport; }
-    bool isSubreportObject() const override { return true; }
     bool isFreelyPlaced() const override { return false; }
     bool supportsCanGrow() const override { return true; }
     bool isCompositeQuery() const override { return true; }

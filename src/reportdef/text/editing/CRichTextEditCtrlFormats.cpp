@@ -140,7 +140,7 @@ KTCode CRichTextEditCtrl::writeParagraphsTo(KTRichEditCtrl& text, const RDTextCo
         for (const auto& element : paragraph->getElements()) {
             const KTCharFormat format = toCharFormat(*element);
             text.setEndFormat(format);
-            if (element->isTextElement()) {
+            if (isA<RDTextElement>(*element)) {
                 text.append(element->getText(), format);
                 continue;
             }

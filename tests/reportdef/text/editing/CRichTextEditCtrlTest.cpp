@@ -104,7 +104,7 @@ TEST_F(RichTextEdit, formatsReachFieldsAndParagraphs)
     RDTextContent content;
     ASSERT_EQ(editor.readParagraphs(content), success);
     const RDParagraphElement& field = *content.getElements().at(2);
-    EXPECT_TRUE(field.isFieldElement() && field.fontColour.getFont()->getFontDesc().isBold());
+    EXPECT_TRUE(isA<RDFieldElement>(field) && field.fontColour.getFont()->getFontDesc().isBold());
     EXPECT_EQ(field.fontColour.getColour(), 0xFFU);
 }
 
