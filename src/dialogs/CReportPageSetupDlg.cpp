@@ -147,7 +147,7 @@ void CReportPageSetupDlg::adjustMargins()
 {
     const std::shared_ptr<Printer> given = makePrinter(m_setup.printer.name, getModeOf(m_setup.printer));
     const std::shared_ptr<Printer> chosen = makePrinter(getPrinterName(), m_mode);
-    std::optional<PageMargins> margins = RDReportDefinition::computeMarginsForPrinter(*given, *chosen, m_givenMargins);
+    std::optional<PageMargins> margins = RDReportPage::computeMarginsForPrinter(*given, *chosen, m_givenMargins);
     if (!margins)
         return;
     if (PageMargins least; chosen->getMargins(least)) {

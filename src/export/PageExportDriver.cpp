@@ -195,7 +195,7 @@ KTCode PageExportDriver::handOver(std::span<const std::byte> bytes, std::uint32_
 KTCode PageExportDriver::drawPage(const PFFormattedPage& page)
 {
     constexpr std::int32_t dpi = LogicalFont::measuringDpi;
-    TwipSize paper = m_router.getDocument().getDefinition().getPageSize();
+    TwipSize paper = m_router.getDocument().getDefinition().page.getSize();
     plat::Size size {plat::mulDiv(paper.width, dpi, 1440), plat::mulDiv(paper.height, dpi, 1440)};
     plat::SurfaceInfo sheet {
         .horizontalDpi = dpi, .verticalDpi = dpi, .size = size, .physicalSize = size, .isPrinter = true};

@@ -326,13 +326,13 @@ bool RDExportSettings::choosePrinter(PFPrintOptions& options, Prompt prompt)
 {
     RDReportDefinition& definition = m_document.getDefinition();
     if (options.printFile.isEmpty())
-        definition.useDefaultPrinterIfNone();
+        definition.page.useDefaultPrinterIfNone();
     if (prompt == Prompt::no || !plat::userInterface().isAttended())
         return true;
-    std::shared_ptr<Printer> printer = definition.getMainReportPrinter();
+    std::shared_ptr<Printer> printer = definition.page.getPrinter();
     PFPrintDialogResult result = showPrintDialog(m_dialogParent, options, printer);
-    if (result != PFPrintDialogResult::cancelled && printer != definition.getMainReportPrinter())
-        definition.setPrinter(std::move(printer));
+    if (result != PFPrintDialogResult::cancelled && printer != definition.page.getPrinter())
+        definition.page.setPrinter(std::move(printer));
     if (result != PFPrintDialogResult::print)
         setState(vxPrintingCancelled);
     return result == PFPrintDialogResult::print;

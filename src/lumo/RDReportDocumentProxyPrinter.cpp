@@ -8,7 +8,7 @@ using Proxy = RDReportDocumentProxy;
 
 // --- The printer
 
-const Printer& Proxy::getPrinter() const { return *getDefinition().getMainReportPrinter(); }
+const Printer& Proxy::getPrinter() const { return *getDefinition().page.getPrinter(); }
 
 KTString Proxy::getPrinterName() const { return getPrinter().getName(); }
 KTString Proxy::getDriverName() const { return getPrinter().getDriver(); }
@@ -18,7 +18,7 @@ KTCode Proxy::applyPrinter(std::shared_ptr<Printer> printer)
 {
     if (!printer || !printer->isValid())
         return KTRStoreError(codes::invalidPrinter);
-    getDefinition().getMainReport().setPrinter(std::move(printer));
+    getDefinition().getMainReport().page.setPrinter(std::move(printer));
     return success;
 }
 
@@ -98,20 +98,20 @@ const Proxy::MarginRow Proxy::rightMargin {&PageMargins::right, &TwipSize::width
 const Proxy::MarginRow Proxy::topMargin {&PageMargins::top, &TwipSize::height};
 const Proxy::MarginRow Proxy::bottomMargin {&PageMargins::bottom, &TwipSize::height, &PageMargins::top};
 
-Twips Proxy::getRow(const MarginRow& row) const { return getDefinition().getPageMargins().*row.margin; }
+Twips Proxy::getRow(const MarginRow& row) const { return getDefinition().page.getMargins().*row.margin; }
 
 KTCode Proxy::setRow(const MarginRow& row, const VCOMValue& value)
 {
     constexpr Twips smallestPrintedExtent = 180;
     RDReportDefinition& definition = getDefinition();
-    PageMargins margins = definition.getPageMargins();
+    PageMargins margins = definition.page.getMargins();
     const auto given = static_cast<Twips>(std::get<std::int64_t>(value));
-    const Twips margin = given == notSet ? definition.getPrinterMargins().*row.margin : given;
+    const Twips margin = given == notSet ? definition.page.getPrinterMargins().*row.margin : given;
 
-    const std::int64_t room = std::max(definition.getPageSize().*row.pageExtent - smallestPrintedExtent, 0);
+    const std::int64_t room = std::max(definition.page.getSize().*row.pageExtent - smallestPrintedExtent, 0);
     if (margin < 0 || margin > room - (row.opposite ? margins.*row.opposite : 0))
         return refusals::invalidArgument;
     margins.*row.margin = margin;
-    definition.setPageMargins(margins);
+    definition.page.setMargins(margins);
     return success;
 }

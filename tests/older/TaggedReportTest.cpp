@@ -146,7 +146,7 @@ TEST_F(TaggedReport, keepsItsPaperWithoutItsPrinter)
     for (const Tagged& printer : {landscape, all({names, landscape})}) {
         report.printer = printer;
         ASSERT_EQ(convert(report), success);
-        EXPECT_GT(definition().getPageSize().width, definition().getPageSize().height);
+        EXPECT_GT(definition().page.getSize().width, definition().page.getSize().height);
     }
     report.printer = names;
     EXPECT_EQ(convert(report), codes::invalidTaggedRecord);

@@ -49,8 +49,8 @@ static bool isHeldByDesign(RDReportDefinition& definition, const RDFieldDefiniti
     return std::ranges::any_of(manager.getFields<RDRunningTotalFieldDefinition>(), isOfTotal)
         || std::ranges::any_of(manager.getFields<RDFormulaFieldDefinition>(), isOfFormula)
         || isOfFormula(&definition.getRecordSelectionFormula()) || isOfFormula(&definition.getGroupSelectionFormula())
-        || std::ranges::count(definition.getRecordSortFields(), &field, &RDSortField::getField) > 0
-        || std::ranges::count(definition.getGroupSortFields(), &field, &RDSortField::getField) > 0;
+        || std::ranges::count(definition.sorting.getRecordFields(), &field, &RDSortField::getField) > 0
+        || std::ranges::count(definition.sorting.getGroupFields(), &field, &RDSortField::getField) > 0;
 }
 
 namespace {

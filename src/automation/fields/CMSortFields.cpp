@@ -37,7 +37,7 @@ public:
     KTCode setField(IDispatch* given)
     {
         VCOMFieldArgument field = TRY(fieldDefinitionFromInterface(getReportDocument(), given));
-        bool sortsRecords = std::ranges::count(getDefinition().getRecordSortFields(), &getObject()) > 0;
+        bool sortsRecords = std::ranges::count(getDefinition().sorting.getRecordFields(), &getObject()) > 0;
         TRY(checkField(*field, sortsRecords ? Sorted::records : Sorted::groups));
         getObject().setField(field.get());
         reportChanged(getReportDocument(), RDChange::sortFields);
@@ -64,9 +64,9 @@ public:
         TRY(checkDirection(direction));
         TRY(checkField(*field, m_sorted));
         if (m_sorted == Sorted::records)
-            getDefinition().addRecordSortField(*field, direction);
+            getDefinition().sorting.addRecordField(*field, direction);
         else
-            getDefinition().addGroupSortField(*field, direction);
+            getDefinition().sorting.addGroupField(*field, direction);
         reportChanged(getReportDocument(), RDChange::sortFields);
         return success;
     }
@@ -76,9 +76,9 @@ public:
         if (index.failed())
             return refusals::invalidArgument;
         if (m_sorted == Sorted::records)
-            getDefinition().deleteRecordSortField(*index);
+            getDefinition().sorting.deleteRecordField(*index);
         else
-            getDefinition().deleteGroupSortField(*index, RDReportDefinition::ResetGroup::yes);
+            getDefinition().sorting.deleteGroupField(*index, RDReportSorting::ResetGroup::yes);
         reportChanged(getReportDocument(), RDChange::sortFields);
         return success;
     }
@@ -87,7 +87,7 @@ private:
     std::span<RDSortField* const> getList() const
     {
         const RDReportDefinition& definition = getDefinition();
-        return m_sorted == Sorted::records ? definition.getRecordSortFields() : definition.getGroupSortFields();
+        return m_sorted == Sorted::records ? definition.sorting.getRecordFields() : definition.sorting.getGroupFields();
     }
 
     Sorted m_sorted;

@@ -29,7 +29,7 @@ void setAlertFormula(RDReportAlert& alert, FLFormulaKind kind, const KTString& t
     formula->setFormulaText(text, definition.getReportDocument().formulaSyntax);
     (void)formula->check(); // a text that doesn't compile is kept
     alert.computeEvaluationLevel();
-    definition.sortAlerts();
+    definition.alerts.sort();
 }
 
 class CMReportAlertInstance : public VCOMPartOf<RDReportAlert, VCOMDualWrapper> {
@@ -68,7 +68,7 @@ public:
     KTString getName() const { return getObject().getName(); }
     KTCode setName(std::u16string_view name)
     {
-        if (getDefinition().findAlert(name))
+        if (getDefinition().alerts.find(name))
             return KTRStoreErrorAt(name, codes::invalidName);
         RDChange change {.alert = &getObject(), .oldText = getName()};
         getDefinition().getFieldManager().renameAlertInFormulas(name, getObject());
@@ -123,13 +123,13 @@ public:
     KTResult<RDReportAlert*> add(std::u16string_view name, std::u16string_view defaultMessage, bool isEnabled,
         std::u16string_view condition, std::u16string_view message)
     {
-        if (getDefinition().findAlert(name))
+        if (getDefinition().alerts.find(name))
             return KTRStoreErrorAt(name, codes::invalidName);
         KTRef<RDReportAlert> alert = RDReportAlert::create(getDefinition());
         alert->setName(name);
         alert->setDefaultMessage(defaultMessage);
         alert->setEnabled(isEnabled);
-        getDefinition().addAlert(*alert);
+        getDefinition().alerts.add(*alert);
         setAlertFormula(*alert, FLFormulaKind::alertCondition, condition);
         if (!message.empty())
             setAlertFormula(*alert, FLFormulaKind::alertMessage, message);
@@ -141,16 +141,13 @@ public:
         RDReportAlert* alert = TRY(find(index));
         if (!alert)
             return refusals::badIndex;
-        getDefinition().removeAlert(*alert); // the alert of a subreport stays
+        getDefinition().alerts.remove(*alert); // the alert of a subreport stays
         reportChanged(getReportDocument());
         return success;
     }
 
 private:
-    std::vector<RDReportAlert*> getAlerts() const
-    {
-        return getDefinition().getAlerts(RDReportDefinition::Subreports::included);
-    }
+    std::vector<RDReportAlert*> getAlerts() const { return getDefinition().alerts.getAll(); }
     KTResult<RDReportAlert*> find(const Variant& index) const // null for an unknown name
     {
         if (isIntegerVariant(index)) {
@@ -162,7 +159,7 @@ private:
         KTString name = variantToString(index);
         if (name.isEmpty())
             return refusals::badIndex;
-        return getDefinition().findAlert(name);
+        return getDefinition().alerts.find(name);
     }
 };
 

@@ -135,7 +135,7 @@ KTResult<RDAreaProxy::Sorting> RDAreaProxy::getSorting() const
     const RDGroupAreaPair& group = *TRY(getGroup());
     const RDGroupOptions& options = group.getOptions();
     Sorting sorting {.discardsOthers = options.discardsOthers()};
-    std::span<RDSortField* const> sortFields = getDefinition().getGroupSortFields();
+    std::span<RDSortField* const> sortFields = getDefinition().sorting.getGroupFields();
     auto found = std::ranges::find_if(sortFields, [&](RDSortField* field) { return sortsGroup(*field, group); });
     if (found == sortFields.end())
         return sorting;
@@ -186,12 +186,12 @@ KTCode RDAreaProxy::setSorting(Sorting sorting)
     changeOptionsOf(group, [&](RDGroupOptions& options) {
         options.setGroupSortLimits(sorting.count, sorting.discardsOthers, /*includeTies*/ false);
     });
-    for (std::size_t index = definition.getGroupSortFields().size(); index-- > 0;) {
-        if (sortsGroup(*definition.getGroupSortFields()[index], group))
-            definition.deleteGroupSortField(index, RDReportDefinition::ResetGroup::no);
+    for (std::size_t index = definition.sorting.getGroupFields().size(); index-- > 0;) {
+        if (sortsGroup(*definition.sorting.getGroupFields()[index], group))
+            definition.sorting.deleteGroupField(index, RDReportSorting::ResetGroup::no);
     }
     if (summary)
-        definition.addGroupSortField(*summary, isDescending ? vxDescendingOrder : vxAscendingOrder);
+        definition.sorting.addGroupField(*summary, isDescending ? vxDescendingOrder : vxAscendingOrder);
     reportChanged(getReportDocument(), RDChange::sortFields);
     return success;
 }

@@ -49,7 +49,7 @@ QPFReportRecord& ExportJobContext::makeReportRecord(const View& view, const KTSt
                                               : QPFReportMode::columnar;
     if (interfaceVersion < qpVersion::areaRecords && view.definition.hasObject(&isA<RDGridObject>))
         record.mode = QPFReportMode::withGrid;
-    PageMargins margins = definition.getPageMargins();
+    PageMargins margins = definition.page.getMargins();
     record.topMargin = static_cast<std::uint16_t>(margins.top);
     record.leftMargin = static_cast<std::uint16_t>(margins.left);
     record.bottomMargin = static_cast<std::uint16_t>(margins.bottom);
@@ -89,7 +89,7 @@ void ExportJobContext::describeDocument(QPFReportRecord& record, const RDReportD
         record.subject = m_arena.copyText(summary->GetSubject());
         record.keywords = m_arena.copyText(summary->GetKeywords());
     }
-    const Printer& printer = *document.getDefinition().getMainReportPrinter();
+    const Printer& printer = *document.getDefinition().page.getPrinter();
     record.printerDriver = m_arena.copyText(printer.getDriver());
     record.printerName = m_arena.copyText(printer.getName());
     record.printerPort = m_arena.copyText(printer.getPort());
@@ -106,10 +106,10 @@ void ExportJobContext::describeSorting(QPFReportRecord& record, const RDReportDe
         described.direction = static_cast<std::uint16_t>(sort->direction);
         return &described;
     };
-    record.recordSortFields = m_arena.makeList(definition.getRecordSortFields(), field);
-    record.groupSortFields = m_arena.makeList(definition.getGroupSortFields(), field);
-    record.recordSorting = m_arena.makeList(definition.getRecordSortFields(), sorting);
-    record.groupSorting = m_arena.makeList(definition.getGroupSortFields(), sorting);
+    record.recordSortFields = m_arena.makeList(definition.sorting.getRecordFields(), field);
+    record.groupSortFields = m_arena.makeList(definition.sorting.getGroupFields(), field);
+    record.recordSorting = m_arena.makeList(definition.sorting.getRecordFields(), sorting);
+    record.groupSorting = m_arena.makeList(definition.sorting.getGroupFields(), sorting);
 }
 
 const QPFParameterListRecord* ExportJobContext::makeParameterListRecord(const DSDataSourceParameters* parameters)

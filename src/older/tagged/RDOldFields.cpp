@@ -54,11 +54,11 @@ KTCode RDOldFormatConverter::readFormula()
 }
 
 KTCode RDOldFormatConverter::readSortFields(
-    std::uint16_t count, RDSortField& (RDReportDefinition::*add)(RDFieldDefinition&, VXSortDirection))
+    std::uint16_t count, RDSortField& (RDReportSorting::*add)(RDFieldDefinition&, VXSortDirection))
 {
     for (; count > 0; --count) {
         auto direction = TRY(m_records.read(RDOldTag::sortDirection, {2})).enumeration<VXSortDirection>();
-        (m_definition.*add)(*TRY(readRequiredField()), direction);
+        (m_definition.sorting.*add)(*TRY(readRequiredField()), direction);
     }
     return success;
 }

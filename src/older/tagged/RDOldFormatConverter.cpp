@@ -29,8 +29,8 @@ KTCode RDOldFormatConverter::convert(bool discardSavedData)
     for (std::uint16_t count = m_header.nGroups; count > 0; --count)
         TRY(m_definition.addGroup(RDGroupOptions()));
     TRY(readFormulas());
-    TRY(readSortFields(m_header.nRecordSortFields, &RDReportDefinition::addRecordSortField));
-    TRY(readSortFields(m_header.nGroupSortFields, &RDReportDefinition::addGroupSortField));
+    TRY(readSortFields(m_header.nRecordSortFields, &RDReportSorting::addRecordField));
+    TRY(readSortFields(m_header.nGroupSortFields, &RDReportSorting::addGroupField));
     TRY(readLayout());
     TRY(readSavedData());
     TRY(placeCrossTab());
@@ -98,7 +98,7 @@ KTCode RDOldFormatConverter::readSurroundings()
 
     std::shared_ptr<Printer> printer = TRY(readPrinter());
     if (!m_document.isSubreport())
-        m_definition.setPrinter(std::move(printer));
+        m_definition.page.setPrinter(std::move(printer));
     return readPageMargins();
 }
 
@@ -129,7 +129,7 @@ KTCode RDOldFormatConverter::readPageMargins()
     if (!m_records.isNext(RDOldTag::margins))
         return success;
     RDOldRecord record = TRY(m_records.read(RDOldTag::margins, {8}));
-    m_definition.setPageMargins({record.signedWord(), record.signedWord(), record.signedWord(), record.signedWord()});
+    m_definition.page.setMargins({record.signedWord(), record.signedWord(), record.signedWord(), record.signedWord()});
     return success;
 }
 
@@ -248,14 +248,14 @@ void RDOldFormatConverter::orderGroupSortFields()
 {
     std::vector<std::unique_ptr<RDSortField>> ordered;
     for (std::size_t i = 0; const RDAreaPair* group = m_definition.getGroupAreaPair(i); ++i) {
-        for (const RDSortField* sortField : m_definition.getGroupSortFields()) {
+        for (const RDSortField* sortField : m_definition.sorting.getGroupFields()) {
             auto* summary = castTo<RDSummaryFieldDefinition>(sortField->getField());
             if (summary && summary->getGroup() == group)
                 ordered.push_back(std::make_unique<RDSortField>(summary, sortField->direction));
         }
     }
-    while (std::size_t count = m_definition.getGroupSortFields().size())
-        m_definition.deleteGroupSortField(count - 1, RDReportDefinition::ResetGroup::no);
+    while (std::size_t count = m_definition.sorting.getGroupFields().size())
+        m_definition.sorting.deleteGroupField(count - 1, RDReportSorting::ResetGroup::no);
     for (std::size_t i = 0; i < ordered.size(); ++i)
-        m_definition.setGroupSortField(i, std::move(ordered[i]));
+        m_definition.sorting.setGroupField(i, std::move(ordered[i]));
 }

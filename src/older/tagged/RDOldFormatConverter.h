@@ -95,7 +95,7 @@ private:
     KTCode readFormulas();
     KTCode readFormula();
     KTCode readSortFields(
-        std::uint16_t count, RDSortField& (RDReportDefinition::*add)(RDFieldDefinition&, VXSortDirection));
+        std::uint16_t count, RDSortField& (RDReportSorting::*add)(RDFieldDefinition&, VXSortDirection));
     KTResult<Reference> readFieldReference(Summaries = Summaries::allowed);
     KTResult<RDFieldDefinition*> readRequiredField(Summaries = Summaries::allowed);
     KTCode skipFieldReference();

@@ -51,8 +51,8 @@ void Builder::buildSettings(const Definition& old)
     }
     m_definition.reportInformation = old.information;
     if (old.printer && !m_definition.isSubreport())
-        m_definition.setPrinter(old.printer->printer);
-    m_definition.setPageMargins(old.margins);
+        m_definition.page.setPrinter(old.printer->printer);
+    m_definition.page.setMargins(old.margins);
     if (old.recordSelection)
         m_definition.getRecordSelectionFormula().setFormulaText(old.recordSelection->text, FLSyntax::vortane);
     if (old.groupSelection)
@@ -132,11 +132,11 @@ void Builder::buildSortFields(const Definition& old)
 {
     for (const SortField* sortField : old.recordSortFields) {
         if (RDFieldDefinition* field = findField(sortField->field))
-            m_definition.addRecordSortField(*field, sortField->direction);
+            m_definition.sorting.addRecordField(*field, sortField->direction);
     }
     for (const SortField* sortField : old.groupSortFields) {
         if (RDFieldDefinition* field = findField(sortField->field))
-            m_definition.addGroupSortField(*field, sortField->direction);
+            m_definition.sorting.addGroupField(*field, sortField->direction);
     }
 }
 

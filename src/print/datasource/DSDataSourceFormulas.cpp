@@ -36,7 +36,7 @@ RDFormulaFieldDefinition* getCondition(const RDReportAlert& alert)
 
 std::vector<RDReportAlert*> getActiveAlerts(const RDReportDefinition& definition)
 {
-    std::vector<RDReportAlert*> alerts = definition.getAlerts(RDReportDefinition::Subreports::excluded);
+    std::vector<RDReportAlert*> alerts = definition.alerts.getOwn();
     std::erase_if(alerts, [](const RDReportAlert* alert) { return !alert->isEnabled() || !getCondition(*alert); });
     return alerts;
 }

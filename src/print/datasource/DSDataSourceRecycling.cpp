@@ -78,7 +78,7 @@ KTCode DSDataSource::recycleRows(DSStatusSink* sink)
 KTResult<std::vector<bool>> DSDataSource::applyBurstingFilter()
 {
     const RDReportDefinition& definition = m_definition->getDefinition();
-    if (definition.getBurstingFields().empty() || !m_state->selectionFieldsAvailable())
+    if (definition.sorting.getBurstingFields().empty() || !m_state->selectionFieldsAvailable())
         return std::vector<bool>();
     DiagnosticLogger log(u"Update filter from bursting index.");
     PFSelectionOptions options {.parameters = m_parameters.get(),

@@ -202,7 +202,7 @@ KTCode DSDataSourceBase::takeStoredBase(const DSStoredBase& record)
             attachObject(*source);
     }
     for (std::size_t i = 0; i < record.alertNames.size(); ++i) {
-        if (RDReportAlert* alert = getReportDocument().getDefinition().findAlert(record.alertNames[i]))
+        if (RDReportAlert* alert = getReportDocument().getDefinition().alerts.find(record.alertNames[i]))
             m_triggeredAlerts.push_back({alert, i < record.triggerCounts.size() ? record.triggerCounts[i] : 1});
     }
     return success;
@@ -371,7 +371,7 @@ DSDataSource::StoredRecord DSDataSource::makeStoredRecord()
 KTCode DSDataSource::updateBurstingIndexes()
 {
     std::vector<RDFieldDefinition*> fields;
-    for (const RDBurstingField* bursting : getReportDocument().getDefinition().getBurstingFields()) {
+    for (const RDBurstingField* bursting : getReportDocument().getDefinition().sorting.getBurstingFields()) {
         const DSFieldPlace* place = bursting->getField() ? m_layout->find(*bursting->getField()) : nullptr;
         if (place && (place->part == SRPart::database || (place->part == SRPart::formula && m_valid.formulas)))
             fields.push_back(bursting->getField());

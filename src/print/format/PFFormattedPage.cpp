@@ -117,12 +117,12 @@ void PFFormattedPage::makeThumbnail(RDReportDocument& document) const
 
     constexpr KTRatio scale {20, 100};
     constexpr std::int32_t longestSide = 4096; // pixels; the rest of an absurdly large page is left out
-    const PageMargins margins = document.getDefinition().getPageMargins();
+    const PageMargins margins = document.getDefinition().page.getMargins();
     const KTTransform transform(KTFontDesc::screenDpi, KTFontDesc::screenDpi, scale);
     const Twips width = static_cast<Twips>(m_horizontalPageCount) * bodySize.width + margins.left + margins.right;
     plat::Bitmap bitmap;
     bitmap.width = std::clamp(transform.mapX(width), 1, longestSide);
-    bitmap.height = std::clamp(transform.mapY(document.getDefinition().getPageSize().height), 1, longestSide);
+    bitmap.height = std::clamp(transform.mapY(document.getDefinition().page.getSize().height), 1, longestSide);
     bitmap.pixels.assign(static_cast<std::size_t>(bitmap.width) * static_cast<std::size_t>(bitmap.height), 0xFFFFFFFF);
     {
         std::unique_ptr<plat::Surface> surface = plat::createBitmapSurface(bitmap);

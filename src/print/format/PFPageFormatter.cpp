@@ -29,8 +29,8 @@ bool PFPageFormatter::isCancelled() const { return m_dataSource.checkForInterrup
 KTResult<TwipSize> PFPageFormatter::computePrintableArea() const
 {
     const DSReportDefinitionInterface& definition = m_dataSource.getDefinitionInterface();
-    const TwipSize paper = definition.getDefinition().getPageSize();
-    const PageMargins margins = definition.getDefinition().getPageMargins();
+    const TwipSize paper = definition.getDefinition().page.getSize();
+    const PageMargins margins = definition.getDefinition().page.getMargins();
     const std::int64_t width = std::int64_t {paper.width} - margins.left - margins.right;
     std::int64_t height = std::int64_t {paper.height} - margins.top - margins.bottom;
     if (const RDAreaPair* page = definition.getPageAreaPair(); page && !isHiddenForDrillDown(m_dataSource))

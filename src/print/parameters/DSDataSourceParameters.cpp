@@ -255,7 +255,7 @@ KTCode DSDataSourceParameters::loadAlerts(KTRecordArchive& archive)
     std::vector<KTString> names;
     TRY(loadValue<std::uint16_t>(archive, names));
     for (const KTString& name : names)
-        addAlert(m_document->getDefinition().findAlert(name));
+        addAlert(m_document->getDefinition().alerts.find(name));
     TRY(archive.load(m_hasAlerts));
     return archive.skipRestOfRecord();
 }

@@ -67,9 +67,9 @@ KTResult<std::vector<std::byte>> PFFormattingRoute::renderPage(std::uint32_t pag
         return codes::userCancelled;
     if (!page || (reached < pageNumber && !wasCancelled)) {
         const RDReportDefinition& definition = getDocument().getDefinition();
-        const PageMargins margins = definition.getPageMargins();
+        const PageMargins margins = definition.page.getMargins();
         page = std::make_shared<PFFormattedPage>(
-            1, TwipSize {definition.getPageSize().width - margins.left - margins.right, 0});
+            1, TwipSize {definition.page.getSize().width - margins.left - margins.right, 0});
         page->isLastPage = true;
     }
     return storeToPageArchive(*page, horizontalPage, *TRY(obtainInfo()), properties, view);
@@ -85,8 +85,8 @@ void PFFormattingRoute::drawSheet(
     KTPort& port, const PFFormattedPage& page, std::uint32_t sheet, TwipPoint portOrigin) const
 {
     const RDReportDefinition& definition = getDocument().getDefinition();
-    TwipSize paper = definition.getPageSize();
-    PageMargins margins = definition.getPageMargins();
+    TwipSize paper = definition.page.getSize();
+    PageMargins margins = definition.page.getMargins();
     TwipSize printable {paper.width - margins.left - margins.right, paper.height - margins.top - margins.bottom};
     TwipPoint corner {margins.left - portOrigin.x, margins.top - portOrigin.y};
 

@@ -19,7 +19,7 @@ PFPrinterRoute::PFPrinterRoute(DSDataSourceBase& source, DSReportParameters& par
 
 PFPrinterRoute::~PFPrinterRoute() = default;
 
-const Printer& PFPrinterRoute::getPrinter() const { return *getDocument().getDefinition().getMainReportPrinter(); }
+const Printer& PFPrinterRoute::getPrinter() const { return *getDocument().getDefinition().page.getPrinter(); }
 
 KTCode PFPrinterRoute::print(const PFPrintOptions& options, plat::WindowNumber parent)
 {

@@ -142,10 +142,10 @@ void DSGroupByAnalysis::collectLevelUsage()
 void DSGroupByAnalysis::analyzeReportWideFields()
 {
     analyzeWithDependencies(&m_report.getGroupSelectionFormula());
-    for (const RDBurstingField* burstingField : m_report.getBurstingFields())
+    for (const RDBurstingField* burstingField : m_report.sorting.getBurstingFields())
         analyzeWithDependencies(burstingField->getField());
     analyzeFields(m_reportAreaFields);
-    for (const RDReportAlert* alert : m_report.getAlerts(RDReportDefinition::Subreports::excluded)) {
+    for (const RDReportAlert* alert : m_report.alerts.getOwn()) {
         if (alert->isEnabled()) {
             analyzeWithDependencies(alert->getConditionFormula());
             analyzeWithDependencies(alert->getMessageFormula());
@@ -169,7 +169,7 @@ void DSGroupByAnalysis::analyzeGroup(std::uint16_t level)
     VXSortDirection direction = options.getSortDirection();
     requireDetailsIf(!field || field->isFormulaField() || direction == vxOriginalOrder || direction == vxSpecifiedOrder
         || options.getDirectionFormula() || options.isHierarchicalGrouping());
-    for (const RDSortField* sortField : m_report.getGroupSortFields()) {
+    for (const RDSortField* sortField : m_report.sorting.getGroupFields()) {
         auto* summary = castTo<RDSummaryFieldDefinition>(sortField->getField());
         if (summary && summary->getGroup() && summary->getGroupLevel() <= m_level)
             analyzeWithDependencies(summary);

@@ -210,7 +210,7 @@ void DSReportComparison::checkRunningTotals()
 void DSReportComparison::checkAlerts()
 {
     m_changes.set(DSChange::alerts, update(m_snapshot.alerts, DSAlertItem::of(m_report)));
-    for (const RDReportAlert* alert : m_report.getAlerts(RDReportDefinition::Subreports::excluded)) {
+    for (const RDReportAlert* alert : m_report.alerts.getOwn()) {
         // Alerts on groups are evaluated only for those that the group selection lets through.
         bool isAffected = hasOtherValues(alert->getConditionFormula()) || hasOtherValues(alert->getMessageFormula())
             || (!alert->isRecordLevel() && m_changes[DSChange::groupSelection]);

@@ -121,7 +121,7 @@ std::vector<DSAlertItem> DSAlertItem::of(const RDReportDefinition& report)
 {
     auto textOf = [](const RDFormulaFieldDefinition* formula) { return formula ? formula->getText() : KTString(); };
     std::vector<DSAlertItem> items;
-    for (const RDReportAlert* alert : report.getAlerts(RDReportDefinition::Subreports::excluded)) {
+    for (const RDReportAlert* alert : report.alerts.getOwn()) {
         if (alert->isEnabled())
             items.push_back({alert->getName(), textOf(alert->getConditionFormula()), textOf(alert->getMessageFormula()),
                 alert->getDefaultMessage(), alert->getEvaluationLevel()});

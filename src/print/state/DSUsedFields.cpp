@@ -70,9 +70,9 @@ static std::unordered_set<const RDFieldDefinition*> collectRecordLevelFields(con
         group->getOptions().visitFields(visit, false);
     for (const RDSortField* sortField : run.getRecordSortFields())
         add(sortField->getField());
-    for (const RDBurstingField* burstingField : report.getBurstingFields())
+    for (const RDBurstingField* burstingField : report.sorting.getBurstingFields())
         add(burstingField->getField());
-    for (const RDReportAlert* alert : report.getAlerts(RDReportDefinition::Subreports::excluded))
+    for (const RDReportAlert* alert : report.alerts.getOwn())
         alert->enumerateFormulas(visit);
     std::ranges::for_each(collectSummaries(run), add);
     for (RDCrossTab* crossTab : run.getCrossTabs())

@@ -523,11 +523,11 @@ KTCode RDReportObject::assignDefaultXmlTag()
         return KTRStoreError(codes::notSupported);
     if (report->settings.usesUniqueTagNames) {
         RDFieldDefinition* field = isA<RDFieldObject>(*this) ? getFieldDefinition() : nullptr;
-        m_xmlTag.name = report->makeUniqueTagName(field ? field->getName() : getObjectKindName(), field);
+        m_xmlTag.name = report->xmlTagNames.makeUnique(field ? field->getName() : getObjectKindName(), field);
     } else {
         m_xmlTag.name = getFormattedTypeName();
     }
-    report->addXmlTagName(m_xmlTag.name);
+    report->xmlTagNames.add(m_xmlTag.name);
     bool isOnEveryPage = getSection()->getAreaPair().getKind() == RDAreaPairKind::page;
     if (isOnEveryPage || isA<RDDrawingObject>(*this) || isA<RDOleObject>(*this) || isA<RDAnalysisObject>(*this))
         m_xmlTag.flag = 1;

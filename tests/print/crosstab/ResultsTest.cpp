@@ -156,7 +156,7 @@ TEST_F(Results, ofAGroupIncludeWhatTopNDoesNotShow)
     EXPECT_EQ(dumpGrids(run, crossTab), expected);
 
     RDAreaPair& city = run.report.addGroup(column(u"city"));
-    run.report.definition.addGroupSortField(run.report.summary(column(u"amount"), &city), vxDescendingOrder);
+    run.report.definition.sorting.addGroupField(run.report.summary(column(u"amount"), &city), vxDescendingOrder);
     city.getGroupOptions()->setGroupSortLimits(1, true, false);
     EXPECT_EQ(dumpGrids(run, crossTab), expected);
     saveWithDataAndDropTable();

@@ -42,7 +42,7 @@ TEST(DataContext, givesFormulasTheirValues)
     for (const auto& [formula, values] : cases) {
         SalesRun run;
         run.report.addGroup(run.column(u"region"));
-        run.report.definition.addRecordSortField(run.column(u"id"), vxAscendingOrder);
+        run.report.definition.sorting.addRecordField(run.column(u"id"), vxAscendingOrder);
         run.show(formula);
         EXPECT_EQ(run.list(), values) << KTString(formula).toUtf8();
         EXPECT_EQ(run.list(), values) << KTString(formula).toUtf8() << " again";
@@ -66,7 +66,7 @@ TEST(DataContext, findsWhereGroupsStartAndEnd)
     run.show(run.column(u"id"));
     run.report.addGroup(run.column(u"region"));
     run.report.addGroup(run.column(u"customer"));
-    run.report.definition.addRecordSortField(run.column(u"id"), vxAscendingOrder);
+    run.report.definition.sorting.addRecordField(run.column(u"id"), vxAscendingOrder);
     EXPECT_EQ(listBoundaries(run), "0[4]2 2[2] [5]1 1[1] [6]2 2[3]0");
     EXPECT_EQ(listBoundaries(run, 1), "0[4]2 2[5]1 1[1]2 2[3]0");
 

@@ -10,7 +10,7 @@ public:
     {
         report.addGroup(column(u"region"));
         report.addGroup(column(u"customer"));
-        report.definition.addRecordSortField(show(column(u"id")), vxAscendingOrder);
+        report.definition.sorting.addRecordField(show(column(u"id")), vxAscendingOrder);
     }
 
     std::unique_ptr<DSDataSourceRef> drill(std::vector<std::uint32_t> path)

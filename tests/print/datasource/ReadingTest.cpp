@@ -42,7 +42,7 @@ TEST(Reading, givesTheSameRecordsWhoeverSorts)
         SalesRun run;
         run.report.definition.options.useIndexForSpeed = !sortsLocally;
         run.report.addGroup(run.column(u"region"), 0, vxDescendingOrder);
-        run.report.definition.addRecordSortField(run.column(u"amount"), vxAscendingOrder);
+        run.report.definition.sorting.addRecordField(run.column(u"amount"), vxAscendingOrder);
         run.show(run.column(u"id"));
         run.show(u"Sum({sales.amount}, {sales.region})");
         EXPECT_EQ(run.list(), "6 70|1 70|3 70|2 22|5 22|4 22");
@@ -56,7 +56,7 @@ TEST(Reading, keepsLongTextsAndNullsAsDefaults)
                   "insert into t values (replace(hex(zeroblob(350)), '0', 'x'), null), ('short', 2)");
     TestRun run(data, u"t");
     run.report.definition.options.convertNullFieldToDefault = true;
-    run.report.definition.addRecordSortField(run.report.formula(u"long", u"{t.line} + '!'"), vxAscendingOrder);
+    run.report.definition.sorting.addRecordField(run.report.formula(u"long", u"{t.line} + '!'"), vxAscendingOrder);
     run.show(u"WhilePrintingRecords; Length({t.line}) + Length({@long})");
     run.show(run.report.databaseField(u"t.n"));
     EXPECT_EQ(run.list(), "11 2|1401 0");
@@ -71,7 +71,7 @@ TEST(Reading, fetchesMemosAndPicturesForTheSelectedRows)
         TestRun run(data, u"t");
         RDFieldDefinition& memo = run.show(run.report.databaseField(u"t.memo"));
         RDFieldDefinition& picture = run.report.databaseField(u"t.picture");
-        run.report.definition.addRecordSortField(run.report.databaseField(u"t.n"), vxDescendingOrder);
+        run.report.definition.sorting.addRecordField(run.report.databaseField(u"t.n"), vxDescendingOrder);
         run.report.addField(run.report.details(), picture);
         require(run.report.select(selection));
         ASSERT_TRUE(isMemoType(memo.getValueType()));
@@ -115,7 +115,7 @@ TEST(Reading, cutsToAnNFromAFormulaThatExceedsSixteenBits)
     NumbersRun run(33000);
     TestReport& report = run.report;
     RDGroupAreaPair& group = report.addGroup(run.n);
-    report.definition.addGroupSortField(report.summary(run.n, &group), vxDescendingOrder);
+    report.definition.sorting.addGroupField(report.summary(run.n, &group), vxDescendingOrder);
     auto& n = report.fields().createFormulaField({}, {.kind = FLFormulaKind::topNValue});
     group.getGroupOptions()->setGroupSortLimits(1, true, false);
     group.getGroupOptions()->setNFormula(&n, 0);
@@ -182,7 +182,7 @@ TEST(Changes, readAgainOnlyWhenRowsOrColumnsAreMissing)
     } steps[] = {
         {"first run", [] {}, 1, "4 110|2 110|5 110|1 100|6 100|3 100"},
         {"nothing", [] {}, 0, "4 110|2 110|5 110|1 100|6 100|3 100"},
-        {"sort", [&] { report.definition.addRecordSortField(id, vxDescendingOrder); }, 1,
+        {"sort", [&] { report.definition.sorting.addRecordField(id, vxDescendingOrder); }, 1,
             "4 110|5 110|2 110|6 100|1 100|3 100"},
         {"formula", [&] { setWeight(u"{sales.id}"); }, 0, "4 11|5 11|2 11|6 10|1 10|3 10"},
         {"fewer groups", [&] { report.definition.deleteGroupAreaPair(*report.definition.getGroupAreaPair(1)); }, 1,
@@ -214,7 +214,7 @@ TEST(Changes, tellTheDiagnosticLogWhatTheyCost)
     run.show(run.column(u"id"));
     InitDiagnosticLogging("test");
     run.list();
-    run.report.definition.addRecordSortField(run.column(u"id"), vxDescendingOrder);
+    run.report.definition.sorting.addRecordField(run.column(u"id"), vxDescendingOrder);
     run.list();
     ExitDiagnosticLogging();
 
@@ -249,7 +249,7 @@ TEST(Changes, keepGroupsInOriginalOrder)
     run.report.addField(run.report.pageHeader(), run.column(u"region"));
     EXPECT_EQ(run.list(), "1|2|3|4|5|6");
     run.report.addGroup(run.column(u"region"), 0, vxOriginalOrder);
-    run.report.definition.addRecordSortField(run.column(u"id"), vxDescendingOrder);
+    run.report.definition.sorting.addRecordField(run.column(u"id"), vxDescendingOrder);
     EXPECT_EQ(run.list(), "1|2|3|5|4|6");
     require(run.report.select(u"{sales.id} <> 3"));
     EXPECT_EQ(run.list(), "1|5|4|2|6");
@@ -259,17 +259,17 @@ TEST(Changes, keepGroupsInOriginalOrder)
 TEST(Changes, cutAndDiscardGroups)
 {
     SalesRun run;
-    run.report.definition.addRecordSortField(run.show(run.column(u"id")), vxAscendingOrder);
+    run.report.definition.sorting.addRecordField(run.show(run.column(u"id")), vxAscendingOrder);
     RDGroupAreaPair& group = run.report.addGroup(run.column(u"customer"));
     RDGroupOptions& options = *group.getGroupOptions();
     RDFieldDefinition& total = run.show(run.report.summary(run.column(u"amount"), &group));
     EXPECT_EQ(run.list(), "4 10|2 12|5 12|1 30|6 30|3 40");
 
-    run.report.definition.addGroupSortField(total, vxDescendingOrder);
+    run.report.definition.sorting.addGroupField(total, vxDescendingOrder);
     options.setGroupSortLimits(2, true, false);
     EXPECT_EQ(run.list(), "3 40|1 30|6 30");
     EXPECT_EQ(run.takeQueries().size(), 1U);
-    run.report.definition.deleteGroupSortField(0, RDReportDefinition::ResetGroup::yes);
+    run.report.definition.sorting.deleteGroupField(0, RDReportSorting::ResetGroup::yes);
 
     options.setSortDirection(vxSpecifiedOrder);
     options.setValueRanges({{{u"late", u"{sales.customer} >= 'C'"}, {u"first", u"{sales.customer} < 'B'"}},
@@ -379,7 +379,7 @@ TEST(Interruption, ofRecyclingKeepsTheRecords)
     };
     NumbersRun run(100);
     RDFormulaFieldDefinition& key = run.report.formula(u"key", u"{numbers.n}");
-    run.report.definition.addRecordSortField(key, vxAscendingOrder);
+    run.report.definition.sorting.addRecordField(key, vxAscendingOrder);
     run.list();
     run.report.definition.changeFormulaText(key, u"-{numbers.n}", FLSyntax::vortane);
     require(run.report.select(u"{numbers.n} > 97"));
@@ -441,7 +441,7 @@ TEST(Alerts, countTheirRecordsAndGroupsAndShowThem)
         alert->setEnabled(true);
         alert->setConditionFormula(&formula);
         alert->computeEvaluationLevel();
-        run.report.definition.addAlert(*alert);
+        run.report.definition.alerts.add(*alert);
         return alert;
     };
     KTRef<RDReportAlert> small = addAlert(u"small", u"{sales.amount} <= 10");

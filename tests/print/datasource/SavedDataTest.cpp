@@ -82,7 +82,7 @@ TEST_F(SavedData, outlastsAFullDisk)
 TEST_F(SavedData, isFilteredAndSortedAgain)
 {
     require(run.report.select(u"{sales.id} > 1"));
-    run.report.definition.setBurstingField(0, std::make_unique<RDBurstingField>(run.shown[0]));
+    run.report.definition.sorting.setBurstingField(0, std::make_unique<RDBurstingField>(run.shown[0]));
     run.list();
     require(run.report.document.saveAs(path("first.rpt")));
     dropDatabase();
@@ -90,7 +90,7 @@ TEST_F(SavedData, isFilteredAndSortedAgain)
     TestRun opened(path("first.rpt"));
     opened.shown.resize(1);
     require(opened.report.select(u"{sales.id} > 1 and {sales.id} <> 4"));
-    opened.report.definition.addRecordSortField(*opened.shown[0], vxDescendingOrder);
+    opened.report.definition.sorting.addRecordField(*opened.shown[0], vxDescendingOrder);
     EXPECT_EQ(opened.list(), "5|2|6|3");
     require(opened.report.document.saveAs(path("second.rpt")));
 
@@ -156,7 +156,7 @@ TEST_F(SavedData, ofSeveralBatchesIsSelectedByItsIndexAndSortedAgain)
     RDGroupOptions options(&rest);
     options.setSortDirection(vxDescendingOrder);
     require(report.definition.addGroup(options));
-    report.definition.setBurstingField(0, std::make_unique<RDBurstingField>(&numbers.n));
+    report.definition.sorting.setBurstingField(0, std::make_unique<RDBurstingField>(&numbers.n));
     numbers.list();
     require(report.document.saveAs(path("first.rpt")));
     numbers.DataFile::run("drop table numbers");

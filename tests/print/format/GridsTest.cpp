@@ -54,8 +54,8 @@ protected:
     Twips getRowHeight() const { return crossTab.getDefinition().getBodyCell()->size.height; }
     void setPage(TwipSize size)
     {
-        const TwipSize paper = run.report.definition.getPageSize();
-        run.report.definition.setPageMargins({0, paper.width - size.width, 0, paper.height - size.height});
+        const TwipSize paper = run.report.definition.page.getSize();
+        run.report.definition.page.setMargins({0, paper.width - size.width, 0, paper.height - size.height});
         run.info = nullptr;
     }
     RDGridStyle& restyle()

@@ -32,8 +32,8 @@ public:
     TestPages(const DataFile& data, TwipSize printable)
         : TestRun(data, u"t")
     {
-        const TwipSize paper = report.definition.getPageSize();
-        report.definition.setPageMargins({0, paper.width - printable.width, 0, paper.height - printable.height});
+        const TwipSize paper = report.definition.page.getSize();
+        report.definition.page.setMargins({0, paper.width - printable.width, 0, paper.height - printable.height});
         for (RDSection* section : report.definition.getSections())
             hide(*section);
     }

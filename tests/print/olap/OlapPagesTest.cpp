@@ -30,7 +30,7 @@ protected:
             if (section->getObjects().empty())
                 section->setHeightValue(0);
         }
-        definition.setPageMargins({0, 0, 0, definition.getPageSize().height - height});
+        definition.page.setMargins({0, 0, 0, definition.page.getSize().height - height});
     }
 
     static constexpr const char* salesTexts =

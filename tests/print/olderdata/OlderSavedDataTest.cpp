@@ -106,7 +106,7 @@ TEST_F(OlderSavedData, version5KeepsItsRowsAndParameters)
 
 TEST_F(OlderSavedData, version5IsSortedAgain)
 {
-    run.report.definition.addRecordSortField(*run.shown[1], vxDescendingOrder);
+    run.report.definition.sorting.addRecordField(*run.shown[1], vxDescendingOrder);
     ASSERT_TRUE(loadVersion5());
     EXPECT_EQ(run.list(), "null 7 x 14|Ann 2 null 4|Böb 1.5 long note 3");
 }
@@ -234,7 +234,7 @@ TEST_P(OlderRecords, areConverted)
     putStream(document, 1, u"FormulaRecordsStream", formulaStream);
     putStream(document, 1, u"MemoValuesStream", memoStream);
 
-    run.report.definition.addRecordSortField(*run.shown[3], vxAscendingOrder); // so that its values are saved
+    run.report.definition.sorting.addRecordField(*run.shown[3], vxAscendingOrder); // so that its values are saved
     DSDataSourceBase& source = run.check();
     auto stored = [&](const auto& object) {
         KTMemFile file;

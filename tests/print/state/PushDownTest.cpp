@@ -110,8 +110,8 @@ void compareWithLocalSelection(TestRun& run, Inventor& inventor, int count)
 {
     RDReportDefinition& report = run.report.definition;
     RDFieldDefinition& id = run.show(run.report.databaseField(u"t.id"));
-    RDSortField& sort = report.addRecordSortField(id, vxAscendingOrder);
-    report.addRecordSortField(id, vxAscendingOrder);
+    RDSortField& sort = report.sorting.addRecordField(id, vxAscendingOrder);
+    report.sorting.addRecordField(id, vxAscendingOrder);
     int restricted = 0;
     for (int i = 0; i < count; ++i) {
         std::string selection = inventor.makeSelection(3);

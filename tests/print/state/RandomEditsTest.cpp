@@ -41,7 +41,7 @@ public:
         m_limit = require(report.fields().addOrUpdatePromptingVarField(u"limit", {.valueType = RDValueType::number}));
         report.addField(report.pageHeader(), *m_limit);
         report.addField(report.reportFooter(), report.summary(column(u"amount")));
-        definition().addRecordSortField(show(column(u"id")), vxAscendingOrder);
+        definition().sorting.addRecordField(show(column(u"id")), vxAscendingOrder);
         if (showsDetails) {
             show(u"Previous({e.id})");
             show(u"{@weight}");
@@ -133,20 +133,20 @@ private:
     void turnGroup() { pickGroup().getGroupOptions()->setSortDirection(pickDirection()); }
     void cutGroups()
     {
-        if (definition().deleteGroupSortField(0, RDReportDefinition::ResetGroup::yes))
+        if (definition().sorting.deleteGroupField(0, RDReportSorting::ResetGroup::yes))
             return;
         RDGroupAreaPair& group = pickGroup();
-        definition().addGroupSortField(getTotal(group.getGroupLevel()), pickDirection());
+        definition().sorting.addGroupField(getTotal(group.getGroupLevel()), pickDirection());
         group.getGroupOptions()->setGroupSortLimits(pick<std::int16_t>({0, 1, 2}), pick({false, true}), false);
     }
     void sort()
     {
-        while (definition().deleteRecordSortField(0)) { }
+        while (definition().sorting.deleteRecordField(0)) { }
         if (pick({false, true, true})) {
             RDFieldDefinition& field = pickField();
-            definition().addRecordSortField(field, pickDirection());
+            definition().sorting.addRecordField(field, pickDirection());
         }
-        definition().addRecordSortField(column(u"id"), pickDirection());
+        definition().sorting.addRecordField(column(u"id"), pickDirection());
     }
     void changeFormula()
     {

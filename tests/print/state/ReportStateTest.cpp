@@ -99,7 +99,7 @@ TEST(ReportState, namesExactlyWhatAnEditAffects)
             [](CheckedSales& s) { s.report.details().moveObjectToIndex(*s.report.details().getObjects().back(), 0); },
             {printTimeFormulaOrder}},
         {"a sort on a shown formula",
-            [](CheckedSales& s) { s.report.definition.addRecordSortField(s.shownOnly, vxDescendingOrder); },
+            [](CheckedSales& s) { s.report.definition.sorting.addRecordField(s.shownOnly, vxDescendingOrder); },
             {recurringFormulas, printTimeFormulas, sorting}},
         {"the selection", [](CheckedSales& s) { require(s.report.select(u"{t.amount} > 1")); }, {recordSelection}},
         {"the viewer's selection",
@@ -160,7 +160,7 @@ TEST(ReportState, loadedStateKnowsWhatTheRecordsWereReadFor)
 {
     DataFile data(sales);
     CheckedSales s(data);
-    s.report.definition.addRecordSortField(s.amount, vxDescendingOrder);
+    s.report.definition.sorting.addRecordField(s.amount, vxDescendingOrder);
     setRanges(s.regions, RDValueRangeList::Others::ownGroups);
     s.compare();
     TestArchive stored(s.report);
@@ -187,7 +187,7 @@ TEST(ReportState, loadedStateKnowsWhatTheRecordsWereReadFor)
 
     require(loaded->load(stored.toRead()));
     s.show(s.report.databaseField(u"t.note"));
-    s.report.definition.deleteRecordSortField(0);
+    s.report.definition.sorting.deleteRecordField(0);
     EXPECT_EQ(listOf(s.compare(*loaded)), (std::vector {databaseFields, sorting}));
 }
 
@@ -293,7 +293,7 @@ TEST(ReportState, topNFollowsItsFormulaWithoutWrappingAround)
     DataFile data(sales);
     Sales s(data);
     s.show(s.amount);
-    s.report.definition.addGroupSortField(s.report.summary(s.amount, &s.regions), vxDescendingOrder);
+    s.report.definition.sorting.addGroupField(s.report.summary(s.amount, &s.regions), vxDescendingOrder);
     auto& n = s.report.fields().createFormulaField({}, {.kind = FLFormulaKind::topNValue});
     s.regions.getGroupOptions()->setNFormula(&n, 0);
     struct {

@@ -31,7 +31,7 @@ public:
     }
     void sortGroupsBy(RDFieldDefinition& summary, VXSortDirection direction)
     {
-        definition.groupSortFields.push_back(&report.definition.addGroupSortField(summary, direction));
+        definition.groupSortFields.push_back(&report.definition.sorting.addGroupField(summary, direction));
     }
 
     void begin(DSTotaller::Input input)

@@ -39,10 +39,10 @@ protected:
         ASSERT_EQ(report.select(u"{Orders.Amount} > 5"), success);
         ASSERT_EQ(
             report.select(u"Sum({Orders.Amount}, {Orders.Country}) > 50", FLFormulaKind::groupSelection), success);
-        definition.addRecordSortField(city, vxDescendingOrder);
-        definition.addGroupSortField(report.summary(amount, &countries), vxDescendingOrder);
-        definition.setBurstingField(0, std::make_unique<RDBurstingField>(&country));
-        definition.setPageMargins({720, 360, 1440, notSet});
+        definition.sorting.addRecordField(city, vxDescendingOrder);
+        definition.sorting.addGroupField(report.summary(amount, &countries), vxDescendingOrder);
+        definition.sorting.setBurstingField(0, std::make_unique<RDBurstingField>(&country));
+        definition.page.setMargins({720, 360, 1440, notSet});
         definition.options.enableSelectDistinctRecords = true;
 
         KTRef<RDReportAlert> alert = RDReportAlert::create(definition);
@@ -53,7 +53,7 @@ protected:
         condition.setFormulaText(u"{Orders.Amount} > 1000", FLSyntax::vortane);
         alert->setConditionFormula(&condition);
         alert->computeEvaluationLevel();
-        definition.addAlert(*alert);
+        definition.alerts.add(*alert);
 
         RDReportDocument& child = *document.createSubreport(u"Cities").take();
         link(report.addSubreport(report.reportFooter(), child), u"City");
@@ -113,11 +113,11 @@ TEST_F(ReportFile, comesBackEqual)
     EXPECT_EQ(opened.definition.dump().toUtf8(), definition.dump().toUtf8());
     EXPECT_EQ(opened.fields().dump().toUtf8(), report.fields().dump().toUtf8());
     EXPECT_EQ(opened.definition.options, definition.options);
-    EXPECT_EQ(opened.definition.getStoredPageMargins(), definition.getStoredPageMargins());
+    EXPECT_EQ(opened.definition.page.getStoredMargins(), definition.page.getStoredMargins());
     EXPECT_TRUE(opened.definition.getGroupAreaPair(0)->repeatGroupHeader);
     EXPECT_TRUE(opened.definition.getGroupSelectionFormula().hasCode());
-    EXPECT_TRUE(opened.definition.findAlert(u"large")->isRecordLevel());
-    EXPECT_EQ(opened.definition.getBurstingFields().size(), 1U);
+    EXPECT_TRUE(opened.definition.alerts.find(u"large")->isRecordLevel());
+    EXPECT_EQ(opened.definition.sorting.getBurstingFields().size(), 1U);
     EXPECT_EQ(opened.document.getPrintDate(), 2451545);
     EXPECT_EQ(opened.details().getId(), id);
     EXPECT_GT(opened.document.assignMemberID(opened.pageHeader()), id);
@@ -350,9 +350,9 @@ TEST_F(ReportFile, isSavedWithThePrinterFromBeforeAJob)
 {
     plat::DeviceMode landscape;
     landscape.orientation = plat::DeviceMode::landscape;
-    TwipSize portrait = definition.getPageSize();
-    definition.setPrinter(Printer::GetNoPrinter(landscape), RDReportDefinition::PrinterUse::forJob);
-    ASSERT_NE(definition.getPageSize(), portrait);
+    TwipSize portrait = definition.page.getSize();
+    definition.page.setPrinter(Printer::GetNoPrinter(landscape), RDReportPage::PrinterUse::forJob);
+    ASSERT_NE(definition.page.getSize(), portrait);
     ASSERT_EQ(document.saveAs(path), success);
-    EXPECT_EQ(TestReport(path).definition.getPageSize(), portrait);
+    EXPECT_EQ(TestReport(path).definition.page.getSize(), portrait);
 }

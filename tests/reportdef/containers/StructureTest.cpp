@@ -63,11 +63,11 @@ TEST_F(Structure, totalsAndNamesFollowTheirGroups)
     }
 
     report.addField(report.reportFooter(), total);
-    definition.addGroupSortField(total, vxDescendingOrder);
+    definition.sorting.addGroupField(total, vxDescendingOrder);
     definition.deleteGroupAreaPair(*groups[2]);
     EXPECT_EQ(sectionNames(), "RH PH GH1 GH2 D GF2 GF1 RF PF");
     EXPECT_TRUE(report.reportFooter().getObjects().empty());
-    EXPECT_TRUE(definition.getGroupSortFields().empty());
+    EXPECT_TRUE(definition.sorting.getGroupFields().empty());
     EXPECT_EQ(names[1]->getFieldDefinition()->getConditionField(), &city);
     EXPECT_EQ(report.hints.back(), RDChange::summariesOrGroups);
 }
@@ -187,22 +187,22 @@ TEST_F(Structure, headingsFollowTheirObject)
     ASSERT_TRUE(definition.renameObject(object, u"Town"));
     definition.renameFieldHeadings(city, u"City", u"Place");
     EXPECT_EQ(heading.getText(), u"Place");
-    definition.addRecordSortField(city, vxAscendingOrder);
+    definition.sorting.addRecordField(city, vxAscendingOrder);
 
     report.fields().removeField(city);
     EXPECT_TRUE(definition.getObjects().empty());
-    EXPECT_TRUE(definition.getRecordSortFields().empty());
+    EXPECT_TRUE(definition.sorting.getRecordFields().empty());
 }
 
 TEST_F(Structure, theLastSortFieldOfAGroupEndsItsTopN)
 {
     RDGroupAreaPair& cities = report.addGroup(city);
     cities.getGroupOptions()->setGroupSortLimits(5, true, false);
-    definition.addGroupSortField(report.summary(amount, &cities), vxDescendingOrder);
-    definition.addGroupSortField(report.summary(date, &cities, RDSummaryOperation::maximum), vxDescendingOrder);
-    EXPECT_FALSE(definition.setGroupSortField(3, std::make_unique<RDSortField>(&amount)));
+    definition.sorting.addGroupField(report.summary(amount, &cities), vxDescendingOrder);
+    definition.sorting.addGroupField(report.summary(date, &cities, RDSummaryOperation::maximum), vxDescendingOrder);
+    EXPECT_FALSE(definition.sorting.setGroupField(3, std::make_unique<RDSortField>(&amount)));
     for (int topN : {5, 0}) {
-        ASSERT_TRUE(definition.deleteGroupSortField(0, RDReportDefinition::ResetGroup::yes));
+        ASSERT_TRUE(definition.sorting.deleteGroupField(0, RDReportSorting::ResetGroup::yes));
         EXPECT_EQ(cities.getOptions().getTopN(), topN);
     }
 }
@@ -221,16 +221,16 @@ TEST_F(Structure, alertsAreOrderedByLevel)
         alert->setConditionFormula(&condition);
         ASSERT_EQ(condition.check(), success) << GetKTErrorChain().getFirstErrorString().toUtf8();
         alert->computeEvaluationLevel();
-        EXPECT_TRUE(definition.addAlert(*alert));
-        EXPECT_FALSE(definition.addAlert(*alert));
+        EXPECT_TRUE(definition.alerts.add(*alert));
+        EXPECT_FALSE(definition.alerts.add(*alert));
     }
     auto getLevels = [&] {
         std::vector<int> levels;
-        for (const RDReportAlert* alert : definition.getAlerts(RDReportDefinition::Subreports::included))
+        for (const RDReportAlert* alert : definition.alerts.getAll())
             levels.push_back(alert->getEvaluationLevel());
         return levels;
     };
-    definition.sortAlerts();
+    definition.alerts.sort();
     EXPECT_EQ(getLevels(), (std::vector {3, 1, 0}));
     definition.deleteGroupAreaPair(cities);
     EXPECT_EQ(getLevels(), (std::vector {2, 1, 0}));
@@ -262,9 +262,9 @@ TEST(Validation, namesWhatCannotBeComputed)
         {success, [](TestReport& report, auto& late) { report.addField(report.details(), late); }},
         {codes::pageAreasTooLarge,
             [](TestReport& report, auto&) {
-                PageMargins margins = report.definition.getPageMargins();
+                PageMargins margins = report.definition.page.getMargins();
                 report.pageHeader().setHeight(
-                    report.definition.getPageSize().height - margins.top - margins.bottom - 600);
+                    report.definition.page.getSize().height - margins.top - margins.bottom - 600);
             }},
         {codes::summaryInDetailOrPageArea,
             [](TestReport& report, auto& late) { report.summary(late, report.definition.getPageAreaPair()); }},
@@ -292,7 +292,7 @@ TEST(Margins, keepThePrintedAreaOnOtherPaper)
     auto landscape = Printer::GetNoPrinter(mode);
     Twips growth = landscape->getPageSize().width - portrait->getPageSize().width;
 
-    PageMargins margins = *RDReportDefinition::computeMarginsForPrinter(*portrait, *landscape, {1440, 720, 100, 100});
+    PageMargins margins = *RDReportPage::computeMarginsForPrinter(*portrait, *landscape, {1440, 720, 100, 100});
     EXPECT_EQ(margins.left + margins.right, 2160 + growth);
     EXPECT_NEAR(margins.left, 2 * margins.right, 2);
     EXPECT_GE(margins.top, 0);
@@ -300,10 +300,10 @@ TEST(Margins, keepThePrintedAreaOnOtherPaper)
 
 TEST_F(Structure, givesUniqueTagNames)
 {
-    definition.addXmlTagName(u"Name");
-    definition.addXmlTagName(u"Name_1");
-    EXPECT_EQ(definition.makeUniqueTagName(u"Name", false), u"Name_2");
-    EXPECT_EQ(definition.makeUniqueTagName(u"Group #1: City", true), u"Group1");
+    definition.xmlTagNames.add(u"Name");
+    definition.xmlTagNames.add(u"Name_1");
+    EXPECT_EQ(definition.xmlTagNames.makeUnique(u"Name", false), u"Name_2");
+    EXPECT_EQ(definition.xmlTagNames.makeUnique(u"Group #1: City", true), u"Group1");
 
     RDReportObject& generated = report.addField(report.details(), city);
     RDXmlTag& own = report.addField(report.reportFooter(), city).getXmlTag();
@@ -340,7 +340,7 @@ TEST_F(Structure, aRunCollectsWhatItsLevelsNeed)
     report.addField(report.details(), date);
     report.addField(report.reportFooter(), report.summary(amount));
     report.addSubreport(report.pageFooter(), *document.createSubreport(u"Footer").take());
-    definition.addGroupSortField(report.summary(amount, &cities), vxDescendingOrder);
+    definition.sorting.addGroupField(report.summary(amount, &cities), vxDescendingOrder);
     KTRef<View> view = View::create(definition);
 
     view->collectUsedFields(0, 3, View::RunMode::readsRecords, View::PageArea::included);

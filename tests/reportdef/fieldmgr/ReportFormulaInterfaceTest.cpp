@@ -19,7 +19,7 @@ protected:
         KTRef<RDReportAlert> alert = RDReportAlert::create(report.definition);
         alert->setName(u"Late");
         alert->setEnabled(true);
-        EXPECT_TRUE(report.definition.addAlert(*alert));
+        EXPECT_TRUE(report.definition.alerts.add(*alert));
         return *alert;
     }
 
@@ -87,7 +87,7 @@ TEST_F(ReportFormulaInterface, alertsStayOnOneLevel)
         EXPECT_TRUE(condition->hasCode());
         EXPECT_EQ(message->check(), one.result) << KTString(one.message).toUtf8();
         EXPECT_EQ(report.formulaInterface.findAlert(u"late"), &alert);
-        report.definition.removeAlert(alert);
+        report.definition.alerts.remove(alert);
     }
 }
 

@@ -147,7 +147,7 @@ TEST_F(Guideline, arrangesColumns)
         {10, RDArrangement::left, {60, 1680, 3300}, 1500},
         {10, RDArrangement::right, {5100, 6720, 8340}, 1500},
     };
-    report.definition.setPageMargins({0, report.definition.getPageSize().width - 10080, 0, 0});
+    report.definition.page.setMargins({0, report.definition.page.getSize().width - 10080, 0, 0});
     RDFontColour font(report.fonts.findFont(KTFontDesc()));
     for (const auto& [characters, arrangement, lefts, width] : cases) {
         removeObjects(section);

@@ -74,7 +74,7 @@ static KTString placeOf(const RDReportDefinition& report, const RDFormulaFieldDe
 {
     if (auto* object = dynamic_cast<RDReportObject*>(formula.getOwnerObject()))
         return KTString::fromMessage(codes::objectPlace, {object->getName()});
-    for (const FLAlert* alert : report.getAlerts()) {
+    for (const FLAlert* alert : report.alerts.get()) {
         if (alert->getConditionFormula() == &formula || alert->getMessageFormula() == &formula)
             return KTString::fromMessage(codes::alertPlace, {alert->getName()});
     }

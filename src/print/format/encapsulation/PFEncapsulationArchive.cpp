@@ -208,7 +208,7 @@ KTCode PFEncapsulationArchive::writeOptionsAndTexts(const RDReportDefinition& ma
     TRY(store(std::uint8_t {main.options.includesGroupTree}));
     TRY(store(getFirstZoom(main.options.chartPictureMode)));
     TRY(endRecord());
-    TRY(storeRecord(*this, describePrinter(*main.getMainReportPrinter())));
+    TRY(storeRecord(*this, describePrinter(*main.page.getPrinter())));
 
     for (const KTString& text : m_texts) {
         TRY(startRecord(PageRecordType::sharedText, pageFormatVersion, 1));

@@ -193,9 +193,9 @@ PageGeometryRecord PageWriter::describePage() const
 {
     using Record = PageGeometryRecord;
     const RDReportDefinition& definition = m_reports.front().definition;
-    const PageMargins margins = definition.getPageMargins();
+    const PageMargins margins = definition.page.getMargins();
     const Twips width = m_page.bodySize.width;
-    const Twips height = definition.getPageSize().height - margins.top - margins.bottom;
+    const Twips height = definition.page.getSize().height - margins.top - margins.bottom;
     const bool isLast =
         m_page.isLastPage || (m_info.isLastPageKnown() && m_info.getLastPageNumber() == m_page.pageNumber);
     const int flags = (isLast ? Record::lastPage : 0) | (m_info.isLastPageKnown() ? Record::pageCountKnown : 0)

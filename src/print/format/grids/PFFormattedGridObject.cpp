@@ -90,8 +90,8 @@ PFFormattedGridObject::Nodes PFFormattedGridObject::takeFittingRows(const PFObje
 static RDGridLength getPrintableWidth(const RDReportObject& object)
 {
     const RDReportDefinition& main = RDReportDocument::of(*object.getDocument()).getMainReport().getDefinition();
-    const PageMargins margins = main.getPageMargins();
-    return RDGridLength {main.getPageSize().width} - margins.left - margins.right;
+    const PageMargins margins = main.page.getMargins();
+    return RDGridLength {main.page.getSize().width} - margins.left - margins.right;
 }
 
 // Here x counts from the left edge of the first horizontal page. A piece takes at least one column, even if that

@@ -57,7 +57,7 @@ void DSReportDefinitionInterface::addReportFields()
     m_recordSortFields.clear();
     if (readsRecords()) {
         add(&m_definition.getRecordSelectionFormula());
-        std::ranges::copy(m_definition.getRecordSortFields(), std::back_inserter(m_recordSortFields));
+        std::ranges::copy(m_definition.sorting.getRecordFields(), std::back_inserter(m_recordSortFields));
     }
     add(&m_definition.getGroupSelectionFormula());
     add(&m_definition.getExtraSelectionFormula());
@@ -65,16 +65,16 @@ void DSReportDefinitionInterface::addReportFields()
         add(sortField->getField());
 
     m_groupSortFields.clear();
-    for (RDSortField* sortField : m_definition.getGroupSortFields()) {
+    for (RDSortField* sortField : m_definition.sorting.getGroupFields()) {
         auto* summary = castTo<RDSummaryFieldDefinition>(sortField->getField());
         if (summary && summary->getGroupLevel() >= m_firstLevel && summary->getGroupLevel() <= m_lastLevel) {
             m_groupSortFields.push_back(sortField);
             add(summary);
         }
     }
-    for (const RDBurstingField* bursting : m_definition.getBurstingFields())
+    for (const RDBurstingField* bursting : m_definition.sorting.getBurstingFields())
         add(bursting->getField());
-    for (const RDReportAlert* alert : m_definition.getAlerts(RDReportDefinition::Subreports::excluded)) {
+    for (const RDReportAlert* alert : m_definition.alerts.getOwn()) {
         if (alert->isEnabled()) {
             add(alert->getConditionFormula());
             add(alert->getMessageFormula());

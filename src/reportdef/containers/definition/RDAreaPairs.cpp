@@ -49,8 +49,8 @@ Twips RDAreaPairBase::getWidth() const
     const RDReportDefinition& definition = getDefinition();
     if (usesColumnLayout() && definition.reportInformation.detailWidth != 0)
         return definition.reportInformation.detailWidth;
-    PageMargins margins = definition.getPageMargins();
-    return toTwips(std::int64_t {definition.getPageSize().width} - margins.left - margins.right);
+    PageMargins margins = definition.page.getMargins();
+    return toTwips(std::int64_t {definition.page.getSize().width} - margins.left - margins.right);
 }
 
 void RDAreaPairBase::enumerateFormulas(RDFieldVisit& visit) const

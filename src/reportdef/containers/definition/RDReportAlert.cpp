@@ -76,7 +76,7 @@ void RDReportAlert::dependeeChanged(KTObject& sender, const KTChange& change)
     else if (&sender != m_condition.get()
         || (change.code != KTChange::promptingChanged && change.code != KTChange::textChanged))
         return;
-    m_owner.sortAlerts();
+    m_owner.alerts.sort();
     m_owner.getMainReport().sendChangeHint(RDChange::alerts);
 }
 

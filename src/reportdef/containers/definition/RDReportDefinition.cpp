@@ -31,7 +31,7 @@ RDReportDefinition::RDReportDefinition(RDReportDocument& document)
 {
     if (document.isSubreport())
         return;
-    m_printer = Printer::GetNoPrinter();
+    page.initPrinter(Printer::GetNoPrinter());
     m_fontManager = std::make_unique<FontManager>();
 }
 
@@ -41,14 +41,8 @@ RDReportDefinition::~RDReportDefinition()
     m_isDestroying = true;
     m_isChangingStructure = true;
     m_ownFormulas.clear();
-    m_recordSortFields.clear();
-    m_groupSortFields.clear();
-    m_burstingFields.clear();
-    m_alertList.clear();
-    for (const KTRef<RDReportAlert>& alert : std::exchange(m_alerts, {})) {
-        alert->setConditionFormula(nullptr);
-        alert->setMessageFormula(nullptr);
-    }
+    sorting.clear();
+    alerts.clear();
     m_ruler.reset();
     for (RDSection* section : std::exchange(m_sections, {})) {
         section->removeGuidelines();
@@ -66,12 +60,8 @@ KTCode RDReportDefinition::initNew(std::unique_ptr<RDDatabase> database, std::sh
     m_database = std::move(database);
     if (auto createDatabase = getUpperLayers().createDatabase; !m_database && createDatabase)
         m_database = TRY(createDatabase(*this));
-    if (!isSubreport()) {
-        if (!printer)
-            printer = Printer::GetDefaultPrinter();
-        if (printer)
-            m_printer = std::move(printer);
-    }
+    if (!isSubreport())
+        page.initPrinter(printer ? std::move(printer) : Printer::GetDefaultPrinter());
     applyDefaultOptions();
     createParts(isSubreport() ? PagePair::no : PagePair::yes);
     m_fieldManager->createAllSpecialVarFields();
@@ -184,6 +174,11 @@ bool RDReportDefinition::isMemberName(const KTString& name, std::int32_t id) con
 {
     RDDocumentProxy* proxy = m_document.getProxy();
     return proxy && proxy->isMemberName(name, id);
+}
+
+FontManager& RDReportDefinition::getFontManager()
+{
+    return m_fontManager ? *m_fontManager : getMainReport().getFontManager();
 }
 
 // --- Notifications
@@ -322,7 +317,7 @@ bool RDReportDefinition::usesTotalPageCount() const
         return true;
     // The alerts of a subreport are known only after all pages are formatted.
     if (isSubreport())
-        return std::ranges::any_of(m_alertList, &FLAlert::isEnabled);
+        return std::ranges::any_of(alerts.get(), &FLAlert::isEnabled);
     return std::ranges::any_of(getSubreportDefinitions(), &RDReportDefinition::usesTotalPageCount);
 }
 
@@ -388,7 +383,7 @@ KTCode RDReportDefinition::endChangingReportStructure(KeepPrinter keepPrinter)
     if (keepPrinter == KeepPrinter::no) {
         if (KTCode code = m_database ? m_fieldManager->updateDatabaseFields(false) : success; code.failed())
             reportError(code);
-        reselectPrinter();
+        page.replaceMissingPrinter();
     }
     if (result.failed())
         SetKTErrorChain(errors);

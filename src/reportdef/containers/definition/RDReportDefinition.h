@@ -2,20 +2,20 @@
 
 #include "formulas/base/FLCodes.h"
 #include "ktlib/automation/KTObjectName.h"
-#include "ktlib/drawing/PageMargins.h"
 #include "ktlib/objects/KTObject.h"
 #include "ktlib/objects/KTRef.h"
 #include "reportdef/containers/Forward.h"
 #include "reportdef/containers/RDOwnedList.h"
+#include "reportdef/containers/definition/RDReportAlerts.h"
+#include "reportdef/containers/definition/RDReportPage.h"
+#include "reportdef/containers/definition/RDReportSorting.h"
+#include "reportdef/containers/definition/RDXmlTagNames.h"
 #include "reportdef/containers/document/RDReportOptions.h"
 #include "reportdef/report/RDAreaPair.h"
 #include "reportdef/report/RDChange.h"
 #include "reportdef/report/RDReportInformation.h"
 #include "reportdef/report/RDXmlTag.h"
 
-#include <set>
-
-class FLAlert;
 class FLReportInterface;
 class Printer;
 class RDBusinessCalendar;
@@ -113,6 +113,7 @@ public:
     FLReportInterface& getFormulaInterface();
     RDColumnSource* getColumnSource(); // null without a database
     KTObjectNameManager& getNameManager() { return m_names; }
+    FontManager& getFontManager(); // of the main report
     RDObjectInstances* getObjectInstances(); // null until data has been read
     RDPrintMoment getPrintMoment() const; // call it on the main report
     const RDBusinessCalendar* getBusinessCalendar() const; // of the main report; null when it has none
@@ -138,6 +139,12 @@ public:
     KTCode renameInItems(const RDRenaming&); // updates sort fields, groups and similar items
     // Is called after the database's parameters have changed. It does nothing until data has been read.
     KTCode updateReportParameters();
+
+    // --- Parts
+    RDReportPage page {*this};
+    RDReportSorting sorting {*this};
+    RDReportAlerts alerts {*this};
+    RDXmlTagNames xmlTagNames {*this};
 
     // --- Settings
     RDReportSettings settings;
@@ -169,22 +176,6 @@ public:
     KTCode validateBeforeReading(); // checks that page areas, totals, groups and charts can be computed
     KTCode checkReportData(Subreports);
     bool usesDataLayerDatabase(Subreports);
-
-    // --- Printer and page
-    const std::shared_ptr<Printer>& getMainReportPrinter() const; // never null
-    FontManager& getFontManager(); // of the main report
-    // With `forJob`, the report is still saved with the printer that it had before.
-    enum class PrinterUse : bool { forJob, permanent };
-    void setPrinter(std::shared_ptr<Printer>, PrinterUse = PrinterUse::permanent, Notify = Notify::yes);
-    void useDefaultPrinterIfNone();
-    TwipSize getPageSize() const;
-    PageMargins getPageMargins() const; // those in force; all four are set
-    const PageMargins& getStoredPageMargins() const { return m_pageMargins; } // notSet defers to the printer
-    void setPageMargins(const PageMargins&);
-    PageMargins getPrinterMargins() const;
-    // Returns margins that keep the size of the printed area on another paper, or nothing for an invalid printer.
-    static std::optional<PageMargins> computeMarginsForPrinter(
-        const Printer& from, const Printer& to, const PageMargins&);
 
     // --- Area pairs: page, report, groups from the outermost, details
     std::span<RDAreaPair* const> getAreaPairs() const { return m_areaPairs.get(); }
@@ -281,45 +272,10 @@ public:
     bool usesTotalPageCount() const; // or a subreport does
     bool usesGeneratedLevelFormulas() const;
 
-    // --- Sorting and bursting. A setter replaces the entry, or appends at the list's length; other indexes return
-    // false.
-    std::span<RDSortField* const> getRecordSortFields() const { return m_recordSortFields.get(); }
-    std::span<RDSortField* const> getGroupSortFields() const { return m_groupSortFields.get(); }
-    std::span<RDBurstingField* const> getBurstingFields() const { return m_burstingFields.get(); }
-    bool setRecordSortField(std::size_t index, std::unique_ptr<RDSortField>);
-    bool setGroupSortField(std::size_t index, std::unique_ptr<RDSortField>);
-    bool setBurstingField(std::size_t index, std::unique_ptr<RDBurstingField>);
-    RDSortField& addRecordSortField(RDFieldDefinition&, VXSortDirection);
-    RDSortField& addGroupSortField(RDFieldDefinition&, VXSortDirection);
-    bool deleteRecordSortField(std::size_t index);
-    enum class ResetGroup : bool { no, yes }; // ends the top-N sorting of a group that loses its last sort field
-    bool deleteGroupSortField(std::size_t index, ResetGroup);
-    bool swapRecordSortFields(std::size_t, std::size_t);
-    bool needsNoGroupSorting() const;
-
-    // --- Alerts, by descending evaluation level. Those of subreports follow the report's own.
-    std::span<FLAlert* const> getAlerts() const { return m_alertList; }
-    std::vector<RDReportAlert*> getAlerts(Subreports) const;
-    RDReportAlert* findAlert(const KTString& name) const; // without regard to case
-    bool addAlert(RDReportAlert&); // false when the name is taken
-    bool removeAlert(RDReportAlert&);
-    void sortAlerts();
-
-    // --- XML tags
-    bool isXmlTagNameFree(const KTString& name) const { return !m_xmlTagNames.contains(name.string()); }
-    bool addXmlTagName(const KTString& name) { return m_xmlTagNames.insert(name.string()).second; }
-    KTString makeUniqueTagName(const KTString& name, bool isFieldName);
-    void rebuildXmlTagNames(); // from the tags of all elements
-    void clearXmlTags(); // drops the names that were generated, and keeps those of the user
-    void registerXmlTags(); // binds attributes to the objects that give their values
-    void prepareXmlTagsForSave();
-
     // --- Storage
     KTCode store(KTRecordArchive&) override;
     KTCode load(KTRecordArchive&); // the structure is still changing afterwards
     KTString dump() const; // the sections with their objects, the selection and the sorting
-
-    void dependeeChanged(KTObject& sender, const KTChange&) override;
 
     // --- Objects that enter and leave these lists themselves. Adding twice or removing an absent one does nothing.
     std::vector<RDCrossTab*> crossTabs;
@@ -343,18 +299,13 @@ private:
     void completeOwnFormulas(); // creates the missing ones and uses all
     void announce(RDChange::Code, const RDChange& = {}); // notifies the host and marks the document modified
     void announceSetting(RDChange::Code); // the same, unless the structure is changing
-    void reselectPrinter();
     void destroyAreaPair(RDAreaPair&);
     void renumberGroups();
     void tellSectionAdded(RDSection&);
     void tellSectionRemoved(RDSection&);
-    void sortOwnAlerts();
     void rebuildSectionList();
     void moveSectionContents(RDSection& target, RDSection& source);
     RDReportObject& insertAnyObject(std::unique_ptr<RDReportObject>, RDSection&, const TwipRect&, std::size_t index);
-    template <typename T>
-    bool setListEntry(RDOwnedList<T>&, std::size_t index, std::unique_ptr<T>);
-    std::vector<RDXmlTag*> getXmlTags(); // of the report and all its elements
     KTCode storeRecordSelection(KTRecordArchive&);
     KTCode storeLists(KTRecordArchive&);
     KTResult<StoredRecord> makeStoredRecord();
@@ -370,24 +321,15 @@ private:
     bool m_performGroupingOnServer = false;
     bool m_suppressIfNoRecords = false;
     bool m_showAllHeadersOnDrillDown = false;
-    PageMargins m_pageMargins;
-    // Only a main report has these three.
+    // Only a main report has these two.
     std::unique_ptr<RDOLAPCubeManager> m_cubeManager;
-    std::shared_ptr<Printer> m_printer;
-    std::shared_ptr<Printer> m_storedPrinter; // saved instead while another one is selected for a job
     std::unique_ptr<FontManager> m_fontManager;
 
     KTObjectNameManager m_names;
-    std::set<std::u16string> m_xmlTagNames;
     std::unique_ptr<RDDatabase> m_database;
     std::unique_ptr<PromptManager> m_promptManager;
     std::unique_ptr<RDFieldManager> m_fieldManager;
     std::vector<std::unique_ptr<RDOwnFormula>> m_ownFormulas;
-    RDOwnedList<RDSortField> m_recordSortFields;
-    RDOwnedList<RDSortField> m_groupSortFields;
-    RDOwnedList<RDBurstingField> m_burstingFields;
-    std::vector<KTRef<RDReportAlert>> m_alerts;
-    std::vector<FLAlert*> m_alertList; // the same alerts
 
     std::unique_ptr<RDHorizontalRulerDefinition> m_ruler;
     RDOwnedList<RDAreaPairBase, RDAreaPair> m_areaPairs;

@@ -143,9 +143,7 @@ void RDReportDefinition::renumberGroups()
     }
     for (RDGroupAreaPair* group : renumbered)
         group->changed(KTChange::groupsRenumbered);
-    for (const KTRef<RDReportAlert>& alert : m_alerts)
-        alert->computeEvaluationLevel();
-    sortOwnAlerts();
+    alerts.groupsRenumbered();
 }
 
 KTResult<RDGroupAreaPair*> RDReportDefinition::addGroup(

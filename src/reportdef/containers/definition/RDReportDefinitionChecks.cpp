@@ -27,8 +27,8 @@ static KTCode checkPageAreas(const RDReportDefinition& definition)
     const RDAreaPair* page = definition.getPageAreaPair();
     if (!page)
         return success;
-    PageMargins margins = definition.getPageMargins();
-    std::int64_t space = std::int64_t {definition.getPageSize().height} - margins.top - margins.bottom;
+    PageMargins margins = definition.page.getMargins();
+    std::int64_t space = std::int64_t {definition.page.getSize().height} - margins.top - margins.bottom;
     std::int64_t needed =
         std::int64_t {page->getHeaderArea().getMinimumHeight()} + page->getFooterArea().getMinimumHeight();
     return needed >= space ? KTRStoreError(codes::pageAreasTooLarge) : success;

@@ -340,3 +340,9 @@ std::vector<RDPromptingVarLinkItem*> RDReportDefinition::collectSubreportLinkIte
     }
     return items;
 }
+
+RDCrossTab* RDReportDefinition::findCrossTab(int gridId) const
+{
+    auto found = std::ranges::find(crossTabs, gridId, &RDCrossTab::getGridId);
+    return found == crossTabs.end() ? nullptr : *found;
+}

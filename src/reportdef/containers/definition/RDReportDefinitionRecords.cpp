@@ -126,24 +126,27 @@ static KTCode unlessAbsent(KTCode code) { return code == codes::recordNotFound ?
 
 KTResult<RDReportDefinition::StoredRecord> RDReportDefinition::makeStoredRecord()
 {
-    if (std::max({m_recordSortFields.size(), m_groupSortFields.size(), m_burstingFields.size(), m_alerts.size()})
-        > UINT16_MAX)
+    const std::size_t recordSortFieldCount = sorting.getRecordFields().size();
+    const std::size_t groupSortFieldCount = sorting.getGroupFields().size();
+    const std::size_t burstingFieldCount = sorting.getBurstingFields().size();
+    const std::size_t alertCount = alerts.get().size();
+    if (std::max({recordSortFieldCount, groupSortFieldCount, burstingFieldCount, alertCount}) > UINT16_MAX)
         return KTRStoreError(codes::notSupported);
     StoredRecord record;
     static_cast<RDReportSettings&>(record) = settings;
-    record.margins = m_pageMargins;
+    record.margins = page.getStoredMargins();
     record.xmlTag = xmlTag;
     record.hasCubeManager = !olapGrids.empty();
-    record.hasPrinter = m_printer != nullptr;
+    record.hasPrinter = page.getPrinterToStore() != nullptr;
     record.hasRuler = m_ruler != nullptr;
     record.performGroupingOnServer = m_performGroupingOnServer;
     record.suppressIfNoRecords = m_suppressIfNoRecords;
     record.showAllHeadersOnDrillDown = m_showAllHeadersOnDrillDown;
-    record.recordSortFieldCount = static_cast<std::uint16_t>(m_recordSortFields.size());
-    record.groupSortFieldCount = static_cast<std::uint16_t>(m_groupSortFields.size());
+    record.recordSortFieldCount = static_cast<std::uint16_t>(recordSortFieldCount);
+    record.groupSortFieldCount = static_cast<std::uint16_t>(groupSortFieldCount);
     record.areaPairCount = static_cast<std::uint16_t>(m_areaPairs.size());
-    record.burstingFieldCount = static_cast<std::uint16_t>(m_burstingFields.size());
-    record.alertCount = static_cast<std::uint16_t>(m_alerts.size());
+    record.burstingFieldCount = static_cast<std::uint16_t>(burstingFieldCount);
+    record.alertCount = static_cast<std::uint16_t>(alertCount);
     return record;
 }
 
@@ -173,17 +176,17 @@ KTCode RDReportDefinition::storeRecordSelection(KTRecordArchive& archive)
 
 KTCode RDReportDefinition::storeLists(KTRecordArchive& archive)
 {
-    for (RDSortField* field : getRecordSortFields())
+    for (RDSortField* field : sorting.getRecordFields())
         TRY(field->store(archive));
-    for (RDSortField* field : getGroupSortFields())
+    for (RDSortField* field : sorting.getGroupFields())
         TRY(field->store(archive));
     for (RDAreaPair* pair : getAreaPairs())
         TRY(pair->store(archive));
     if (m_ruler)
         TRY(m_ruler->store(archive));
-    for (const RDBurstingField* field : getBurstingFields())
+    for (const RDBurstingField* field : sorting.getBurstingFields())
         TRY(storeRecord(archive, *field));
-    for (const KTRef<RDReportAlert>& alert : m_alerts)
+    for (RDReportAlert* alert : alerts.getOwn())
         TRY(alert->store(archive));
     return success;
 }
@@ -193,8 +196,8 @@ KTCode RDReportDefinition::store(KTRecordArchive& archive)
     TRY(storeRecord(archive, TRY(makeStoredRecord())));
     if (m_database)
         TRY(m_database->saveDatabaseInfo(archive, *m_document.getStorage()));
-    if (m_printer)
-        TRY((m_storedPrinter ? m_storedPrinter : m_printer)->store(archive));
+    if (Printer* printer = page.getPrinterToStore())
+        TRY(printer->store(archive));
     if (!olapGrids.empty())
         TRY(m_cubeManager->store(archive));
     TRY(m_promptManager->store(archive));
@@ -219,7 +222,7 @@ KTCode RDReportDefinition::loadSurroundings(KTRecordArchive& archive, const Stor
     if (record.hasPrinter) {
         std::shared_ptr<Printer> printer = TRY(Printer::load(archive));
         if (!isSubreport())
-            m_printer = std::move(printer);
+            page.initPrinter(std::move(printer));
     }
     if (record.hasCubeManager)
         TRY(m_cubeManager->load(archive));
@@ -281,23 +284,14 @@ KTCode RDReportDefinition::loadAreaPairs(KTRecordArchive& archive, std::uint16_t
 
 KTCode RDReportDefinition::loadLists(KTRecordArchive& archive, const StoredRecord& record)
 {
-    auto loadList = [&]<typename T>(RDOwnedList<T>& list, std::uint16_t count) {
-        for (; count > 0; --count) {
-            auto entry = std::make_unique<T>();
-            TRY(loadRecord(archive, *entry));
-            if (entry->getField())
-                list.insert(atEnd, std::move(entry)).addDependent(*this);
-        }
-        return success;
-    };
-    TRY(loadList(m_recordSortFields, record.recordSortFieldCount));
-    TRY(loadList(m_groupSortFields, record.groupSortFieldCount));
+    TRY(sorting.loadRecordFields(archive, record.recordSortFieldCount));
+    TRY(sorting.loadGroupFields(archive, record.groupSortFieldCount));
     TRY(loadAreaPairs(archive, record.areaPairCount));
     if (record.hasRuler)
         TRY(getRuler().load(archive));
-    TRY(loadList(m_burstingFields, record.burstingFieldCount));
+    TRY(sorting.loadBurstingFields(archive, record.burstingFieldCount));
     for (std::uint16_t count = record.alertCount; count > 0; --count)
-        addAlert(*TRY(RDReportAlert::createFromArchive(archive, *this)));
+        alerts.add(*TRY(RDReportAlert::createFromArchive(archive, *this)));
     return success;
 }
 
@@ -306,7 +300,7 @@ KTCode RDReportDefinition::load(KTRecordArchive& archive)
     StoredRecord record;
     TRY(loadRecord(archive, record));
     settings = record;
-    m_pageMargins = record.margins;
+    page.initMargins(record.margins);
     xmlTag = record.xmlTag;
     m_performGroupingOnServer = record.performGroupingOnServer;
     m_suppressIfNoRecords = record.suppressIfNoRecords;
@@ -394,7 +388,7 @@ KTString RDReportDefinition::dump() const
         if (const RDFormulaFieldDefinition* formula = getOwnFormula(kind); !formula->getText().isEmpty())
             out += getSelectionFormulaName(kind) + u": " + formula->getText() + u"\n";
     }
-    for (auto sortFields : {getRecordSortFields(), getGroupSortFields()}) {
+    for (auto sortFields : {sorting.getRecordFields(), sorting.getGroupFields()}) {
         for (const RDSortField* field : sortFields)
             out += u"sort " + field->getField()->getFormulaForm()
                 + (field->direction == vxDescendingOrder ? u" descending\n" : u"\n");

@@ -362,9 +362,9 @@ std::int32_t RDReportDocument::assignMemberID(RDNamedObjectWithProxy& object)
 void RDReportDocument::prepareXmlTagsForExport()
 {
     for (RDReportDocument* document : getAllDocuments()) {
-        document->m_definition->clearXmlTags();
-        document->m_definition->registerXmlTags();
-        document->m_definition->prepareXmlTagsForSave();
+        document->m_definition->xmlTagNames.clearGenerated();
+        document->m_definition->xmlTagNames.resolveAttributes();
+        document->m_definition->xmlTagNames.complete();
     }
 }
 

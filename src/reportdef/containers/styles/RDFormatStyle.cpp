@@ -491,7 +491,7 @@ void Styler::styleGroup(RDGroupAreaPair& group, Twips& namePosition)
 void Styler::drawAcross(RDSection& section, Twips y, RDDrawingObject::Shape shape)
 {
     shape.start = {0, y};
-    shape.end = {m_definition.getPageSize().width, y};
+    shape.end = {m_definition.page.getSize().width, y};
     drawLine(section, shape);
 }
 

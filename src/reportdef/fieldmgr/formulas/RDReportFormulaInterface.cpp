@@ -102,7 +102,7 @@ bool RDReportFormulaInterface::getGridValueType(KTObject* formulaOwner, std::u16
 
 FLAlert* RDReportFormulaInterface::findAlert(std::u16string_view name)
 {
-    auto alerts = m_report.getAlerts();
+    auto alerts = m_report.alerts.get();
     auto found = std::ranges::find_if(alerts, [&](FLAlert* alert) { return alert->getName().equalsNoCase(name); });
     return found == alerts.end() ? nullptr : *found;
 }
@@ -196,7 +196,7 @@ bool RDReportFormulaInterface::isEvaluatedWithin(FLField& checked, FLFormula& fo
 
 bool RDReportFormulaInterface::isEvaluatedWithinList(FLField& field, FLFormula& formula)
 {
-    for (FLAlert* alert : m_report.getAlerts()) {
+    for (FLAlert* alert : m_report.alerts.get()) {
         FLField* condition = alert->getConditionFormula();
         FLField* message = alert->getMessageFormula();
         FLField* own = &formula.asField();

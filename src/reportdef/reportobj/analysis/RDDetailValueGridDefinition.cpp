@@ -177,10 +177,11 @@ bool RDDetailValueGridDefinition::hasPercentageValue() const
 
 bool RDDetailValueGridDefinition::hasSortedOrHierarchicalGroups() const
 {
-    return !m_report.getGroupSortFields().empty() || std::ranges::any_of(m_report.getAreaPairs(), [](RDAreaPair* pair) {
-        const RDGroupOptions* options = pair->getGroupOptions();
-        return options && options->isHierarchicalGrouping();
-    });
+    return !m_report.sorting.getGroupFields().empty()
+        || std::ranges::any_of(m_report.getAreaPairs(), [](RDAreaPair* pair) {
+               const RDGroupOptions* options = pair->getGroupOptions();
+               return options && options->isHierarchicalGrouping();
+           });
 }
 
 bool RDDetailValueGridDefinition::canComputeWhileReading() const
@@ -250,7 +251,7 @@ KTCode RDDetailValueGridDefinition::takePendingConditionField()
     if (!condition)
         condition = std::make_unique<RDGroupOptions>(field, 0, vxOriginalOrder);
 
-    for (const RDSortField* sortField : m_report.getGroupSortFields()) {
+    for (const RDSortField* sortField : m_report.sorting.getGroupFields()) {
         auto* total = castTo<RDSummaryFieldDefinition>(sortField->getField());
         if (!total || !total->getGroup() || total->getGroup()->getGroupLevel() != groupLevel)
             continue;

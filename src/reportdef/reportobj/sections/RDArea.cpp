@@ -70,8 +70,8 @@ bool ensureXmlTagName(
 {
     bool isUnnamed = tag.name.isEmpty();
     if (isUnnamed)
-        tag.name = report.settings.usesUniqueTagNames ? report.makeUniqueTagName(displayName, true) : sharedName;
-    report.addXmlTagName(tag.name);
+        tag.name = report.settings.usesUniqueTagNames ? report.xmlTagNames.makeUnique(displayName, true) : sharedName;
+    report.xmlTagNames.add(tag.name);
     return isUnnamed;
 }
 

@@ -1,27 +1,32 @@
+#include "reportdef/containers/definition/RDReportPage.h"
+
 #include "ktlib/module/KTAlert.h"
 #include "ktlib/pictures/Printer.h"
 #include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/reportobj/RDTwips.h"
 
-// The printer, the paper and the margins.
+// --- The printer
 
-const std::shared_ptr<Printer>& RDReportDefinition::getMainReportPrinter() const { return getMainReport().m_printer; }
+const std::shared_ptr<Printer>& RDReportPage::getPrinter() const { return m_report.getMainReport().page.m_printer; }
 
-FontManager& RDReportDefinition::getFontManager()
+void RDReportPage::initPrinter(std::shared_ptr<Printer> printer)
 {
-    return m_fontManager ? *m_fontManager : getMainReport().getFontManager();
+    if (printer)
+        m_printer = std::move(printer);
 }
 
+Printer* RDReportPage::getPrinterToStore() const { return (m_storedPrinter ? m_storedPrinter : m_printer).get(); }
+
 // Text is measured alike for all printers, so fonts and objects need no update.
-void RDReportDefinition::setPrinter(std::shared_ptr<Printer> printer, PrinterUse use, Notify notify)
+void RDReportPage::setPrinter(std::shared_ptr<Printer> printer, PrinterUse use)
 {
-    if (isSubreport())
-        return getMainReport().setPrinter(std::move(printer), use, notify);
+    if (m_report.isSubreport())
+        return m_report.getMainReport().page.setPrinter(std::move(printer), use);
     if (!printer || printer == m_printer)
         return;
     std::optional<PageMargins> adjusted;
-    if (settings.adjustMarginsToPrinter)
-        adjusted = computeMarginsForPrinter(*m_printer, *printer, getPageMargins());
+    if (m_report.settings.adjustMarginsToPrinter)
+        adjusted = computeMarginsForPrinter(*m_printer, *printer, getMargins());
 
     std::shared_ptr<Printer> old = std::exchange(m_printer, std::move(printer));
     if (use == PrinterUse::permanent)
@@ -29,46 +34,47 @@ void RDReportDefinition::setPrinter(std::shared_ptr<Printer> printer, PrinterUse
     else if (!m_storedPrinter)
         m_storedPrinter = std::move(old);
     if (adjusted)
-        setPageMargins(*adjusted);
-    setModified();
-    if (notify == Notify::yes)
-        sendChangeHint(RDChange::printer);
+        setMargins(*adjusted);
+    m_report.setModified();
+    m_report.sendChangeHint(RDChange::printer);
 }
 
-void RDReportDefinition::useDefaultPrinterIfNone()
+void RDReportPage::useDefaultPrinterIfNone()
 {
-    if (isSubreport() || !m_printer->isNoPrinter())
+    if (m_report.isSubreport() || !m_printer->isNoPrinter())
         return;
     if (std::shared_ptr<Printer> printer = Printer::GetDefaultPrinter(m_printer->getSettings()))
         setPrinter(std::move(printer), PrinterUse::forJob);
 }
 
 // A report whose printer is missing here keeps its paper on the default printer, or else on the placeholder.
-void RDReportDefinition::reselectPrinter()
+void RDReportPage::replaceMissingPrinter()
 {
-    if (isSubreport() || m_printer->isValid())
+    if (m_report.isSubreport() || m_printer->isValid())
         return;
     std::shared_ptr<Printer> printer = Printer::GetDefaultPrinter(m_printer->getSettings());
     setPrinter(printer ? printer : Printer::GetNoPrinter(m_printer->getSettings()), PrinterUse::forJob);
 }
 
-TwipSize RDReportDefinition::getPageSize() const
+// --- The paper and the margins
+
+TwipSize RDReportPage::getSize() const
 {
     constexpr std::uint16_t maxHorizontalPages = 9;
-    TwipSize size = getMainReportPrinter()->getPageSize();
-    if (settings.horizontalPageCount > 1 && settings.horizontalPageCount <= maxHorizontalPages) {
-        PageMargins margins = getPageMargins();
+    TwipSize size = getPrinter()->getPageSize();
+    if (m_report.settings.horizontalPageCount > 1 && m_report.settings.horizontalPageCount <= maxHorizontalPages) {
+        PageMargins margins = getMargins();
         std::int64_t sides = std::int64_t {margins.left} + margins.right;
-        size.width = toTwips((size.width - sides) * settings.horizontalPageCount + sides);
+        size.width = toTwips((size.width - sides) * m_report.settings.horizontalPageCount + sides);
     }
     return size;
 }
 
-PageMargins RDReportDefinition::getPrinterMargins() const
+PageMargins RDReportPage::getPrinterMargins() const
 {
     constexpr Twips quarterInch = 360;
     PageMargins margins;
-    if (!getMainReportPrinter()->getMargins(margins))
+    if (!getPrinter()->getMargins(margins))
         InternalError(u"Report definition", u"Cannot calculate printer margins.");
     for (Twips* margin : {&margins.left, &margins.right, &margins.top, &margins.bottom}) {
         if (*margin == 0 || *margin == notSet)
@@ -77,9 +83,9 @@ PageMargins RDReportDefinition::getPrinterMargins() const
     return margins;
 }
 
-PageMargins RDReportDefinition::getPageMargins() const
+PageMargins RDReportPage::getMargins() const
 {
-    const PageMargins& own = m_pageMargins;
+    const PageMargins& own = m_margins;
     if (own.left != notSet && own.right != notSet && own.top != notSet && own.bottom != notSet)
         return own;
     PageMargins margins = getPrinterMargins();
@@ -87,11 +93,11 @@ PageMargins RDReportDefinition::getPageMargins() const
     return margins;
 }
 
-void RDReportDefinition::setPageMargins(const PageMargins& margins)
+void RDReportPage::setMargins(const PageMargins& margins)
 {
-    m_pageMargins = margins;
-    setModified();
-    sendChangeHint(RDChange::pageMargins);
+    m_margins = margins;
+    m_report.setModified();
+    m_report.sendChangeHint(RDChange::pageMargins);
 }
 
 // Shares the growth of the paper between two opposite margins in their ratio. Returns false when one would be negative.
@@ -104,7 +110,7 @@ static bool shareGrowth(Twips& first, Twips& second, std::int64_t growth)
     return first >= 0 && second >= 0;
 }
 
-std::optional<PageMargins> RDReportDefinition::computeMarginsForPrinter(
+std::optional<PageMargins> RDReportPage::computeMarginsForPrinter(
     const Printer& from, const Printer& to, const PageMargins& margins)
 {
     if (!from.isValid() || !to.isValid())

@@ -1,3 +1,5 @@
+#include "reportdef/containers/definition/RDXmlTagNames.h"
+
 #include "messages/document.h"
 #include "reportdef/containers/definition/RDAreaPairs.h"
 #include "reportdef/containers/definition/RDReportDefinition.h"
@@ -9,9 +11,7 @@
 #include "reportdef/reportobj/pictures/RDBlobFieldObject.h"
 #include "reportdef/reportobj/pictures/RDOleObject.h"
 
-// The names of the report's elements in XML output.
-
-KTString RDReportDefinition::makeUniqueTagName(const KTString& name, bool isFieldName)
+KTString RDXmlTagNames::makeUnique(const KTString& name, bool isFieldName) const
 {
     std::u16string stem = name.string();
     if (isFieldName) {
@@ -19,10 +19,10 @@ KTString RDReportDefinition::makeUniqueTagName(const KTString& name, bool isFiel
         std::erase_if(stem, std::not_fn(isXmlNameChar));
     }
     std::uint32_t counter = 0;
-    for (auto taken = m_xmlTagNames.find(stem); taken != m_xmlTagNames.end() && taken->starts_with(stem); ++taken)
+    for (auto taken = m_names.find(stem); taken != m_names.end() && taken->starts_with(stem); ++taken)
         ++counter;
     KTString candidate = stem;
-    while (!isXmlTagNameFree(candidate)) {
+    while (!isFree(candidate)) {
         KTString number;
         number.formatInt32u(counter++);
         candidate = KTString(stem) + u"_" + number;
@@ -30,41 +30,34 @@ KTString RDReportDefinition::makeUniqueTagName(const KTString& name, bool isFiel
     return candidate;
 }
 
-std::vector<RDXmlTag*> RDReportDefinition::getXmlTags()
+std::vector<RDXmlTag*> RDXmlTagNames::getTags()
 {
-    std::vector<RDXmlTag*> tags {&xmlTag};
-    for (RDAreaPair* pair : getAreaPairs())
+    std::vector<RDXmlTag*> tags {&m_report.xmlTag};
+    for (RDAreaPair* pair : m_report.getAreaPairs())
         tags.insert(tags.end(),
             {&RDAreaPairBase::of(*pair).xmlTag, &pair->getHeaderArea().xmlTag, &pair->getFooterArea().xmlTag});
-    for (RDSection* section : m_sections)
+    for (RDSection* section : m_report.getSections())
         tags.push_back(&section->xmlTag);
-    for (RDReportObject* object : getObjects())
+    for (RDReportObject* object : m_report.getObjects())
         tags.push_back(&object->getXmlTag());
     return tags;
 }
 
-void RDReportDefinition::rebuildXmlTagNames()
+void RDXmlTagNames::clearGenerated()
 {
-    m_xmlTagNames.clear();
-    for (const RDXmlTag* tag : getXmlTags()) {
-        if (!tag->name.isEmpty())
-            addXmlTagName(tag->name);
-    }
-}
-
-void RDReportDefinition::clearXmlTags()
-{
-    for (RDXmlTag* tag : getXmlTags()) {
+    m_names.clear();
+    for (RDXmlTag* tag : getTags()) {
         if (!tag->isNamed)
             tag->name.clear();
+        else if (!tag->name.isEmpty())
+            add(tag->name);
     }
-    rebuildXmlTagNames();
 }
 
-void RDReportDefinition::registerXmlTags()
+void RDXmlTagNames::resolveAttributes()
 {
-    for (RDXmlTag* tag : getXmlTags())
-        tag->resolveAttributes(*this);
+    for (RDXmlTag* tag : getTags())
+        tag->resolveAttributes(m_report);
 }
 
 static bool hasNoText(const RDReportObject& object)
@@ -74,27 +67,28 @@ static bool hasNoText(const RDReportObject& object)
         || isA<RDBlobFieldObject>(object) || (field && isBinaryType(field->getValueType()));
 }
 
-void RDReportDefinition::prepareXmlTagsForSave()
+void RDXmlTagNames::complete()
 {
-    if (xmlTag.name.isEmpty() && settings.usesUniqueTagNames)
-        xmlTag.name.loadString(codes::reportTagName);
-    else if (xmlTag.name.isEmpty())
-        xmlTag.name = u"FormattedReport";
+    KTString& own = m_report.xmlTag.name;
+    if (own.isEmpty() && m_report.settings.usesUniqueTagNames)
+        own.loadString(codes::reportTagName);
+    else if (own.isEmpty())
+        own = u"FormattedReport";
 
-    for (RDAreaPair* pair : getAreaPairs()) {
+    for (RDAreaPair* pair : m_report.getAreaPairs()) {
         RDAreaPairBase::of(*pair).ensureXmlTagName();
         pair->getHeaderArea().ensureXmlTagName();
         if (!pair->getFooterArea().getSections().empty())
             pair->getFooterArea().ensureXmlTagName();
     }
-    for (RDSection* section : m_sections) {
+    for (RDSection* section : m_report.getSections()) {
         section->ensureXmlTagName();
         for (const auto& object : section->getObjects()) {
             RDXmlTag& tag = object->getXmlTag();
             if (!tag.name.isEmpty())
-                addXmlTagName(tag.name);
+                add(tag.name);
             else if (KTCode code = object->assignDefaultXmlTag(); code.failed())
-                reportError(code);
+                m_report.reportError(code);
             if (hasNoText(*object))
                 tag.flag = 1;
         }

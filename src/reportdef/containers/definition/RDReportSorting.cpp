@@ -1,0 +1,144 @@
+#include "reportdef/containers/definition/RDReportSorting.h"
+
+#include "reportdef/containers/definition/RDAreaPairs.h"
+#include "reportdef/containers/definition/RDBurstingField.h"
+#include "reportdef/containers/definition/RDReportDefinition.h"
+#include "reportdef/fieldmgr/totals/RDSortField.h"
+#include "reportdef/fieldmgr/totals/RDSummaryFieldDefinition.h"
+
+RDReportSorting::RDReportSorting(RDReportDefinition& report)
+    : m_report(report)
+{
+}
+
+RDReportSorting::~RDReportSorting() = default;
+
+void RDReportSorting::clear()
+{
+    m_recordFields.clear();
+    m_groupFields.clear();
+    m_burstingFields.clear();
+}
+
+template <typename T>
+KTCode RDReportSorting::load(KTRecordArchive& archive, RDOwnedList<T>& list, std::uint16_t count)
+{
+    for (; count > 0; --count) {
+        auto entry = std::make_unique<T>();
+        TRY(loadRecord(archive, *entry));
+        if (entry->getField())
+            list.insert(list.size(), std::move(entry)).addDependent(*this);
+    }
+    return success;
+}
+
+KTCode RDReportSorting::loadRecordFields(KTRecordArchive& archive, std::uint16_t count)
+{
+    return load(archive, m_recordFields, count);
+}
+
+KTCode RDReportSorting::loadGroupFields(KTRecordArchive& archive, std::uint16_t count)
+{
+    return load(archive, m_groupFields, count);
+}
+
+KTCode RDReportSorting::loadBurstingFields(KTRecordArchive& archive, std::uint16_t count)
+{
+    return load(archive, m_burstingFields, count);
+}
+
+// An entry announces its end when its field is removed.
+void RDReportSorting::dependeeChanged(KTObject& sender, const KTChange& change)
+{
+    if (change.code != KTChange::goingAway)
+        return;
+    m_recordFields.takeElement(sender);
+    m_groupFields.takeElement(sender);
+    m_burstingFields.takeElement(sender);
+}
+
+template <typename T>
+bool RDReportSorting::setEntry(RDOwnedList<T>& list, std::size_t index, std::unique_ptr<T> entry)
+{
+    if (!entry || index > list.size())
+        return false;
+    std::unique_ptr<T> replaced = list.take(index);
+    list.insert(index, std::move(entry)).addDependent(*this);
+    m_report.setModified();
+    return true;
+}
+
+bool RDReportSorting::setRecordField(std::size_t index, std::unique_ptr<RDSortField> field)
+{
+    return setEntry(m_recordFields, index, std::move(field));
+}
+
+bool RDReportSorting::setGroupField(std::size_t index, std::unique_ptr<RDSortField> field)
+{
+    return setEntry(m_groupFields, index, std::move(field));
+}
+
+bool RDReportSorting::setBurstingField(std::size_t index, std::unique_ptr<RDBurstingField> field)
+{
+    return setEntry(m_burstingFields, index, std::move(field));
+}
+
+RDSortField& RDReportSorting::addRecordField(RDFieldDefinition& field, VXSortDirection direction)
+{
+    setRecordField(m_recordFields.size(), std::make_unique<RDSortField>(&field, direction));
+    return *m_recordFields.get().back();
+}
+
+RDSortField& RDReportSorting::addGroupField(RDFieldDefinition& field, VXSortDirection direction)
+{
+    setGroupField(m_groupFields.size(), std::make_unique<RDSortField>(&field, direction));
+    return *m_groupFields.get().back();
+}
+
+bool RDReportSorting::deleteRecordField(std::size_t index)
+{
+    if (!m_recordFields.take(index))
+        return false;
+    m_report.setModified();
+    return true;
+}
+
+static RDGroupAreaPair* getSortedGroup(const RDSortField* sortField)
+{
+    const auto* summary = castTo<RDSummaryFieldDefinition>(sortField->getField());
+    return summary ? RDGroupAreaPair::of(summary->getGroup()) : nullptr;
+}
+
+bool RDReportSorting::deleteGroupField(std::size_t index, ResetGroup reset)
+{
+    std::unique_ptr<RDSortField> removed = m_groupFields.take(index);
+    if (!removed)
+        return false;
+    RDGroupAreaPair* group = reset == ResetGroup::yes ? getSortedGroup(removed.get()) : nullptr;
+    if (group && std::ranges::count(getGroupFields(), group, getSortedGroup) == 0) {
+        std::unique_ptr<RDGroupOptions> plain = group->getOptions().clone();
+        plain->setGroupSortLimits(0, plain->discardsOthers(), plain->includesTies());
+        plain->setTopPercent(0);
+        plain->setNFormula(nullptr, 0);
+        plain->setSortKeys({});
+        group->setGroupOptions(*plain);
+    }
+    m_report.setModified();
+    return true;
+}
+
+bool RDReportSorting::swapRecordFields(std::size_t a, std::size_t b)
+{
+    if (a == b)
+        return true;
+    if (std::max(a, b) >= m_recordFields.size())
+        return false;
+    m_recordFields.swap(a, b);
+    m_report.setModified();
+    return true;
+}
+
+bool RDReportSorting::isWithoutGroupSorting() const
+{
+    return m_groupFields.size() == 0 && std::ranges::none_of(m_report.getAreaPairs(), &RDAreaPair::isHierarchical);
+}
