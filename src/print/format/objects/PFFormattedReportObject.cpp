@@ -203,8 +203,7 @@ void PFFormattedReportObject::drawWithOffset(KTPort& port, TwipPoint offset) con
         return;
     if (getLook().hasFrame)
         drawFrame(port, getRect().offsetBy(offset.x, offset.y));
-    const TwipRect content = getContentRect();
-    draw(port, {content.left + offset.x, content.top + offset.y, content.right + offset.x, content.bottom + offset.y});
+    draw(port, getContentRect().offsetBy(offset.x, offset.y));
 }
 
 void PFFormattedReportObject::drawFrame(KTPort& port, const TwipRect& rect) const
