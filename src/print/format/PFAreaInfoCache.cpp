@@ -1,5 +1,4 @@
 #include "print/format/PFAreaInfoCache.h"
-#include "charts/object/RDChartObject.h"
 
 #include "ktlib/base/KTError.h"
 #include "messages/pages.h"
@@ -11,6 +10,7 @@
 #include "reportdef/fieldmgr/values/DSDataValue.h"
 #include "reportdef/format/RDFieldFormat.h"
 #include "reportdef/grid/RDGridObject.h"
+#include "reportdef/map/RDMapObject.h"
 #include "reportdef/reportobj/RDDrawingObject.h"
 #include "reportdef/reportobj/RDFieldObject.h"
 #include "reportdef/reportobj/RDTextObject.h"
@@ -39,7 +39,7 @@ static Kind getKind(const RDReportObject& object)
     if (isA<RDGridObject>(object))
         return Kind::grid;
     if (isA<RDAnalysisObject>(object))
-        return isA<RDChartObject>(object) ? Kind::chart : Kind::map;
+        return isA<RDMapObject>(object) ? Kind::map : Kind::chart;
     if (const auto* subreport = castTo<RDSubreportObject>(&object))
         return subreport->isOnDemand ? Kind::onDemandSubreport : Kind::inPlaceSubreport;
     return Kind::unsupported;

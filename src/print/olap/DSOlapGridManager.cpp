@@ -1,5 +1,4 @@
 #include "print/olap/DSOlapGridManager.h"
-#include "charts/object/RDChartObject.h"
 
 #include "ktlib/archive/KTArchive.h"
 #include "ktlib/archive/RecordType.h"
@@ -9,9 +8,9 @@
 #include "print/olap/DSOLAPGrid.h"
 #include "print/olap/DSOlapPlace.h"
 #include "reportdef/containers/definition/RDReportDefinition.h"
-#include "reportdef/map/RDMapObject.h"
 #include "reportdef/olap/RDOlapCubeInfo.h"
 #include "reportdef/olapgrid/RDOlapGridObject.h"
+#include "reportdef/reportobj/analysis/RDAnalysisObject.h"
 #include "reportdef/reportobj/sections/RDSection.h"
 
 static constexpr char16_t olapStreamName[] = u"OlapGridStream";
@@ -92,13 +91,7 @@ void DSOlapGridManager::discardGridsOf(const KTObject& object)
     std::erase_if(m_instances, [&](const DSOlapGridInstance& instance) { return instance.object == &object; });
 }
 
-static bool hasChartOrMap(const RDReportDefinition& report)
-{
-    return std::ranges::any_of(report.getSections(), [](const RDSection* section) {
-        return std::ranges::any_of(section->getObjects(),
-            [](const auto& object) { return isA<RDChartObject>(*object) || isA<RDMapObject>(*object); });
-    });
-}
+static bool hasChartOrMap(const RDReportDefinition& report) { return !report.getObjects<RDAnalysisObject>().empty(); }
 
 // The grids that were saved with an object of the older form weren't made from a view. They are dropped once it has a
 // view, and at once if a chart or map would show the cube's present figures beside them.

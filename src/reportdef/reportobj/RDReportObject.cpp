@@ -1,5 +1,4 @@
 #include "reportdef/reportobj/RDReportObject.h"
-#include "charts/object/RDChartObject.h"
 #include "reportdef/grid/RDCrossTabObject.h"
 #include "reportdef/grid/RDGridObject.h"
 #include "reportdef/map/RDMapObject.h"

@@ -84,3 +84,11 @@ TEST_F(ShownObjects, onDemandSubreportsHaveTheirCaption)
     for (std::int32_t format : {vxEFTCommaSeparatedValues, vxEFTTabSeparatedText, vxEFTText, vxEFTXML, vxEFTHTML40})
         EXPECT_THAT(exportAs(format), testing::HasSubstr("Orders of Bode")) << format;
 }
+
+TEST_F(ShownObjects, mayReachTheEndOfTheNumbers)
+{
+    const Late name = addField(u"{customers.name}");
+    name.put(u"Left", 3000);
+    name.put(u"Width", INT32_MAX);
+    EXPECT_THAT(print(), testing::HasSubstr("Ames"));
+}
