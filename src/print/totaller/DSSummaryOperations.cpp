@@ -176,13 +176,15 @@ constexpr DSSummaryOperation operations[] = {
     {.pick = pickNthSmallest},
     {.pick = pickMode},
     {.pick = pickNthMostFrequent},
+    {}, // the placeholder
 };
-static_assert(std::size(operations) == static_cast<std::size_t>(RDSummaryOperation::placeholder));
 
 } // namespace
 
 const DSSummaryOperation* findSummaryOperation(RDSummaryOperation operation)
 {
-    auto index = static_cast<std::size_t>(operation);
-    return index < std::size(operations) ? &operations[index] : nullptr;
+    const auto index = static_cast<std::size_t>(operation);
+    if (index >= std::size(operations) || (!operations[index].getResult && !operations[index].pick))
+        return nullptr;
+    return &operations[index];
 }
