@@ -15,6 +15,7 @@
 #include "print/format/PFFormattedPage.h"
 #include "print/parameters/DSReportParameters.h"
 #include "print/route/PFPrinterRoute.h"
+#include "print/route/PFViewerRoute.h"
 #include "print/status/DSStatusSink.h"
 #include "reportdef/containers/RDChangeInProgress.h"
 #include "reportdef/containers/definition/RDReportDefinition.h"
@@ -379,4 +380,40 @@ KTResult<std::uint32_t> RDExportSettings::getNumberOfPages()
         });
     }));
     return count;
+}
+
+// --- The data of a view
+
+KTResult<RDExportSettings::Run> RDExportSettings::obtainViewSource(const PFPageViewContext& view)
+{
+    DSDataSourceRefList& references = DataSourceManager::of(m_document).getReferences();
+    auto enter = [&](std::unique_ptr<DSDataSourceRef> reference) {
+        setBinding(&references.addOrReplace(std::move(reference)));
+        return prepareBoundSource(FirstPass::read);
+    };
+
+    Run run;
+    if (view.isSubreportView()) {
+        std::unique_ptr<DSDataSourceRef> subreport;
+        TRY(runViewerRoute({.groupPath = view.containingGroupPath}, [&](PFViewerRoute& route) -> KTCode {
+            const auto pageNumber = static_cast<std::uint32_t>(view.containingPageNumber);
+            subreport = TRY(route.hitTestSubreport(pageNumber, {view.xOffset, view.yOffset}));
+            return success;
+        }));
+        run = TRY(enter(std::move(subreport)));
+    } else {
+        run = TRY(obtainDataSource(FirstPass::read));
+    }
+    if (view.groupPath.empty())
+        return run;
+    return enter(TRY(m_binding->createForGroupPath(DSGroupPath(view.groupPath))));
+}
+
+KTCode RDExportSettings::runViewerRoute(
+    const PFPageViewContext& view, const std::function<KTCode(PFViewerRoute&)>& work)
+{
+    Run run = TRY(obtainViewSource(view));
+    DSDataSourceRefHold hold(*m_binding);
+    PFViewerRoute route(*run.source, *run.parameters);
+    return runRoute(route, [&] { return work(route); });
 }
