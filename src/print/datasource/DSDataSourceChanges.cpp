@@ -6,6 +6,7 @@
 #include "print/crosstab/DSCrossTabGridManager.h"
 #include "print/datasource/DSDataSource.h"
 #include "print/datasource/DSErrors.h"
+#include "print/datasource/DSReadingPass.h"
 #include "print/datasource/DSRowSource.h"
 #include "print/datasource/context/DSDataContext.h"
 #include "print/datasource/manager/DataSourceManager.h"
@@ -336,7 +337,8 @@ void DSDataSource::invalidateTotaller()
 // Discards whatever a pass has left half done.
 void DSDataSource::abandonPass()
 {
-    releaseParameterLists();
+    if (m_pass)
+        m_pass->releaseParameterLists();
     if (!m_valid.records) {
         if (m_savedRecords || m_totaller || m_rows) {
             logDecision(u"Invalidating saved records", u"Current saved records are incomplete");

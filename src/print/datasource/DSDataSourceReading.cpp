@@ -7,6 +7,7 @@
 #include "messages/ktlib.h"
 #include "print/datasource/DSDataSource.h"
 #include "print/datasource/DSErrors.h"
+#include "print/datasource/DSReadingPass.h"
 #include "print/datasource/DSRowSource.h"
 #include "print/datasource/context/DSDataContext.h"
 #include "print/datasource/manager/DataSourceManager.h"
@@ -173,8 +174,10 @@ KTCode DSDataSource::doFirstPass(DSStatusSink* sink, std::uint32_t stopRecord)
         m_failure = isCancelled() ? KTRStoreError(codes::userCancelled) : withCause(codes::firstPassFailed, code);
     else if (m_valid.all())
         log.addInformation(u"Marking first pass as finished");
-    if (m_valid.all())
-        m_record = {}; // a report may hold a data source for each of many subreports
+    if (m_valid.all()) { // a report may hold a data source for each of many subreports
+        m_record = {};
+        m_pass.reset();
+    }
     return m_failure;
 }
 
@@ -263,7 +266,8 @@ KTCode DSDataSource::beginReading(DSStatusSink* sink)
     if (!constantFields.empty())
         TRY(evaluateConstantFormulas());
     TRY(restoreVariables(*m_readingVariables, m_constantVariables.get()));
-    prepareRecordSteps(plan.isSelected ? Selection::doneByDatabase : Selection::needed);
+    m_pass = std::make_unique<DSReadingPass>(
+        *this, plan.isSelected ? DSReadingPass::Selection::doneByDatabase : DSReadingPass::Selection::needed);
 
     m_isPreSorted = plan.isSorted;
     m_valid.sort = m_isPreSorted || m_keyLayout.isEmpty();
@@ -304,28 +308,13 @@ KTCode DSDataSource::regenerateSavedRecords(DSStatusSink* sink, std::uint32_t st
     return success;
 }
 
-// A formula that counts must give the same numbers whether the database has left the other records out or not.
-KTResult<bool> DSDataSource::examineRecord()
-{
-    if (m_steps.selectsFirst && !TRY(testConditions()))
-        return false;
-    const bool isDecided = m_steps.selectsFirst && m_steps.discardingOrders.empty();
-    const KTRef<FLFormulaVariableValueSet> before =
-        isDecided ? KTRef<FLFormulaVariableValueSet>() : TRY(captureCounts());
-    TRY(evaluateRecordFormulas());
-    const bool isSelected = isDecided || TRY(m_steps.selectsFirst ? testOrders() : testRecordSelection());
-    if (!isSelected && before)
-        TRY(restoreVariables(*m_readingVariables, before.get()));
-    return isSelected;
-}
-
 // Memos and pictures are fetched only for rows that are kept, unless a formula needs them earlier.
 KTCode DSDataSource::takeRow()
 {
     bool readsMemoFirst = m_state->readsMemoFirst();
     if (readsMemoFirst)
         m_rows->fetchLongValues();
-    if (!TRY(examineRecord())) {
+    if (!TRY(m_pass->examine(*m_record))) {
         m_lacksRejectedRows = true;
         return success;
     }
@@ -352,7 +341,8 @@ KTCode DSDataSource::finishReading(DSStatusSink* sink)
 
 void DSDataSource::closeRows()
 {
-    releaseParameterLists();
+    if (m_pass)
+        m_pass->releaseParameterLists();
     if (!m_rows)
         return;
     DiagnosticLogger log(u"End reading from database");
