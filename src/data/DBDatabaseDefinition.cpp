@@ -26,7 +26,7 @@ DBDatabaseDefinition::DBDatabaseDefinition(RDReportDefinition& owner)
     setReportFolder(owner.getReportDocument().getMainReport().getPathName());
 }
 
-DBDatabaseDefinition::~DBDatabaseDefinition() { logOffConnections(); }
+DBDatabaseDefinition::~DBDatabaseDefinition() { logon.logOffConnections(); }
 
 KTResult<std::unique_ptr<RDDatabase>> createDatabaseDefinition(RDReportDefinition& owner)
 {

@@ -101,7 +101,7 @@ KTCode DBDatabaseDefinition::addDictionary(std::span<const std::byte> attributes
 // A report that was made from a query file follows that file for as long as it exists.
 KTCode DBDatabaseDefinition::refreshQueryConnections()
 {
-    for (const DBConnectionInfo& connection : collectConnections()) {
+    for (const DBConnectionInfo& connection : logon.collectConnections()) {
         const KTString path = connection.getAttributeValue(db::queryFile);
         if (!connection.usesDriver(db::queryDriver) || connection.getLogonProperties().getFlag(db::useSavedProperties))
             continue;

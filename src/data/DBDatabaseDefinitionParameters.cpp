@@ -84,7 +84,7 @@ KTResult<std::vector<RDDatabaseParameter>> DBDatabaseDefinition::getParametersOf
 
 KTResult<bool> DBDatabaseDefinition::openAndRefreshParameterFields()
 {
-    TRY(openConnections());
+    TRY(logon.openConnections());
     DBStructureChange change;
     for (const auto& table : m_tables) {
         if (!table->isStoredProcedure())

@@ -12,7 +12,7 @@
 KTResult<QERef<QESQLExpression>> DBDatabaseDefinition::makeSQLExpression(
     const KTString& name, const KTString& text, std::span<RDDatabaseFieldDefinition* const> fields) const
 {
-    std::optional<DBConnectionInfo> connection = getFirstTableConnectionInfo();
+    std::optional<DBConnectionInfo> connection = logon.getFirstTableConnectionInfo();
     if (!connection || !connection->supportsExpressions())
         return KTRStoreError(codes::sqlExpressionsNotAllowed);
     QERef<QESQLExpression> expression = connection->getConnection().makeExpression(name, text);
@@ -29,7 +29,7 @@ KTResult<QERef<QESQLExpression>> DBDatabaseDefinition::makeSQLExpression(
 KTResult<RDColumnSource::Expression> DBDatabaseDefinition::checkSQLExpression(
     const KTString& text, std::span<RDDatabaseFieldDefinition* const> fields)
 {
-    TRY(openConnections());
+    TRY(logon.openConnections());
     DBConnectionUseGuard guard(*this);
     QERef<QESQLExpression> expression = TRY(makeSQLExpression({}, text, fields));
     TRY(mapped(expression->check()));

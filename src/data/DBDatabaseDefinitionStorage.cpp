@@ -201,7 +201,7 @@ KTResult<std::unique_ptr<RDDatabase>> createDatabaseDefinitionFromStorage(
 // A dictionary describes the tables, so it is the one source that is asked at once. The report opens without it too.
 static void logOnDictionaries(const DBDatabaseDefinition& database)
 {
-    for (const DBConnectionInfo& connection : database.collectConnections()) {
+    for (const DBConnectionInfo& connection : database.logon.collectConnections()) {
         if (connection.usesDriver(u"vxdb_dictionary.dll") && connection.logOn(&database).failed())
             KTRIgnoreError();
     }

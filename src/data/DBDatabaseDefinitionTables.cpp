@@ -48,7 +48,7 @@ KTResult<std::vector<QERef<QETable>>> DBDatabaseDefinition::makeTables(
 {
     if (info.kind == QETableKind::command && info.commandText.isEmpty())
         return std::vector {TRY(given.makeCommandObjectTable(info))};
-    DBConnectionInfo connection = TRY(logOnNewConnection(given));
+    DBConnectionInfo connection = TRY(logon.openNewConnection(given));
     if (info.kind == QETableKind::command) {
         QERef<QETable> command = TRY(connection.makeCommandTextTable(info));
         describeCommandParameters(*this, *command, parameters.given);
@@ -265,13 +265,13 @@ KTCode DBDatabaseDefinition::relocateTable(const KTString& tableName, const KTSt
 {
     DBStructureChange change;
     if (tableName.isEmpty() && location.isEmpty()) {
-        DBConnectionInfo connection = TRY(logOnNewConnection(given));
+        DBConnectionInfo connection = TRY(logon.openNewConnection(given));
         for (const auto& table : m_tables)
             TRY(stageRelocation(change, *table, {}, connection, parameters));
     } else {
         DBDatabaseTable* table = TRY(requireTable(tableName));
         TRY(mergeConnectionProperties(table->getConnectionInfo(), given));
-        TRY(stageRelocation(change, *table, location, TRY(logOnNewConnection(given)), parameters));
+        TRY(stageRelocation(change, *table, location, TRY(logon.openNewConnection(given)), parameters));
     }
     return change.commit();
 }
@@ -327,7 +327,7 @@ static KTCode stageMove(DBStructureChange& change, DBDatabaseTable& table, const
 KTResult<DBReplaceConnectionResult> DBDatabaseDefinition::replaceConnection(
     const DBConnectionInfo& from, const DBConnectionInfo& to, const DBReplaceConnectionOptions& options)
 {
-    DBConnectionInfo connection = options.location.copyFields ? to : TRY(logOnNewConnection(to));
+    DBConnectionInfo connection = options.location.copyFields ? to : TRY(logon.openNewConnection(to));
     std::vector<RDReportDefinition*> reports {&m_owner};
     if (options.location.toSubreports)
         std::ranges::copy(m_owner.getSubreportDefinitions(), std::back_inserter(reports));

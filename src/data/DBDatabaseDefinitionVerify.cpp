@@ -92,7 +92,7 @@ KTCode DBDatabaseDefinition::verify(const DBVerifyOptions& options, DBVerifyResu
     result.reportChanged = false;
     if (!options.isPrinting) // otherwise the job has done so
         clearCancel();
-    if (KTCode code = openConnections(); code.failed()) {
+    if (KTCode code = logon.openConnections(); code.failed()) {
         result.differences = code == codes::logonFailed ? vxTDServerNotOpened : vxTDServerNotFound;
         return code;
     }

@@ -149,7 +149,7 @@ KTCode DBConnectionInfo::logOn(const DBDatabaseDefinition* owner, DBLogOnOptions
 }
 
 DBConnectionUseGuard::DBConnectionUseGuard(const DBDatabaseDefinition& definition)
-    : m_connections(definition.collectConnections())
+    : m_connections(definition.logon.collectConnections())
 {
     for (const DBConnectionInfo& connection : m_connections)
         connection.getConnection().addUse();

@@ -24,7 +24,7 @@ DBDatabaseQuery::DBDatabaseQuery(DBDatabaseDefinition& definition)
 
 KTCode DBDatabaseQuery::open()
 {
-    TRY(m_definition.openConnections());
+    TRY(m_definition.logon.openConnections());
     m_query = plat::makeObject<QEQuery>();
     auto clauseOf = [](const DBSQLOverride& clause) {
         return clause.isSet ? std::optional(clause.text) : std::nullopt;
@@ -120,7 +120,7 @@ KTCode DBDatabaseQuery::addTablesAndLinks()
     for (const auto& table : m_definition.getTableList())
         query->addTable(&table->getEngineTable());
     DBSmartLink::Links links = m_definition.getEngineLinks();
-    if (auto options = DBSmartLink::getLinkOrderingOptions(m_definition.collectConnections()))
+    if (auto options = DBSmartLink::getLinkOrderingOptions(m_definition.logon.collectConnections()))
         links = TRY(DBSmartLink::orderLinks(links, *options));
     for (auto& link : links)
         query->addLink(std::move(link));
@@ -195,8 +195,8 @@ QEResult<QERef<QERowset>> DBDatabaseQuery::attempt(std::span<const QEBinding> bi
 KTResult<QERef<QERowset>> DBDatabaseQuery::run(std::span<const QEBinding> bindings, DBRunOptions options)
 {
     QEResult<QERef<QERowset>> rowset = attempt(bindings, options);
-    if (rowset.code() == qe::logonRefused || (rowset.failed() && m_definition.hasLostConnection())) {
-        TRY(m_definition.openConnections());
+    if (rowset.code() == qe::logonRefused || (rowset.failed() && m_definition.logon.hasLostConnection())) {
+        TRY(m_definition.logon.openConnections());
         rowset = attempt(bindings, options);
     }
     if (rowset.succeeded())

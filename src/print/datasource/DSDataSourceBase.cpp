@@ -148,7 +148,7 @@ void DSDataSourceBase::finishReport()
     if (!getDatabaseOptionGroup().closeConnectionAfterFirstPass || m_manager.isSubreport())
         return;
     for (RDReportDocument* document : getReportDocument().getAllDocuments())
-        DBDatabaseDefinition::of(document->getDefinition()).logOffConnections();
+        DBDatabaseDefinition::of(document->getDefinition()).logon.logOffConnections();
 }
 
 void DSDataSourceBase::setStatusSink(DSStatusSink* sink) { m_sink = sink; }

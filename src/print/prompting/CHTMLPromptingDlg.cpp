@@ -27,7 +27,7 @@ static KTCode requireAnswer(PromptOutcome outcome)
 static KTCode logOnToDatabases(RDReportDocument& run)
 {
     for (RDReportDocument* document : run.getAllDocuments())
-        TRY(DBDatabaseDefinition::of(document->getDefinition()).openConnections());
+        TRY(DBDatabaseDefinition::of(document->getDefinition()).logon.openConnections());
     return success;
 }
 

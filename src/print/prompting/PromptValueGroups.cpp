@@ -51,7 +51,7 @@ static PromptGroup makeLogonGroup(const DBConnectionInfo& connection, std::uint3
 KTCode PromptValueGroups::addConnectionLogons()
 {
     DBDatabaseDefinition& database = databaseOf(m_document);
-    for (const DBConnectionInfo& connection : database.collectConnections()) {
+    for (const DBConnectionInfo& connection : database.logon.collectConnections()) {
         if (!connection.getAttributeValue(u"SSOKEY").isEmpty()) // single sign-on
             continue;
         if (connection.logOn(&database).failed()) {

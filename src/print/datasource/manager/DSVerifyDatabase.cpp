@@ -126,11 +126,12 @@ KTCode Verification::run()
 // A user who declined to log on isn't asked again for the same connection.
 static bool sharesRefusedConnection(const RDReportDefinition& subreport, const RDReportDefinition& main)
 {
-    std::vector<DBConnectionInfo> own = DBDatabaseDefinition::of(subreport).collectConnections();
-    return std::ranges::any_of(DBDatabaseDefinition::of(main).collectConnections(), [&](const DBConnectionInfo& other) {
-        return !other.isConnected()
-            && std::ranges::any_of(own, [&](const auto& connection) { return connection.isSameConnection(other); });
-    });
+    std::vector<DBConnectionInfo> own = DBDatabaseDefinition::of(subreport).logon.collectConnections();
+    return std::ranges::any_of(
+        DBDatabaseDefinition::of(main).logon.collectConnections(), [&](const DBConnectionInfo& other) {
+            return !other.isConnected()
+                && std::ranges::any_of(own, [&](const auto& connection) { return connection.isSameConnection(other); });
+        });
 }
 
 KTResult<bool> verifyDatabase(RDReportDefinition& definition, const DSVerifyOptions& options)

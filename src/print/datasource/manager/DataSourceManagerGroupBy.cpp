@@ -92,7 +92,7 @@ KTResult<bool> DataSourceManager::overrideGroupBy(DSDataSourceBase& source)
         return false;
     if (m_readingRanges.size() == 1) {
         DBDatabaseDefinition& database = DBDatabaseDefinition::of(report);
-        if (!canGroupOnServer(report) && database.checkConnectionState())
+        if (!canGroupOnServer(report) && database.logon.checkConnectionState())
             report.setPerformGroupingOnServer(false, RDReportDefinition::Notify::no);
         return false;
     }
