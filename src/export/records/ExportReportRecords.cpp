@@ -223,7 +223,7 @@ const QPFAreaRecord* ExportJobContext::makeAreaRecord(const View& view, RDArea& 
         record.details = makeDetailsRecord(view);
         break;
     }
-    pair.xmlTag = makeXmlTagRecord(RDAreaPairBase::of(area.getAreaPair()).xmlTag);
+    pair.xmlTag = makeXmlTagRecord(area.getAreaPair().xmlTag);
     record.pair = &pair;
     record.format = &makeSectionFormatRecord(view, area, nullptr);
     record.sections =

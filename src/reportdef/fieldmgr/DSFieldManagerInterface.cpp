@@ -1,10 +1,10 @@
 #include "reportdef/fieldmgr/DSFieldManagerInterface.h"
 
+#include "reportdef/containers/definition/RDAreaPair.h"
 #include "reportdef/fieldmgr/RDDatabaseFieldDefinition.h"
 #include "reportdef/fieldmgr/formulas/RDFormulaFieldDefinition.h"
 #include "reportdef/fieldmgr/totals/RDGroupOptions.h"
 #include "reportdef/fieldmgr/totals/RDSummaryFieldDefinition.h"
-#include "reportdef/report/RDAreaPair.h"
 #include "reportdef/report/RDGrid.h"
 
 DSFieldManagerInterface::DSFieldManagerInterface(RDFieldManager& manager)

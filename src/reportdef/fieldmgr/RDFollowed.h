@@ -1,7 +1,7 @@
 #pragma once
 
 #include "ktlib/objects/KTObjectWithDependencies.h"
-#include "reportdef/report/RDAreaPair.h"
+#include "reportdef/containers/definition/RDAreaPair.h"
 #include "reportdef/report/RDGrid.h"
 
 // A pointer to an area pair or grid that registers the owner as its dependent. The owner must empty it on goingAway.

@@ -3,9 +3,9 @@
 
 #include "ktlib/archive/PageRecordType.h"
 #include "ktlib/archive/RecordType.h"
+#include "reportdef/containers/definition/RDAreaPair.h"
 #include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/olapgrid/RDOlapGridObject.h"
-#include "reportdef/report/RDAreaPair.h"
 #include "reportdef/report/RDObjectPath.h"
 #include "reportdef/reportobj/sections/RDSection.h"
 

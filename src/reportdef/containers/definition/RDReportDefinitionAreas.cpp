@@ -176,7 +176,7 @@ void RDReportDefinition::destroyAreaPair(RDAreaPair& pair)
         std::erase(m_sections, section);
         tellSectionRemoved(*section);
     }
-    std::unique_ptr<RDAreaPairBase> removed = m_areaPairs.takeElement(pair);
+    std::unique_ptr<RDAreaPair> removed = m_areaPairs.takeElement(pair);
     rebuildSectionList();
 }
 

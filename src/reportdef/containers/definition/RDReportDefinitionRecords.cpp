@@ -254,7 +254,7 @@ KTCode RDReportDefinition::loadFormulas(KTRecordArchive& archive, const StoredRe
 KTCode RDReportDefinition::loadAreaPairs(KTRecordArchive& archive, std::uint16_t count)
 {
     for (; count > 0; --count) {
-        auto pair = TRY(RDAreaPairBase::load(archive, *this, static_cast<std::uint16_t>(getNGroups())));
+        auto pair = TRY(RDAreaPair::load(archive, *this, static_cast<std::uint16_t>(getNGroups())));
         bool isInOrder = m_areaPairs.size() == 0 || getAreaPairs().back()->getKind() < pair->getKind()
             || (pair->isGroup() && getAreaPairs().back()->isGroup());
         m_areaPairs.insert(atEnd, std::move(pair));

@@ -1,12 +1,12 @@
 #include "reportdef/fieldmgr/formulas/RDReportFormulaInterface.h"
 
+#include "reportdef/containers/definition/RDAreaPair.h"
 #include "reportdef/fieldmgr/RDFieldManager.h"
 #include "reportdef/fieldmgr/RDSpecialVarFieldDefinition.h"
 #include "reportdef/fieldmgr/formulas/RDFormulaFieldDefinition.h"
 #include "reportdef/fieldmgr/totals/RDGroupNameFieldDefinition.h"
 #include "reportdef/fieldmgr/totals/RDGroupOptions.h"
 #include "reportdef/fieldmgr/totals/RDSummaryFieldDefinition.h"
-#include "reportdef/report/RDAreaPair.h"
 #include "reportdef/report/RDGrid.h"
 
 RDReportFormulaInterface::RDReportFormulaInterface(RDReportDefinition& report)

@@ -3,9 +3,9 @@
 #include "ktlib/archive/PageRecordType.h"
 #include "ktlib/archive/RecordType.h"
 #include "messages/definition.h"
+#include "reportdef/containers/definition/RDAreaPair.h"
 #include "reportdef/fieldmgr/RDFieldManager.h"
 #include "reportdef/fieldmgr/totals/RDGroupOptions.h"
-#include "reportdef/report/RDAreaPair.h"
 #include "reportdef/report/RDGrid.h"
 #include "reportdef/report/RDRecordFields.h"
 

@@ -2,10 +2,10 @@
 #include "reportdef/reportobj/RDFieldObject.h"
 
 #include "ktlib/drawing/LogicalFont.h"
+#include "reportdef/containers/definition/RDAreaPair.h"
 #include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/fieldmgr/RDFieldDefinition.h"
 #include "reportdef/format/RDFontColour.h"
-#include "reportdef/report/RDAreaPair.h"
 #include "reportdef/reportobj/RDDrawingObject.h"
 #include "reportdef/reportobj/RDTextObject.h"
 #include "reportdef/reportobj/RDTwips.h"
