@@ -154,7 +154,7 @@ RDAreaPair* RDSummaryFieldDefinitionProxy::getBaseGroup() const
 std::vector<RDFieldDefinition*> RDSummaryFieldDefinitionProxy::getBaseFields() const
 {
     std::vector<RDFieldDefinition*> fields;
-    if (const RDCrossTab* crossTab = getObject().getCrossTab()) {
+    if (const RDCrossTabObject* crossTab = getObject().getCrossTab()) {
         fields.push_back(nullptr); // the grand total
         const bool isOfRows = getObject().getCrossTabAxis() == percentageByRows;
         for (const RDGroupOptions* options : isOfRows ? crossTab->getRowGroups() : crossTab->getColumnGroups())
@@ -266,7 +266,7 @@ VXSummaryType RDSummaryFieldDefinitionProxy::getSummaryType() const
 
 void RDSummaryFieldDefinitionProxy::setPercentage(bool isPercentage)
 {
-    if (auto* crossTab = static_cast<RDCrossTabObject*>(getObject().getCrossTab())) {
+    if (auto* crossTab = getObject().getCrossTab()) {
         getObject().setCrossTabAxis(isPercentage ? percentageByRows : 0);
         getObject().updateValueType(); // a new type resets the formats
         for (std::size_t i = 0; i < crossTab->getNSummarizedFields(); ++i) {

@@ -63,7 +63,7 @@ KTResult<std::uint32_t> parseKeyText(const KTString& key)
 
 bool savesGrids(const RDReportDefinition& report)
 {
-    return !std::ranges::all_of(report.crossTabs, &RDCrossTab::canComputeWhileReading);
+    return !std::ranges::all_of(report.crossTabs, &RDCrossTabObject::canComputeWhileReading);
 }
 
 } // namespace

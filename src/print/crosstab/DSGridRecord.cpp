@@ -218,7 +218,7 @@ private:
 
 std::uint16_t getGridObjectNumber(const RDCrossTabObject& crossTab)
 {
-    std::span<RDCrossTab* const> all = crossTab.getReport()->crossTabs;
+    std::span<RDCrossTabObject* const> all = crossTab.getReport()->crossTabs;
     return static_cast<std::uint16_t>(std::ranges::find(all, &crossTab) - all.begin());
 }
 
@@ -250,7 +250,7 @@ KTResult<std::unique_ptr<DSCrossTabGrid>> readGridRecord(
     TRY(archive.load(number));
     if (number >= report.crossTabs.size() || report.crossTabs[number]->getNSummarizedFields() == 0)
         return damaged();
-    auto grid = std::make_unique<DSCrossTabGrid>(static_cast<RDCrossTabObject&>(*report.crossTabs[number]));
+    auto grid = std::make_unique<DSCrossTabGrid>(*report.crossTabs[number]);
     TRY(GridReader(archive, content, *grid).read());
     return grid;
 }

@@ -155,7 +155,7 @@ KTCode computeOlapValueGrid(DSGridValueBase& grid, const RDOlapValueGridDefiniti
 {
     if (!chart.getGridObject()) // it was deleted
         return success;
-    const auto& object = static_cast<const RDOlapGridObject&>(*chart.getGridObject());
+    const auto& object = *chart.getGridObject();
     const RDOlapGridDefinition& source = object.getDefinition();
     const DSOlapPlace place = TRY(DSOlapPlace::find(object, context));
     OlapView view = TRY(chart.buildQuery());

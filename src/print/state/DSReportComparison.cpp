@@ -277,7 +277,7 @@ void DSReportComparison::checkCrossTabs()
 {
     std::vector<DSCrossTabItem> items;
     bool isAffected = false;
-    for (RDCrossTab* crossTab : m_run.getCrossTabs())
+    for (RDCrossTabObject* crossTab : m_run.getCrossTabs())
         isAffected |= hasOtherValues(items.emplace_back(DSCrossTabItem::of(*crossTab)));
     m_changes.set(DSChange::crossTabGrouping, update(m_snapshot.crossTabs, std::move(items)) || isAffected);
 }

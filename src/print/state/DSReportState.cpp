@@ -14,6 +14,7 @@
 #include "reportdef/fieldmgr/RDSpecialVarFieldDefinition.h"
 #include "reportdef/fieldmgr/formulas/RDEvaluation.h"
 #include "reportdef/format/RDFieldFormat.h"
+#include "reportdef/grid/RDCrossTabObject.h"
 #include "reportdef/reportobj/RDFieldObject.h"
 #include "reportdef/reportobj/RDTextObject.h"
 
@@ -45,7 +46,7 @@ KTCode DSReportState::checkSupported() const
         if (!group->getOptions().getConditionField())
             return KTRStoreError(codes::groupWithoutField);
     }
-    for (const RDCrossTab* crossTab : m_definition->getCrossTabs()) {
+    for (const RDCrossTabObject* crossTab : m_definition->getCrossTabs()) {
         if (!std::ranges::all_of(crossTab->getRowGroups(), &RDGroupOptions::getConditionField)
             || !std::ranges::all_of(crossTab->getColumnGroups(), &RDGroupOptions::getConditionField))
             return KTRStoreError(codes::groupWithoutField);
@@ -405,7 +406,7 @@ KTResult<DSReportState::GroupSortChanges> DSReportState::refreshGroupSortValues(
     return changes;
 }
 
-KTCode DSReportState::refreshCrossTabSortValues(const RDCrossTab& crossTab, FLRecordContext& context)
+KTCode DSReportState::refreshCrossTabSortValues(const RDCrossTabObject& crossTab, FLRecordContext& context)
 {
     RDEvaluation evaluation {KTRef<FLRecordContext>(&context)};
     for (RDGroupOptions* options : crossTab.getRowGroups()) {

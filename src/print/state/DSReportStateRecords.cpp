@@ -11,6 +11,7 @@
 #include "reportdef/fieldmgr/RDFieldReferences.h"
 #include "reportdef/fieldmgr/RDSpecialVarFieldDefinition.h"
 #include "reportdef/fieldmgr/values/RDValueTypes.h"
+#include "reportdef/grid/RDCrossTabObject.h"
 
 // The items give the offsets that their values have in the report file; see SRStoredLayout. The layout of the records
 // in memory is made anew from the fields.
@@ -251,7 +252,7 @@ KTCode StateWriter::storeSummary(const DSSummaryItem& item)
 {
     TRY(startItem(summaryItem, item.field.get()));
     const auto* summary = castTo<RDSummaryFieldDefinition>(item.field.get());
-    const RDCrossTab* crossTab = summary ? summary->getCrossTab() : nullptr;
+    const RDCrossTabObject* crossTab = summary ? summary->getCrossTab() : nullptr;
     TRY(store(item.groupLevel, crossTab != nullptr));
     if (auto all = m_run.getDefinition().crossTabs; crossTab)
         TRY(store(static_cast<std::uint16_t>(std::ranges::find(all, crossTab) - all.begin())));
@@ -291,7 +292,7 @@ KTCode StateWriter::storeLists(const DSFieldLayout& keyLayout)
     TRY(storeItems(expressionList));
     TRY(storeList(groups, endOfGroups, m_run.getGroupAreaPairs(), [&](auto* group) { return storeGroup(*group); }));
     TRY(storeList(crossTabs, endOfCrossTabs, m_run.getCrossTabs(),
-        [&](RDCrossTab* crossTab) { return DSCrossTabItem::store(m_archive, *crossTab); }));
+        [&](RDCrossTabObject* crossTab) { return DSCrossTabItem::store(m_archive, *crossTab); }));
     TRY(storeItem(formulaItem, nullptr, m_snapshot.recordSelection));
     TRY(storeItem(formulaItem, nullptr, m_snapshot.groupSelection));
     TRY(storeList(
@@ -306,7 +307,7 @@ KTCode StateWriter::storeLists(const DSFieldLayout& keyLayout)
     }));
     TRY(storeRecordOf(savedDataStatus, noOlderSavedData));
     const DSSharedItemWriters shared {[&](const DSSummaryItem& item) { return storeSummary(item); },
-        [&](RDCrossTab& crossTab) { return DSCrossTabItem::store(m_archive, crossTab); }};
+        [&](RDCrossTabObject& crossTab) { return DSCrossTabItem::store(m_archive, crossTab); }};
     for (const RDAnalysisObject* object : collectAnalysisObjects(m_run))
         TRY(storeAnalysisObjectItem(m_archive, *object, shared));
     return storeRecordOf(endOfState);
@@ -501,7 +502,7 @@ KTCode StateReader::loadCrossTab()
     DSCrossTabItem& item = m_snapshot.crossTabs.emplace_back();
     TRY(item.load(m_archive));
     std::ranges::copy_if(m_crossTabSummaries, std::back_inserter(item.summaries), [&](const DSSummaryItem& summary) {
-        const RDCrossTab* owner = static_cast<RDSummaryFieldDefinition*>(summary.field.get())->getCrossTab();
+        const RDCrossTabObject* owner = static_cast<RDSummaryFieldDefinition*>(summary.field.get())->getCrossTab();
         return owner && owner->getGridId() == item.gridId;
     });
     return success;

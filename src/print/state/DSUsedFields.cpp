@@ -75,8 +75,8 @@ static std::unordered_set<const RDFieldDefinition*> collectRecordLevelFields(con
     for (const RDReportAlert* alert : report.alerts.getOwn())
         alert->enumerateFormulas(visit);
     std::ranges::for_each(collectSummaries(run), add);
-    for (RDCrossTab* crossTab : run.getCrossTabs())
-        static_cast<RDCrossTabObject*>(crossTab)->getDefinition().visitDataFields(visit);
+    for (RDCrossTabObject* crossTab : run.getCrossTabs())
+        crossTab->getDefinition().visitDataFields(visit);
     add(&report.getRecordSelectionFormula());
     add(&report.getExtraSelectionFormula());
     for (RDFormulaFieldDefinition* formula : run.getFieldManagerInterface().getFields<RDFormulaFieldDefinition>()) {

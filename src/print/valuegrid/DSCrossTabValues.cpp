@@ -124,10 +124,10 @@ KTCode fillValueGridFromCrossTab(
     auto layout = static_cast<Layout>(definition.getLayoutKind());
     if (layout < Layout::rows || layout > Layout::nothing)
         return KTRStoreError(codes::notSupported);
-    RDCrossTab* crossTab = definition.getGridObject();
+    RDCrossTabObject* crossTab = definition.getGridObject();
     if (layout == Layout::nothing || !crossTab || !definition.getSummary() || context.isEndOfData())
         return success;
-    auto source = TRY(context.getCrossTabGrid(static_cast<RDCrossTabObject&>(*crossTab)));
+    auto source = TRY(context.getCrossTabGrid(*crossTab));
     std::size_t index = 0;
     while (index < crossTab->getNSummarizedFields() && crossTab->getSummarizedField(index) != definition.getSummary())
         ++index;

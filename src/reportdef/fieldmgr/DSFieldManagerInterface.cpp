@@ -5,7 +5,7 @@
 #include "reportdef/fieldmgr/formulas/RDFormulaFieldDefinition.h"
 #include "reportdef/fieldmgr/totals/RDGroupOptions.h"
 #include "reportdef/fieldmgr/totals/RDSummaryFieldDefinition.h"
-#include "reportdef/report/RDGrid.h"
+#include "reportdef/grid/RDCrossTabObject.h"
 
 DSFieldManagerInterface::DSFieldManagerInterface(RDFieldManager& manager)
     : RDFieldManagerInterface(manager.getReport())
@@ -115,7 +115,7 @@ void DSFieldManagerInterface::addGroupingFields()
         if (RDGroupOptions* options = pair->getGroupOptions())
             groups.push_back(options);
     }
-    for (RDCrossTab* crossTab : m_report.crossTabs) {
+    for (RDCrossTabObject* crossTab : m_report.crossTabs) {
         std::ranges::copy(crossTab->getRowGroups(), std::back_inserter(groups));
         for (RDGroupOptions* options : crossTab->getColumnGroups()) // all of them are shown
             addGroupingField(options->getConditionField());
@@ -128,7 +128,7 @@ void DSFieldManagerInterface::addGroupingFields()
 
 void DSFieldManagerInterface::removeSectionFields(std::span<RDFieldDefinition* const> fields)
 {
-    if (std::ranges::any_of(m_report.crossTabs, &RDCrossTab::needsSectionFields))
+    if (std::ranges::any_of(m_report.crossTabs, &RDCrossTabObject::needsSectionFields))
         return;
     for (RDFieldDefinition* field : fields)
         removeUsedField(field, With::nothing);

@@ -1,10 +1,9 @@
 #include "reportdef/grid/RDGridObjectDefinition.h"
-#include "reportdef/grid/RDCrossTabObject.h"
 
 #include "ktlib/base/KTError.h"
 #include "messages/ktlib.h"
+#include "reportdef/grid/RDCrossTabObject.h"
 #include "reportdef/grid/RDGridObject.h"
-#include "reportdef/report/RDGrid.h"
 
 RDGridObjectDefinition::RDGridObjectDefinition(RDGridObject& grid)
     : m_grid(grid)

@@ -108,9 +108,6 @@ void RDOlapGridObject::registerMaker()
     make.operator()<RecordType::olapGrid>();
     make.operator()<RecordType::olapGridOfVersion8>();
     make.operator()<RecordType::olapGridWithoutView>();
-    registerOlapQualificationLoader([](KTRecordArchive& archive) -> KTResult<std::unique_ptr<RDOlapQualification>> {
-        return std::unique_ptr<RDOlapQualification>(TRY(RDOlapGridQualifyDimCondition::createFromArchive(archive)));
-    });
 }
 
 KTRecordType RDOlapGridObject::getColumnRecordType() const { return RecordType::olapColumn; }
@@ -227,7 +224,7 @@ KTCode RDOlapGridObject::loadValues(KTRecordArchive& archive)
 KTCode RDOlapGridObject::loadComponents(KTRecordArchive& archive)
 {
     const std::shared_ptr<StoredValues> loaded = std::move(m_loaded);
-    if (!loaded || std::ranges::count(getReport()->olapGrids, m_gridId, &RDOlapGrid::getGridId) > 0)
+    if (!loaded || std::ranges::count(getReport()->olapGrids, m_gridId, &RDOlapGridObject::getGridId) > 0)
         return KTRStoreError(codes::invalidTaggedRecord);
     enterReport();
     for (RDGridAxis axis : selectionOrder) {

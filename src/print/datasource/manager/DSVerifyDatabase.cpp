@@ -15,7 +15,7 @@
 #include "reportdef/containers/document/RDReportDocument.h"
 #include "reportdef/fieldmgr/RDFieldManager.h"
 #include "reportdef/olap/RDOLAPCubeManager.h"
-#include "reportdef/report/RDGrid.h"
+#include "reportdef/olapgrid/RDOlapGridObject.h"
 
 namespace {
 
@@ -158,7 +158,7 @@ KTCode verifyOlapGrids(RDReportDefinition& definition)
         TRY(cube->verifyConnection());
 
     RDOlapVerification all;
-    for (RDOlapGrid* grid : definition.olapGrids) {
+    for (RDOlapGridObject* grid : definition.olapGrids) {
         const RDOlapVerification found = TRY(grid->verifyAgainstCube());
         all.lacksDimension |= found.lacksDimension;
         all.lostPageDimension |= found.lostPageDimension;

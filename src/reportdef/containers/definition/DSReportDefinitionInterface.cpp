@@ -7,7 +7,8 @@
 #include "reportdef/fieldmgr/RDSpecialVarFieldDefinition.h"
 #include "reportdef/fieldmgr/totals/RDSortField.h"
 #include "reportdef/fieldmgr/totals/RDSummaryFieldDefinition.h"
-#include "reportdef/report/RDGrid.h"
+#include "reportdef/grid/RDCrossTabObject.h"
+#include "reportdef/olapgrid/RDOlapGridObject.h"
 #include "reportdef/reportobj/RDFieldObject.h"
 #include "reportdef/reportobj/RDTextObject.h"
 #include "reportdef/reportobj/subreports/RDSubreportObject.h"
@@ -112,19 +113,16 @@ void DSReportDefinitionInterface::takeAreaPairs(PageArea page)
 
 void DSReportDefinitionInterface::collectSpecialObjects()
 {
-    auto isCollected = [&](const KTObject& object) {
-        const RDSection* section = static_cast<const RDReportObject&>(object).getSection();
+    auto isCollected = [&](const RDReportObject* object) {
+        const RDSection* section = object->getSection();
         return section && getSectionIndex(*section);
     };
     m_subreports.clear();
-    std::ranges::copy_if(m_definition.getSubreportObjects(), std::back_inserter(m_subreports),
-        [&](auto* object) { return isCollected(*object); });
+    std::ranges::copy_if(m_definition.getSubreportObjects(), std::back_inserter(m_subreports), isCollected);
     m_crossTabs.clear();
-    std::ranges::copy_if(m_definition.crossTabs, std::back_inserter(m_crossTabs),
-        [&](auto* grid) { return isCollected(grid->asObject()); });
+    std::ranges::copy_if(m_definition.crossTabs, std::back_inserter(m_crossTabs), isCollected);
     m_olapGrids.clear();
-    std::ranges::copy_if(m_definition.olapGrids, std::back_inserter(m_olapGrids),
-        [&](auto* grid) { return isCollected(grid->asObject()); });
+    std::ranges::copy_if(m_definition.olapGrids, std::back_inserter(m_olapGrids), isCollected);
 }
 
 // --- Summaries

@@ -278,9 +278,9 @@ public:
     KTString dump() const; // the sections with their objects, the selection and the sorting
 
     // --- Objects that enter and leave these lists themselves. Adding twice or removing an absent one does nothing.
-    std::vector<RDCrossTab*> crossTabs;
-    std::vector<RDOlapGrid*> olapGrids;
-    RDCrossTab* findCrossTab(int gridId) const;
+    std::vector<RDCrossTabObject*> crossTabs;
+    std::vector<RDOlapGridObject*> olapGrids;
+    RDCrossTabObject* findCrossTab(int gridId) const;
     void addSubreportObject(RDSubreportObject&);
     void removeSubreportObject(RDSubreportObject&);
     void addHyperlinkObject(RDReportObject&);

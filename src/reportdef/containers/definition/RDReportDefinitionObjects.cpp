@@ -3,6 +3,7 @@
 #include "reportdef/containers/definition/RDAreaPairs.h"
 #include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/containers/document/RDReportDocument.h"
+#include "reportdef/grid/RDCrossTabObject.h"
 #include "reportdef/grid/RDGridObject.h"
 #include "reportdef/reportobj/RDDrawingObject.h"
 #include "reportdef/reportobj/RDFieldObject.h"
@@ -245,7 +246,7 @@ KTCode RDReportDefinition::renameInItems(const RDRenaming& renaming)
     std::vector<RDGroupOptions*> groups = getDetailChartGroups();
     for (std::size_t i = 0; RDGroupOptions* group = getGroupOptions(i); ++i)
         groups.push_back(group);
-    for (const RDCrossTab* crossTab : crossTabs) {
+    for (const RDCrossTabObject* crossTab : crossTabs) {
         std::ranges::copy(crossTab->getRowGroups(), std::back_inserter(groups));
         std::ranges::copy(crossTab->getColumnGroups(), std::back_inserter(groups));
     }
@@ -341,8 +342,8 @@ std::vector<RDPromptingVarLinkItem*> RDReportDefinition::collectSubreportLinkIte
     return items;
 }
 
-RDCrossTab* RDReportDefinition::findCrossTab(int gridId) const
+RDCrossTabObject* RDReportDefinition::findCrossTab(int gridId) const
 {
-    auto found = std::ranges::find(crossTabs, gridId, &RDCrossTab::getGridId);
+    auto found = std::ranges::find(crossTabs, gridId, &RDCrossTabObject::getGridId);
     return found == crossTabs.end() ? nullptr : *found;
 }

@@ -6,7 +6,7 @@
 #include "reportdef/containers/definition/RDAreaPair.h"
 #include "reportdef/fieldmgr/RDFieldManager.h"
 #include "reportdef/fieldmgr/totals/RDGroupOptions.h"
-#include "reportdef/report/RDGrid.h"
+#include "reportdef/grid/RDCrossTabObject.h"
 #include "reportdef/report/RDRecordFields.h"
 
 RDGroupNameFieldDefinition::RDGroupNameFieldDefinition(
@@ -26,7 +26,7 @@ void RDGroupNameFieldDefinition::setGroup(RDGroupKind kind, std::uint16_t number
     m_groupNumber = number;
 }
 
-RDCrossTab* RDGroupNameFieldDefinition::getCrossTab() const
+RDCrossTabObject* RDGroupNameFieldDefinition::getCrossTab() const
 {
     bool isInCrossTab = m_groupKind == RDGroupKind::crossTabColumn || m_groupKind == RDGroupKind::crossTabRow;
     return isInCrossTab && getReport() ? getReport()->findCrossTab(m_groupNumber >> 8) : nullptr;
@@ -36,7 +36,7 @@ RDGroupOptions* RDGroupNameFieldDefinition::getGroupOptions() const
 {
     if (m_groupKind == RDGroupKind::report)
         return getReport() ? getReport()->getGroupOptions(m_groupNumber) : nullptr;
-    RDCrossTab* crossTab = getCrossTab();
+    RDCrossTabObject* crossTab = getCrossTab();
     if (!crossTab)
         return nullptr;
     auto groups = m_groupKind == RDGroupKind::crossTabColumn ? crossTab->getColumnGroups() : crossTab->getRowGroups();
@@ -52,7 +52,7 @@ RDFieldDefinition* RDGroupNameFieldDefinition::getConditionField() const
 
 KTString RDGroupNameFieldDefinition::getGridGroupName() const
 {
-    RDCrossTab* crossTab = getCrossTab();
+    RDCrossTabObject* crossTab = getCrossTab();
     return crossTab ? crossTab->getGroupName(m_groupKind == RDGroupKind::crossTabRow, m_groupNumber & 0xFF)
                     : KTString();
 }

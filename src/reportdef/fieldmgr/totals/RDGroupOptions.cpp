@@ -6,6 +6,7 @@
 #include "reportdef/fieldmgr/RDFieldManager.h"
 #include "reportdef/fieldmgr/formulas/RDFieldNames.h"
 #include "reportdef/fieldmgr/values/RDValueTypes.h"
+#include "reportdef/grid/RDCrossTabObject.h"
 
 static const KTString& getDefaultOthersName()
 {
@@ -180,7 +181,8 @@ bool RDGroupOptions::hasSyntheticGroups() const
 {
     if (m_sortDirection == vxSpecifiedOrder || hasOthersGroup())
         return true;
-    return m_orderFormula && m_report && std::ranges::any_of(m_report->crossTabs, &RDCrossTab::needsSectionFields);
+    return m_orderFormula && m_report
+        && std::ranges::any_of(m_report->crossTabs, &RDCrossTabObject::needsSectionFields);
 }
 
 void RDGroupOptions::renameInRanges(const RDRenaming& renaming)
