@@ -255,6 +255,23 @@ TEST_F(Past, recordsReturnToTheirOriginalOrder)
     EXPECT_EQ(print(), original);
 }
 
+// A database sorts by fewer keys when a date may hide a time.
+TEST_F(Past, formulasThatCountRowsFollowTheOrderOfTheDatabase)
+{
+    data.run("alter table orders add column day date; update orders set day = date('2024-01-01', 9 - id || ' days');"
+             "update orders set day = '2024-01-05' where id < 3");
+    report(u"Database")(u"Verify");
+    report(u"FormulaFields")(u"Add", u"Count", u"WhileReadingRecords; numberVar n; n := n + 1");
+    addField(u"{@Count}");
+    for (const std::int32_t position : {4, 1})
+        report(u"RecordSortFields")(u"Add", report(u"Database")(u"Tables")[1](u"Fields")[position], +vxAscendingOrder);
+    print();
+    report.put(u"ConvertDateTimeType", +vxConvertDateTimeToDate);
+    const std::string shown = print();
+    report(u"DiscardSavedData");
+    EXPECT_EQ(print(), shown);
+}
+
 TEST_F(Past, groupingOnTheServerReadsNullsAnew)
 {
     data.run("insert into orders values (5, 1, null)");

@@ -12,6 +12,7 @@ DSReportComparison::DSReportComparison(DSReportSnapshot& snapshot, const DSRepor
     m_isCaseChanged = before.isCaseSensitive != snapshot.comparison.isCaseSensitive;
     m_areNullsChanged = before.convertsNullFields != snapshot.comparison.convertsNullFields
         || before.convertsOtherNulls != snapshot.comparison.convertsOtherNulls;
+    m_areTimesChanged = before.hidesTimes != snapshot.comparison.hidesTimes;
 }
 
 // Replaces the old value, and returns whether the new one differs.
@@ -161,7 +162,11 @@ bool DSReportComparison::hasOtherValues(RDFieldDefinition* field) const
 
 bool DSReportComparison::hasOtherOrder(const DSBoundField& field) const
 {
-    return hasOtherValues(field.get()) || (m_isCaseChanged && field && isTextType(field->getValueType()));
+    if (!field)
+        return false;
+    const RDValueType type = field->getValueType();
+    return hasOtherValues(field.get()) || (m_isCaseChanged && isTextType(type))
+        || (m_areTimesChanged && type == RDValueType::date);
 }
 
 void DSReportComparison::checkSelection(DSFieldItem& item, RDFormulaFieldDefinition& formula, DSChange change)

@@ -40,6 +40,7 @@ private:
     std::unordered_set<const RDFieldDefinition*> m_changedFormulas;
     bool m_isCaseChanged;
     bool m_areNullsChanged;
+    bool m_areTimesChanged;
     bool m_areVariablesChanged = false;
     bool m_hasOtherFields = false;
 };

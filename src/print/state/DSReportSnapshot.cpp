@@ -131,6 +131,7 @@ std::vector<DSAlertItem> DSAlertItem::of(const RDReportDefinition& report)
 
 DSComparisonSettings DSComparisonSettings::of(const RDReportDefinition& report)
 {
-    return {
-        report.isCaseSensitive(), report.options.convertNullFieldToDefault, report.options.convertOtherNullsToDefault};
+    const RDReportOptions& options = report.options;
+    return {report.isCaseSensitive(), options.convertNullFieldToDefault, options.convertOtherNullsToDefault,
+        options.convertDateTimeType == vxConvertDateTimeToDate};
 }

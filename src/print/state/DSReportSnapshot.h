@@ -144,6 +144,7 @@ struct DSComparisonSettings {
     bool isCaseSensitive = false;
     bool convertsNullFields = false;
     bool convertsOtherNulls = false;
+    bool hidesTimes = false; // date-times are read as dates, so the database may sort by fewer keys
 
     static DSComparisonSettings of(const RDReportDefinition&);
 };
