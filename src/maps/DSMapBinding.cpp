@@ -4,6 +4,7 @@
 #include "maps/DSMapControl.h"
 #include "messages/ktlib.h"
 #include "reportdef/map/RDMapObject.h"
+#include "reportdef/olapgrid/RDOlapGridObject.h"
 
 #include <cmath>
 

@@ -2,6 +2,7 @@
 
 #include "ktlib/base/KTError.h"
 #include "print/records/SRRecord.h"
+#include "reportdef/containers/definition/RDAreaPair.h"
 #include "reportdef/fieldmgr/formulas/RDEvaluation.h"
 #include "reportdef/fieldmgr/totals/RDRunningTotalFieldDefinition.h"
 

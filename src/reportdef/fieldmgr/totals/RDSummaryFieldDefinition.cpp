@@ -8,6 +8,7 @@
 #include "reportdef/containers/definition/RDAreaPairs.h"
 #include "reportdef/fieldmgr/RDFieldManager.h"
 #include "reportdef/fieldmgr/totals/RDGroupOptions.h"
+#include "reportdef/grid/RDCrossTabObject.h"
 #include "reportdef/report/RDRecordFields.h"
 
 RDSummaryFieldDefinition::RDSummaryFieldDefinition(RDFieldManager* manager, const RDSummarySettings& settings)
