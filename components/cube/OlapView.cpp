@@ -40,7 +40,7 @@ static KTCode refuseDimension()
 
 std::optional<OlapView::Place> OlapView::locate(std::u16string_view dimension) const
 {
-    for (OlapAxisNumber axis : {OlapAxisNumber::rows, OlapAxisNumber::columns, OlapAxisNumber::pages}) {
+    for (const OlapAxisNumber axis : {OlapAxisNumber::rows, OlapAxisNumber::columns, OlapAxisNumber::pages}) {
         const std::vector<OlapDimension>& dimensions = getAxis(axis).dimensions;
         for (std::size_t i = 0; i < dimensions.size(); ++i) {
             if (dimensions[i].isNamed(dimension))
@@ -144,7 +144,7 @@ KTString OlapView::getCurrentMemberName(std::u16string_view name) const
 
 KTResult<const OlapMember*> OlapView::getCurrentMember(const KTString& dimension) const
 {
-    if (KTString current = getCurrentMemberName(dimension); !current.isEmpty())
+    if (const KTString current = getCurrentMemberName(dimension); !current.isEmpty())
         return getMember(dimension, current);
     const OlapHierarchy* hierarchy = TRY(getHierarchy(dimension));
     return &hierarchy->getMembers()[hierarchy->getInfo().name.view() == OlapDescription::measuresName ? 1 : 0];

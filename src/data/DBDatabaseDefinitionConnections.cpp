@@ -18,7 +18,7 @@ DBConnectionInfo DBDatabaseDefinition::makeConnectionInfo() const
 
 KTCode DBDatabaseDefinition::convertDatabaseDriver(const KTString& name, const std::function<KTCode()>& check)
 {
-    DBConnectionInfo probe = makeConnectionInfo();
+    const DBConnectionInfo probe = makeConnectionInfo();
     probe.setDllName(mapToQueryEngineDriver(name));
     if (probe.getDllName().isEmpty())
         return KTRStoreError(codes::notSupported);
@@ -111,19 +111,19 @@ KTResult<bool> DBDatabaseDefinition::checkCapability(DBCapability capability, co
     if (!connection || std::ranges::any_of(m_links, &DBTableLink::isLookup)
         || (capability != DBCapability::executeAsynchronously && !std::ranges::all_of(m_tables, isPlain)))
         return false;
-    std::size_t index = static_cast<std::size_t>(capability) - 1;
+    const std::size_t index = static_cast<std::size_t>(capability) - 1;
     if (index >= std::size(capabilityNames))
         return KTRStoreError(codes::notSupported);
-    bool hasEditedRows = sqlOverrides.from.isSet || sqlOverrides.where.isSet;
+    const bool hasEditedRows = sqlOverrides.from.isSet || sqlOverrides.where.isSet;
     if ((hasEditedRows && capability <= DBCapability::pushDownSelection)
         || (sqlOverrides.orderBy.isSet && capability == DBCapability::pushDownSorting))
         return false;
 
-    std::u16string_view name = capabilityNames[index];
+    const std::u16string_view name = capabilityNames[index];
     if (!connection->getConnection().getCapabilities().find(name))
         TRY(connection->logOn(this));
     const QEQuery* query = options.query ? options.query->getEngineQuery() : nullptr;
-    QERef<QEPropertyBag> ofQuery = query ? query->getCapabilities() : nullptr;
+    const QERef<QEPropertyBag> ofQuery = query ? query->getCapabilities() : nullptr;
     if (ofQuery && ofQuery->find(name))
         return ofQuery->getFlag(name);
     return connection->hasCapability(name);

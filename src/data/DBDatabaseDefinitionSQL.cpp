@@ -30,8 +30,8 @@ KTResult<RDColumnSource::Expression> DBDatabaseDefinition::checkSQLExpression(
     const KTString& text, std::span<RDDatabaseFieldDefinition* const> fields)
 {
     TRY(logon.openConnections());
-    DBConnectionUseGuard guard(*this);
-    QERef<QESQLExpression> expression = TRY(makeSQLExpression({}, text, fields));
+    const DBConnectionUseGuard guard(*this);
+    const QERef<QESQLExpression> expression = TRY(makeSQLExpression({}, text, fields));
     TRY(mapped(expression->check()));
     return describeValue(*expression, *this);
 }
@@ -47,8 +47,9 @@ KTResult<QERef<QEField>> DBDatabaseDefinition::getEngineField(const RDFieldDefin
         std::vector<RDDatabaseFieldDefinition*> columns;
         for (const auto& column : definition.getReferencedFields())
             columns.push_back(column.get());
-        QERef<QESQLExpression> expression = TRY(makeSQLExpression(field.getName(), definition.getText(), columns));
-        bool mayBeMoment = getDateTimeConversion() == vxConvertDateTimeToString
+        const QERef<QESQLExpression> expression =
+            TRY(makeSQLExpression(field.getName(), definition.getText(), columns));
+        const bool mayBeMoment = getDateTimeConversion() == vxConvertDateTimeToString
             && field.getValueType() == RDValueType::string && field.getValueSize() == momentTextSize;
         // Only the database knows whether such a text is a date-time that the report reads as a string.
         expression->setType(mayBeMoment ? QEType::unknown : valueTypeToEngineType(field.getValueType()));

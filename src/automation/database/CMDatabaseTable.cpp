@@ -158,7 +158,7 @@ KTResult<RDDatabaseFieldDefinition*> CMDatabaseFieldDefinitions::getField(const 
         getDefinition().getFieldManager().getOrCreateDatabaseField(std::make_shared<DBDatabaseField>(column));
     if (field.isUsed())
         return &field;
-    for (RDChange::Code code : {RDChange::fieldUsed, RDChange::fieldUnused})
+    for (const RDChange::Code code : {RDChange::fieldUsed, RDChange::fieldUnused})
         getReportDocument().notify(code, {.field = &field});
     return &field;
 }

@@ -16,7 +16,7 @@ KTCode RDAreaProxy::setName(std::u16string_view name)
 
 VXAreaKind RDAreaProxy::getKind() const
 {
-    bool isHeader = getObject().isHeader();
+    const bool isHeader = getObject().isHeader();
     switch (getObject().getKind()) {
     case RDAreaPairKind::page:
         return isHeader ? vxPageHeader : vxPageFooter;

@@ -110,12 +110,12 @@ KTResult<DBConnectionInfo> DBReportLogon::getTableConnection(std::size_t index) 
 
 KTResult<DBReportLogon::LogOnInfo> DBReportLogon::getTableLogOnInfo(std::size_t index) const
 {
-    DBConnectionInfo connection = TRY(getTableConnection(index));
+    const DBConnectionInfo connection = TRY(getTableConnection(index));
     if (!connection.usesDriver(db::queryDriver))
         return LogOnInfo {connection.getDllName(), connection.getServerAndDatabaseName()};
 
     // A stored query reports the database that it reads, with the values that the host has replaced.
-    DBConnectionInfo root(&TRY(connection.getQueryDefinition()).tables.front()->getConnection());
+    const DBConnectionInfo root(&TRY(connection.getQueryDefinition()).tables.front()->getConnection());
     root.setLogOnInfo({connection.getAttributeValue(db::serverName), connection.getAttributeValue(db::databaseName),
                           connection.getAttributeValue(db::userId)},
         {});
@@ -142,7 +142,7 @@ KTCode DBReportLogon::setSessionInfo(std::size_t index, const KTString& user, co
 
 KTCode DBReportLogon::testConnectivity(std::size_t index) const
 {
-    DBConnectionInfo connection = TRY(getTableConnection(index));
+    const DBConnectionInfo connection = TRY(getTableConnection(index));
     return m_owner.getTable(index)->needsConnection() ? connection.logOn(&m_owner) : success;
 }
 

@@ -155,7 +155,7 @@ KTResult<std::vector<KTString>> DBDatabaseQuery::getSQLStatements() const
     QEQuery* query = TRY(getOpenQuery());
     // The limit is a setting of this installation. In a text that a host may put back, it would become part of the
     // report.
-    std::uint32_t limit = std::exchange(query->getOptions().maximumRows, 0);
+    const std::uint32_t limit = std::exchange(query->getOptions().maximumRows, 0);
     KTResult<std::vector<KTString>> statements = mapped(query->getSQL());
     query->getOptions().maximumRows = limit;
     return statements;
@@ -163,7 +163,7 @@ KTResult<std::vector<KTString>> DBDatabaseQuery::getSQLStatements() const
 
 KTCode DBDatabaseQuery::check() const
 {
-    KTCode code = mapped(TRY(getOpenQuery())->check());
+    const KTCode code = mapped(TRY(getOpenQuery())->check());
     return code.failed() ? KTRStoreError(codes::retrieveDataFailed, code) : success;
 }
 
@@ -215,7 +215,7 @@ KTCode DBDatabaseQuery::execute(
         return KTRStoreError(codes::retrieveDataFailed, KTRStoreError(codes::notSupported));
     std::vector<QEBinding> bindings;
     for (const DBFieldPlace& place : places) {
-        RDValueType type = place.field->getValueType();
+        const RDValueType type = place.field->getValueType();
         if (place.field->isSummaryField() || isMemoType(type) || isBinaryType(type))
             continue;
         // A date-time that the report reads as a string is still fetched as a date-time.

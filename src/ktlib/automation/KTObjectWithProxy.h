@@ -28,7 +28,7 @@ public:
     template <typename Interface>
     Ref<Interface> getInterface()
     {
-        Ref<KTProxy> proxy = getProxy();
+        const Ref<KTProxy> proxy = getProxy();
         return proxy ? proxy->getInterface<Interface>() : nullptr;
     }
     Ref<IDispatch> getIDispatch() { return getInterface<IDispatch>(); }

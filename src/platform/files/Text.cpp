@@ -9,7 +9,7 @@ namespace plat {
 // A mapping that would leave the 16-bit units keeps the unit.
 static char16_t mapped(char16_t unit, UChar32 (*map)(UChar32))
 {
-    UChar32 result = map(unit);
+    const UChar32 result = map(unit);
     return result <= 0xFFFF ? static_cast<char16_t>(result) : unit;
 }
 

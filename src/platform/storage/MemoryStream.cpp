@@ -26,7 +26,7 @@ public:
         if (m_position > m_block->max_size() - count)
             return E_OUTOFMEMORY;
         if (m_position + count > m_block->size()) {
-            if (HResult result = setLength(m_position + count); failed(result))
+            if (const HResult result = setLength(m_position + count); failed(result))
                 return result;
         }
         std::copy_n(static_cast<const std::byte*>(bytes), count, m_block->data() + m_position);

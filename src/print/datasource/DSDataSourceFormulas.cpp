@@ -39,7 +39,7 @@ KTResult<const void*> DSDataSource::evaluateFormula(
 {
     if (context)
         return evaluateIn(*context, formula);
-    Visit visit(*m_visitingContext, &record);
+    const Visit visit(*m_visitingContext, &record);
     return evaluateIn(*m_visitingContext, formula);
 }
 
@@ -53,7 +53,7 @@ KTResult<const void*> DSDataSource::evaluateIn(FLRecordContext& context, RDFormu
 KTResult<bool> DSDataSource::evaluateWithNeighbours(
     RDFormulaFieldDefinition& condition, SRRecord& record, SRRecord* previous, SRRecord* next)
 {
-    Visit visit(*m_visitingContext, &record, previous, next);
+    const Visit visit(*m_visitingContext, &record, previous, next);
     return TRY_AS(codes::groupSelectionFailed, testCondition(condition, *m_visitingContext));
 }
 
@@ -113,7 +113,7 @@ KTCode DSDataSource::evaluateAlert(RDReportAlert& alert, DSDataContext& context)
     }
     if (!*isTriggered)
         return success;
-    KTString defaultMessage = alert.getDefaultMessage();
+    const KTString defaultMessage = alert.getDefaultMessage();
     std::u16string_view message = defaultMessage.view();
     if (RDFormulaFieldDefinition* formula = alert.getMessageFormula(); formula && !formula->getText().isEmpty()) {
         if (!formula->hasCode())
@@ -139,7 +139,7 @@ KTCode DSDataSource::evaluateGroupAlerts()
             record = SRRecord::create(*this);
         for (auto group = TRY(m_totaller->getNodeForRecord(level, 0)); group; group = group->getNextInLevel()) {
             m_totaller->setRecordGroupFlags(group->getFirstRecordNumber() + group->getRecordCount() - 1, *record);
-            Visit visit(*m_visitingContext, record.get());
+            const Visit visit(*m_visitingContext, record.get());
             if (TRY(testGroupSelection(*record)))
                 TRY(evaluateAlert(*alert, *m_visitingContext));
         }

@@ -30,7 +30,7 @@ KTCode DSDataSource::getRecord(std::uint32_t& number, SRRecord& record, DSStatus
     // The groups that a rejected record starts are started by the next record that is shown.
     std::optional<std::uint16_t> carriedLevel;
     while (true) {
-        if (KTCode code = makeRecordAvailable(number, sink); code.failed())
+        if (const KTCode code = makeRecordAvailable(number, sink); code.failed())
             return withCause(codes::getRecordFailed, code);
         record.setDataSource(*this);
         record.clearPosition();
@@ -69,7 +69,7 @@ KTCode DSDataSource::makeRecordAvailable(std::uint32_t number, DSStatusSink* sin
     // The record after it is needed too, to know whether a group ends.
     if (m_needsLoading || std::uint64_t {number} + 1 >= m_recordsTotalled || !m_valid.sort)
         TRY(doFirstPass(sink, number + std::min(readAhead, allRecords - number)));
-    std::uint16_t level = m_state->getLookAheadLevel();
+    const std::uint16_t level = m_state->getLookAheadLevel();
     return level == DSReportState::noLookAhead ? success : readUntilGroupIsComplete(level, number, sink);
 }
 
@@ -133,7 +133,7 @@ KTResult<KTString> DSDataSource::getGroupName(SRRecord& record, std::uint16_t le
 
 KTCode DSDataSource::continueFirstPass(std::uint32_t recordCount)
 {
-    DiagnosticLogger log(u"Continuing the first pass");
+    const DiagnosticLogger log(u"Continuing the first pass");
     return doFirstPass(getStatusSink(), m_recordsTotalled + std::max(recordCount, 1U) - 1);
 }
 
@@ -156,7 +156,7 @@ KTCode DSDataSource::doFirstPass(DSStatusSink* sink, std::uint32_t stopRecord)
     try {
         if (!m_record)
             m_record = SRRecord::create(*this);
-        Visit visit(*m_readingContext, m_record.get());
+        const Visit visit(*m_readingContext, m_record.get());
         code = runPasses(sink, stopRecord);
     } catch (...) {
         code = KTRStoreException();
@@ -193,7 +193,7 @@ KTCode DSDataSource::runPasses(DSStatusSink* sink, std::uint32_t stopRecord)
             TRY_AS(codes::beginReadingFailed, beginReading(sink));
     }
     if (m_needsTwoPasses && !m_valid.all()) {
-        DiagnosticLogger log(u"Two passes needed, first not finished");
+        const DiagnosticLogger log(u"Two passes needed, first not finished");
         stopRecord = allRecords;
     }
     if (m_rows)
@@ -299,7 +299,7 @@ KTCode DSDataSource::regenerateSavedRecords(DSStatusSink* sink, std::uint32_t st
         TRY(takeRow());
 
         if (sink && isProgressDue()) {
-            std::uint32_t total = std::max(m_rows->getRowCount(), m_recordsRead);
+            const std::uint32_t total = std::max(m_rows->getRowCount(), m_recordsRead);
             sink->showReadingRecords(m_recordsTotalled, m_recordsRead, DSRecordOrigin::database);
             sink->setTotal(total);
             sink->setProgress(m_recordsRead, total);
@@ -311,7 +311,7 @@ KTCode DSDataSource::regenerateSavedRecords(DSStatusSink* sink, std::uint32_t st
 // Memos and pictures are fetched only for rows that are kept, unless a formula needs them earlier.
 KTCode DSDataSource::takeRow()
 {
-    bool readsMemoFirst = m_state->readsMemoFirst();
+    const bool readsMemoFirst = m_state->readsMemoFirst();
     if (readsMemoFirst)
         m_rows->fetchLongValues();
     if (!TRY(m_pass->examine(*m_record))) {
@@ -399,7 +399,7 @@ KTResult<std::vector<KTString>> DSDataSource::getSQLStatements()
 KTCode DSDataSource::checkSQL()
 {
     DBDatabaseQuery query(DBDatabaseDefinition::of(m_definition->getDefinition()));
-    bool isAsked = m_state->isValid() && TRY(setUpQuery(query)).hasQuery && !query.nothingToRead;
+    const bool isAsked = m_state->isValid() && TRY(setUpQuery(query)).hasQuery && !query.nothingToRead;
     return isAsked ? query.check() : success;
 }
 

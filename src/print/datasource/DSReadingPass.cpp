@@ -80,7 +80,7 @@ DSReadingPass::DSReadingPass(DSDataSource& source, Selection selection)
             m_conditions.push_back({condition, compileLists(*condition, *source.m_readingContext)});
     };
     // Rows that the database has grouped lack the columns of the selection.
-    bool hasColumns = source.m_state->selectionFieldsAvailable();
+    const bool hasColumns = source.m_state->selectionFieldsAvailable();
     if (hasColumns && selection == Selection::needed)
         addCondition(&definition.getRecordSelectionFormula());
     if (hasColumns && !definition.getExtraSelectionFormula().isPrintTime())
@@ -98,7 +98,7 @@ DSReadingPass::DSReadingPass(DSDataSource& source, Selection selection)
     m_selectsFirst = !changesVariables && std::ranges::none_of(m_conditions, usesFormulas, &Condition::formula);
     m_countsSelected = !changesVariables && std::ranges::any_of(m_formulas, usesVariables, &Formula::field);
 
-    std::span<const DSRecordLayout::Level> levels = source.m_layout->getLevels();
+    const std::span<const DSRecordLayout::Level> levels = source.m_layout->getLevels();
     for (std::size_t level = 1; level < levels.size(); ++level) {
         if (levels[level].orderFormula && definition.getGroupOptions(level - 1)->discardsOtherValues())
             m_discardingOrders.push_back(levels[level].orderFormula);

@@ -55,7 +55,8 @@ void PFPageBuilder::finishArea(AreaRun& run)
         return;
     }
     if (run.area.leastHeight > 0 && m_sections.cursor.getReportKind() != RDReportKind::label) {
-        Twips height = m_sections.getHeightFrom(*run.firstPlaced) + (run.resume ? run.resume->areaHeightBefore : 0);
+        const Twips height =
+            m_sections.getHeightFrom(*run.firstPlaced) + (run.resume ? run.resume->areaHeightBefore : 0);
         m_sections.cursor.advanceY(std::max(run.area.leastHeight - height, 0));
     }
     if (run.options->printAtBottomOfPage && !run.isRepeated && !m_sections.getShown()[*run.firstPlaced]->isContinued())

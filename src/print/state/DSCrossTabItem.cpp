@@ -108,7 +108,7 @@ DSCrossTabItem DSCrossTabItem::of(RDCrossTabObject& crossTab)
 
 KTCode DSCrossTabItem::store(KTRecordArchive& archive, RDCrossTabObject& crossTab)
 {
-    std::span<RDCrossTabObject* const> all = crossTab.getReport()->crossTabs;
+    const std::span<RDCrossTabObject* const> all = crossTab.getReport()->crossTabs;
     const StoredCrossTab record {static_cast<std::int16_t>(std::ranges::find(all, &crossTab) - all.begin()),
         getAreaPairIndexOf(crossTab), static_cast<std::uint16_t>(crossTab.getRowGroups().size()),
         static_cast<std::uint16_t>(crossTab.getColumnGroups().size()), crossTab.canComputeWhileReading(),

@@ -87,7 +87,7 @@ KTResult<DSReportChanges> DSReportState::checkForChanges()
     DSReportComparison comparison(*m_snapshot, *m_definition);
     DSReportChanges changes = comparison.run();
     changes.add(std::exchange(m_unreportedChanges, {}));
-    bool wasLoaded = std::exchange(m_isFreshlyLoaded, false);
+    const bool wasLoaded = std::exchange(m_isFreshlyLoaded, false);
     m_loadedLayout = {};
     if (wasLoaded)
         completeItems(*m_snapshot);
@@ -98,7 +98,7 @@ KTResult<DSReportChanges> DSReportState::checkForChanges()
 
     if (!m_layout || wasLoaded || comparison.hasOtherFields()
         || changes.hasAny(summaryFields, grouping, groupNameFormula)) {
-        if (KTCode code = rebuildLayout(); code.failed()) {
+        if (const KTCode code = rebuildLayout(); code.failed()) {
             m_unreportedChanges = changes;
             return KTRStoreError(codes::changeCheckFailed, code);
         }
@@ -158,7 +158,7 @@ KTCode DSReportState::rebuildLayout()
 
     using enum RDSpecialVarFieldDefinition::Kind;
     RDFieldManager& manager = m_definition->getDefinition().getFieldManager();
-    for (std::int32_t kind : {recordNumber, pageNumber, groupNumber, totalPageCount, pageNofM, contentLocale}) {
+    for (const std::int32_t kind : {recordNumber, pageNumber, groupNumber, totalPageCount, pageNofM, contentLocale}) {
         if (RDFieldDefinition* field = manager.findSpecialVarField(kind))
             fields.printTime.push_back(field);
     }
@@ -245,7 +245,7 @@ bool DSReportState::getSectionFormulaFlag(const RDSection& section) const
 bool DSReportState::constantFormulasUseSelectionText() const
 {
     auto isSelectionText = [](RDFieldDefinition& field) {
-        int kind = field.getSpecialVariableKind();
+        const int kind = field.getSpecialVariableKind();
         return kind == RDSpecialVarFieldDefinition::recordSelection
             || kind == RDSpecialVarFieldDefinition::groupSelection;
     };
@@ -345,7 +345,7 @@ static KTCode applyDirectionFormula(RDGroupOptions& options, const RDEvaluation&
     if (!formula || !formula->hasCode())
         return success;
     double hundredths = 0;
-    KTCode code = formula->evaluateOrderValue(evaluation, {}, hundredths);
+    const KTCode code = formula->evaluateOrderValue(evaluation, {}, hundredths);
     formula->setFixedResult({}); // the next data source may have other parameters
     TRY(code);
     options.setSortDirection(static_cast<VXSortDirection>(hundredths / 100));
@@ -360,13 +360,13 @@ static KTResult<std::uint32_t> applyNFormula(RDGroupOptions& options, const RDEv
         return 0u;
     double hundredths = 0;
     TRY(formula->evaluateNumber(evaluation, hundredths));
-    double number = hundredths / 100;
+    const double number = hundredths / 100;
     if (options.getNFormulaOption() != 0) {
         options.setTopPercent(number > 0 ? std::min(number, 100.0) : 0);
         return 0u;
     }
     auto count = static_cast<std::uint32_t>(number >= 1 && number <= UINT32_MAX ? number : 0); // 0: no limit
-    KTString othersName = options.getGroupSortOthersName();
+    const KTString othersName = options.getGroupSortOthersName();
     options.setGroupSortLimits(static_cast<std::int16_t>(std::min<std::uint32_t>(count, INT16_MAX)),
         options.discardsOthers(), options.includesTies());
     options.setGroupSortOthersName(othersName);
@@ -375,16 +375,16 @@ static KTResult<std::uint32_t> applyNFormula(RDGroupOptions& options, const RDEv
 
 KTResult<DSReportState::GroupSortChanges> DSReportState::refreshGroupSortValues(FLRecordContext& context)
 {
-    RDEvaluation evaluation {KTRef<FLRecordContext>(&context)};
+    const RDEvaluation evaluation {KTRef<FLRecordContext>(&context)};
     GroupSortChanges changes;
     std::vector<std::uint32_t> largeTopNs;
     for (RDGroupAreaPair* group : m_definition->getGroupAreaPairs()) {
         RDGroupOptions& options = *group->getGroupOptions();
-        VXSortDirection direction = options.getSortDirection();
-        bool keptArrivalOrder = keepsArrivalOrder(options);
-        std::pair limits(options.getTopN(), options.getTopPercent());
+        const VXSortDirection direction = options.getSortDirection();
+        const bool keptArrivalOrder = keepsArrivalOrder(options);
+        const std::pair limits(options.getTopN(), options.getTopPercent());
         TRY(applyDirectionFormula(options, evaluation));
-        if (std::uint32_t count = TRY(applyNFormula(options, evaluation)); count > INT16_MAX) {
+        if (const std::uint32_t count = TRY(applyNFormula(options, evaluation)); count > INT16_MAX) {
             largeTopNs.resize(group->getGroupLevel() + 1u);
             largeTopNs.back() = count;
         }
@@ -408,7 +408,7 @@ KTResult<DSReportState::GroupSortChanges> DSReportState::refreshGroupSortValues(
 
 KTCode DSReportState::refreshCrossTabSortValues(const RDCrossTabObject& crossTab, FLRecordContext& context)
 {
-    RDEvaluation evaluation {KTRef<FLRecordContext>(&context)};
+    const RDEvaluation evaluation {KTRef<FLRecordContext>(&context)};
     for (RDGroupOptions* options : crossTab.getRowGroups()) {
         TRY(applyDirectionFormula(*options, evaluation));
         TRY(applyNFormula(*options, evaluation));

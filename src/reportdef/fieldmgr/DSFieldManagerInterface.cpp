@@ -17,7 +17,7 @@ DSFieldManagerInterface::~DSFieldManagerInterface()
 {
     if (m_heldSummaryFields.empty())
         return;
-    bool wasOff = m_report.setHintsOff(true);
+    const bool wasOff = m_report.setHintsOff(true);
     releaseHeldSummaryFields();
     m_report.setHintsOff(wasOff);
 }
@@ -105,7 +105,7 @@ void DSFieldManagerInterface::addGroupingField(RDFieldDefinition* field)
 
 void DSFieldManagerInterface::addGroupingFields()
 {
-    for (RDFieldKind kind : {RDFieldKind::specialVar, RDFieldKind::promptingVar}) {
+    for (const RDFieldKind kind : {RDFieldKind::specialVar, RDFieldKind::promptingVar}) {
         auto all = m_manager.getFields(kind);
         setList(kind, {all.begin(), all.end()});
     }
@@ -173,7 +173,7 @@ std::size_t DSFieldManagerInterface::getNSummaryFields(bool ownOnly) const
 
 RDSummaryFieldDefinition* DSFieldManagerInterface::getSummaryField(std::size_t index, bool ownOnly) const
 {
-    std::size_t ownCount = getFields(RDFieldKind::summary).size();
+    const std::size_t ownCount = getFields(RDFieldKind::summary).size();
     if (index < ownCount || ownOnly)
         return getField<RDSummaryFieldDefinition>(index);
     return index - ownCount < m_heldSummaryFields.size() ? m_heldSummaryFields[index - ownCount].get() : nullptr;

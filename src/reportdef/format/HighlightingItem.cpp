@@ -90,7 +90,7 @@ KTString HighlightingItem::getTestedText() const
         return u"GridRowColumnValue (" + textToFormulaText(gridValueName).string() + u")";
     if (tested == Tested::ownField)
         return u"CurrentFieldValue";
-    KTString other = field->getFormulaForm();
+    const KTString other = field->getFormulaForm();
     return u"not isNull(" + other.string() + u") and " + other.string();
 }
 

@@ -102,7 +102,7 @@ void RDOlapGridObject::completeDimensionNames()
         if (const OlapDimension* dimension = m_definition->view->findDimension(field->getKey()))
             field->setNames(dimension->name, dimension->getUniqueName());
     };
-    for (RDGridAxis axis : bothAxes)
+    for (const RDGridAxis axis : bothAxes)
         std::ranges::for_each(m_definition->getDimensions(axis), complete, &RDOlapGridDefinition::Dimension::field);
     std::ranges::for_each(m_definition->qualifyConditions, complete, &RDOlapGridQualifyDimCondition::getDimensionField);
 }

@@ -85,12 +85,13 @@ KTCode Verification::compare(DBVerifyResult& result)
 {
     if (m_options.force)
         m_database.clearParameterValueSets();
-    bool wantsProcedures = m_definition.options.verifyStoredProcedures || m_definition.settings.loadedFromOldVersion;
+    const bool wantsProcedures =
+        m_definition.options.verifyStoredProcedures || m_definition.settings.loadedFromOldVersion;
     if (m_options.force || (m_options.isPrinting && wantsProcedures))
         note(m_database.openAndRefreshParameterFields().code());
 
     std::vector<const DSPromptingVarValue*> values = TRY(updateParameters());
-    DBVerifyOptions options {
+    const DBVerifyOptions options {
         .isQuiet = m_options.isQuiet,
         .isPrinting = m_options.isPrinting,
         .fixUp = m_options.fixUp,
@@ -105,8 +106,8 @@ KTCode Verification::run()
         return success;
     m_definition.beginChangingReportStructure();
     DBVerifyResult result;
-    KTCode code = compare(result);
-    KTErrorChain errors = GetKTErrorChain(code);
+    const KTCode code = compare(result);
+    const KTErrorChain errors = GetKTErrorChain(code);
     note(m_definition.getFieldManager().updateDatabaseFields(true));
     note(m_definition.endChangingReportStructure(RDReportDefinition::KeepPrinter::yes));
     note(code);
@@ -145,7 +146,7 @@ KTResult<bool> verifyDatabase(RDReportDefinition& definition, const DSVerifyOpti
     for (RDReportDefinition* subreport : definition.getSubreportDefinitions()) {
         if (wasCancelled && sharesRefusedConnection(*subreport, definition))
             continue;
-        if (KTCode code = verifyDatabase(*subreport, quiet).code(); code.failed())
+        if (const KTCode code = verifyDatabase(*subreport, quiet).code(); code.failed())
             definition.reportError(code);
     }
     return wasCancelled;
@@ -176,7 +177,7 @@ KTCode checkOnOpen(RDReportDefinition& definition)
     if (std::exchange(isDone, true) || definition.settings.creationKind != RDCreationKind::levelled
         || definition.getReportDocument().getVersion().major >= 8 || !definition.usesGeneratedLevelFormulas())
         return success;
-    plat::Answer answer = KTAlert(codes::verifyDatabaseTitle, codes::verifyDatabaseTitle, plat::Icon::question,
+    const plat::Answer answer = KTAlert(codes::verifyDatabaseTitle, codes::verifyDatabaseTitle, plat::Icon::question,
         plat::Buttons::yesNo, plat::Answer::yes);
     if (answer != plat::Answer::yes)
         return KTRStoreError(codes::userCancelled);

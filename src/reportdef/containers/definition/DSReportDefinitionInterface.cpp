@@ -86,7 +86,7 @@ void DSReportDefinitionInterface::addReportFields()
 void DSReportDefinitionInterface::takeAreaPairs(PageArea page)
 {
     auto isInRange = [&](std::size_t level) { return level >= m_firstLevel && level <= m_lastLevel; };
-    std::size_t recordLevel = m_definition.getNGroups() + 1;
+    const std::size_t recordLevel = m_definition.getNGroups() + 1;
     m_pagePair = page == PageArea::included ? m_definition.getPageAreaPair() : nullptr;
     m_reportPair = isInRange(0) ? m_definition.getReportAreaPair() : nullptr;
     m_groups.clear();
@@ -162,7 +162,7 @@ std::vector<RDSummaryFieldDefinition*> DSReportDefinitionInterface::findMissingS
     std::vector<RDSummaryFieldDefinition*> known = collectSummariesAtLevel(m_lastLevel);
     std::vector<RDSummaryFieldDefinition*> missing;
     for (auto* summary : m_fields.getFields<RDSummaryFieldDefinition>()) {
-        std::int16_t level = summary->getGroupLevel();
+        const std::int16_t level = summary->getGroupLevel();
         if (summary->getGroup() && level != m_lastLevel && level >= lowestLevelToKeep
             && !findMatchingSummary(*summary, known)) {
             known.push_back(summary);
@@ -202,7 +202,7 @@ void DSReportDefinitionInterface::collectAreaSummaryFields(
 {
     for (const auto& section : area.getSections()) {
         const RDFormulaFieldDefinition* formula = section->getConditionFormula(RDFormattingKind::suppressIfBlank);
-        bool mayBeBlank = section->isSuppressIfBlank() || (formula && formula->hasCode());
+        const bool mayBeBlank = section->isSuppressIfBlank() || (formula && formula->hasCode());
         for (const auto& object : section->getObjects()) {
             RDFieldVisit visit;
             if (const auto* text = castTo<RDTextObject>(object.get()))
@@ -218,7 +218,7 @@ void DSReportDefinitionInterface::collectAreaSummaryFields(
 std::vector<RDSummaryFieldDefinition*> DSReportDefinitionInterface::collectReferencedSummaries() const
 {
     RDFieldVisit visit;
-    for (RDFieldKind kind : {RDFieldKind::formula, RDFieldKind::runningTotal}) {
+    for (const RDFieldKind kind : {RDFieldKind::formula, RDFieldKind::runningTotal}) {
         for (RDFieldDefinition* field : m_fields.getFields(kind))
             field->visitFields(visit);
     }

@@ -62,7 +62,7 @@ Twips RDAreaPair::getWidth() const
     const RDReportDefinition& definition = getReport();
     if (usesColumnLayout() && definition.reportInformation.detailWidth != 0)
         return definition.reportInformation.detailWidth;
-    PageMargins margins = definition.page.getMargins();
+    const PageMargins margins = definition.page.getMargins();
     return toTwips(std::int64_t {definition.page.getSize().width} - margins.left - margins.right);
 }
 
@@ -264,7 +264,7 @@ KTString RDGroupAreaPair::appendCondition(const KTString& name, ConditionForm fo
 {
     static constexpr KTCode letters[] = {
         codes::ascendingLetter, codes::descendingLetter, codes::originalOrderLetter, codes::specifiedOrderLetter};
-    VXSortDirection direction = m_options.getSortDirection();
+    const VXSortDirection direction = m_options.getSortDirection();
     KTString letter;
     if (static_cast<std::size_t>(direction) < std::size(letters))
         letter.loadString(letters[direction]);
@@ -278,8 +278,8 @@ KTString RDGroupAreaPair::appendCondition(const KTString& name, ConditionForm fo
     if (letter.isEmpty() || fieldText.isEmpty())
         return {};
 
-    RDValueType type = field ? field->getValueType() : RDValueType::string;
-    bool namesPeriod = (type == RDValueType::boolean && direction == vxOriginalOrder)
+    const RDValueType type = field ? field->getValueType() : RDValueType::string;
+    const bool namesPeriod = (type == RDValueType::boolean && direction == vxOriginalOrder)
         || (type == RDValueType::date && direction != vxSpecifiedOrder);
     KTString text;
     if (form != ConditionForm::plain && namesPeriod)

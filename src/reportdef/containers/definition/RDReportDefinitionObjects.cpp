@@ -23,7 +23,7 @@ std::vector<RDReportObject*> RDReportDefinition::getObjects() const { return get
 RDFieldObject* RDReportDefinition::findFieldObject(const RDFieldDefinition& field) const
 {
     for (const RDAreaPair* pair : getAreaPairs()) {
-        for (RDAreaSide side : {RDAreaSide::header, RDAreaSide::footer}) {
+        for (const RDAreaSide side : {RDAreaSide::header, RDAreaSide::footer}) {
             if (RDFieldObject* object = pair->getArea(side).findFieldObjectForField(field))
                 return object;
         }
@@ -116,7 +116,8 @@ KTCode RDReportDefinition::placeObject(RDReportObject& object, RDSection& sectio
     if (!rect || (oldSection == &section && object.getRect() == *rect))
         return success;
 
-    RDChange change {.section = oldSection, .object = &object, .oldBounds = object.getRectWithBorder(), .flag = true};
+    const RDChange change {
+        .section = oldSection, .object = &object, .oldBounds = object.getRectWithBorder(), .flag = true};
     if (oldSection != &section) {
         std::unique_ptr<RDReportObject> moved = oldSection->removeObject(object);
         if (!moved)
@@ -124,7 +125,8 @@ KTCode RDReportDefinition::placeObject(RDReportObject& object, RDSection& sectio
         section.addObject(std::move(moved));
     }
     object.setRect(*rect);
-    if (Twips bottom = object.getRectWithBorder().bottom; !isA<RDDrawingObject>(object) && bottom > section.getHeight())
+    if (const Twips bottom = object.getRectWithBorder().bottom;
+        !isA<RDDrawingObject>(object) && bottom > section.getHeight())
         section.setHeightValue(bottom);
     if (section.isFormatting())
         return success;
@@ -144,7 +146,7 @@ KTCode RDReportDefinition::setObjectBounds(RDReportObject& object, const TwipRec
 
 KTCode RDReportDefinition::moveObject(RDReportObject& object, RDSection& section, TwipPoint position, std::size_t index)
 {
-    TwipRect rect = TwipRect {0, 0, object.getWidth(), object.getHeight()}.offsetBy(position.x, position.y);
+    const TwipRect rect = TwipRect {0, 0, object.getWidth(), object.getHeight()}.offsetBy(position.x, position.y);
     TRY(placeObject(object, section, rect));
     if (index != atEnd)
         section.moveObjectToIndex(object, index);
@@ -217,7 +219,7 @@ static void renameHeading(RDTextObject& heading, const KTString& oldText, const 
     if (content.getParagraphs().size() != 1 || content.hasFieldElement() || heading.getText() != oldText
         || oldText == newText)
         return;
-    if (KTCode code = heading.setText(newText); code.failed())
+    if (const KTCode code = heading.setText(newText); code.failed())
         heading.getReport()->reportError(code);
 }
 

@@ -86,7 +86,7 @@ void RDXmlTagNames::complete()
             RDXmlTag& tag = object->getXmlTag();
             if (!tag.name.isEmpty())
                 add(tag.name);
-            else if (KTCode code = object->assignDefaultXmlTag(); code.failed())
+            else if (const KTCode code = object->assignDefaultXmlTag(); code.failed())
                 m_report.reportError(code);
             if (hasNoText(*object))
                 tag.flag = 1;

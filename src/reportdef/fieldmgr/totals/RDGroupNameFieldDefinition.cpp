@@ -28,7 +28,7 @@ void RDGroupNameFieldDefinition::setGroup(RDGroupKind kind, std::uint16_t number
 
 RDCrossTabObject* RDGroupNameFieldDefinition::getCrossTab() const
 {
-    bool isInCrossTab = m_groupKind == RDGroupKind::crossTabColumn || m_groupKind == RDGroupKind::crossTabRow;
+    const bool isInCrossTab = m_groupKind == RDGroupKind::crossTabColumn || m_groupKind == RDGroupKind::crossTabRow;
     return isInCrossTab && getReport() ? getReport()->findCrossTab(m_groupNumber >> 8) : nullptr;
 }
 
@@ -40,7 +40,7 @@ RDGroupOptions* RDGroupNameFieldDefinition::getGroupOptions() const
     if (!crossTab)
         return nullptr;
     auto groups = m_groupKind == RDGroupKind::crossTabColumn ? crossTab->getColumnGroups() : crossTab->getRowGroups();
-    std::size_t index = m_groupNumber & 0xFF;
+    const std::size_t index = m_groupNumber & 0xFF;
     return index < groups.size() ? groups[index] : nullptr;
 }
 
@@ -96,7 +96,7 @@ KTString RDGroupNameFieldDefinition::getDisplayName() const
 {
     KTString name;
     if (m_groupKind >= RDGroupKind::report && m_groupKind <= RDGroupKind::crossTabRow) {
-        KTCode id(codes::groupName.value() + static_cast<std::uint32_t>(m_groupKind));
+        const KTCode id(codes::groupName.value() + static_cast<std::uint32_t>(m_groupKind));
         name.loadMessage(id, {std::int64_t {(m_groupNumber & 0xFF) + 1}});
     }
     return name;
@@ -128,7 +128,7 @@ KTString RDGroupNameFieldDefinition::getLookupFormulaForm() const
 KTString RDGroupNameFieldDefinition::getGroupDescription() const
 {
     RDFieldDefinition* field = m_groupKind == RDGroupKind::report ? getConditionField() : nullptr;
-    KTString name = field ? field->getFormulaName() : KTString();
+    const KTString name = field ? field->getFormulaName() : KTString();
     return name.isEmpty() ? name : getDisplayName() + u": " + name;
 }
 

@@ -61,8 +61,8 @@ std::int32_t RDCrossTabValueGridDefinition::getLayoutKind() const
 {
     if (!m_grid)
         return m_layoutKind;
-    std::size_t rowCount = m_grid->getRowGroups().size();
-    std::size_t columnCount = m_grid->getColumnGroups().size();
+    const std::size_t rowCount = m_grid->getRowGroups().size();
+    const std::size_t columnCount = m_grid->getColumnGroups().size();
     switch (m_layoutKind) {
     case rows:
         if (columnCount > 0 && rowCount == 0)
@@ -133,7 +133,7 @@ std::uint8_t RDCrossTabValueGridDefinition::getGridId() const { return m_grid ? 
 KTCode RDCrossTabValueGridDefinition::resolveAfterLoad()
 {
     if (!m_grid && m_hasGridObject) {
-        std::span<RDCrossTabObject* const> grids = m_report.crossTabs;
+        const std::span<RDCrossTabObject* const> grids = m_report.crossTabs;
         if (grids.empty())
             return KTRStoreError(codes::notSupported);
         auto found = std::ranges::find(grids, m_gridId, &RDCrossTabObject::getGridId);

@@ -111,7 +111,7 @@ void RDOlapValueGridDefinition::updateFromGridChange(KTChange::Code code)
         first = {columns.front().name, columns.front().lowest, Selection::onColumn};
         second = {};
     }
-    bool isSame = first.dimensionName == second.dimensionName && first.value == second.value;
+    const bool isSame = first.dimensionName == second.dimensionName && first.value == second.value;
     if (selectsOneDimension(second) && (!isFound[1] || isSame))
         second = {};
 }
@@ -121,7 +121,7 @@ KTResult<std::uint16_t> RDOlapValueGridDefinition::matchGridDimensions(std::size
     if (!m_grid || conditionIndex >= conditions.size())
         return KTRStoreError(codes::notSupported);
     const KTString& name = conditions[conditionIndex].dimensionName;
-    for (RDGridAxis axis : {RDGridAxis::columns, RDGridAxis::rows}) {
+    for (const RDGridAxis axis : {RDGridAxis::columns, RDGridAxis::rows}) {
         const std::vector<RDOlapDimension> dimensions = m_grid->describeDimensions(axis);
         auto found = std::ranges::find(dimensions, name, &RDOlapDimension::name);
         if (found != dimensions.end())
@@ -148,7 +148,7 @@ KTResult<OlapView> RDOlapValueGridDefinition::buildQuery() const
         if (!query.findDimension(qualification->getDimensionName()))
             return KTRStoreError(codes::olapMetaDataFailed, {}, qualification->getDimensionName());
     }
-    for (OlapAxisNumber axis : {OlapAxisNumber::rows, OlapAxisNumber::columns}) {
+    for (const OlapAxisNumber axis : {OlapAxisNumber::rows, OlapAxisNumber::columns}) {
         if (hasSelection(axis == OlapAxisNumber::rows ? Selection::allRows : Selection::allColumns))
             continue;
         for (std::size_t place = query.getAxis(axis).dimensions.size(); place-- > 0;) // dimensions may leave the axis
@@ -201,7 +201,7 @@ KTCode RDOlapValueGridDefinition::arrangeQueryAxes(OlapView& query) const
     }
 
     // Both conditions lie on one axis. Its outer dimension takes the place of what the other axis has.
-    for (OlapAxisNumber axis : {rows, columns}) {
+    for (const OlapAxisNumber axis : {rows, columns}) {
         if (query.getAxis(axis).dimensions.size() != 2 || query.getAxis(otherAxis(axis)).dimensions.empty())
             continue;
         TRY(query.moveDimension(getNameAt(axis, 1), otherAxis(axis), 1));
@@ -249,7 +249,7 @@ KTCode RDOlapValueGridDefinition::resolveAfterLoad()
 {
     if (m_grid || !m_hasGridObject)
         return success;
-    std::span<RDOlapGridObject* const> grids = m_report.olapGrids;
+    const std::span<RDOlapGridObject* const> grids = m_report.olapGrids;
     if (grids.empty())
         return KTRStoreError(codes::notSupported);
     auto found = std::ranges::find(grids, m_gridId, &RDOlapGridObject::getGridId);
