@@ -367,8 +367,8 @@ KTResult<std::uint32_t> RDExportSettings::getNumberOfPages()
 {
     std::uint32_t count = 0;
     TRY(runJob([&]() -> KTCode {
-        Run run = TRY(obtainDataSource(FirstPass::asNeeded));
-        DSDataSourceRefHold hold(*m_binding);
+        const Run run = TRY(obtainDataSource(FirstPass::asNeeded));
+        const DSDataSourceRefHold hold(*m_binding);
         PFFormattingRoute route(*run.source, *run.parameters);
         return runRoute(route, [&]() -> KTCode {
             TRY(route.countPagesIfNeeded());

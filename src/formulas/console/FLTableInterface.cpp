@@ -101,7 +101,7 @@ std::optional<FLFormulaValue> valueOfTree(const FLNode& node, FLType type)
 FLTableField* FLTableInterface::addField(std::string_view name, std::string_view type, std::string_view previous,
     std::string_view current, std::string_view next)
 {
-    bool isMemo = type == "memo", isBlob = type == "blob";
+    const bool isMemo = type == "memo", isBlob = type == "blob";
     const FLType formulaType = isMemo || isBlob ? FLType::string : parseValueTypeName(KTString::fromUtf8(type));
     if (formulaType == FLType::none)
         return nullptr;

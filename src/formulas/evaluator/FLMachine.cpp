@@ -30,7 +30,7 @@ FLMachine::Outcome FLMachine::runProgram(FLProgram& program, int expectedResults
     if (m_evaluator.m_nesting > maxNesting || !reserveStack(program.depth))
         return fail(codes::formulaTooComplex);
 
-    struct Running {
+    const struct Running {
         Running(FLProgram& which, FLFormulaEvaluator::Run& itsRun)
             : program(which)
             , run(itsRun)
@@ -165,8 +165,8 @@ static void repeat(
     const double* a = &body[0].value->number;
     const double* b = &body[1].value->number;
     double* target = &body[3].value->number;
-    bool aIsTarget = a == target, aCounts = a == &loop.variable;
-    bool bIsTarget = b == target, bCounts = b == &loop.variable;
+    const bool aIsTarget = a == target, aCounts = a == &loop.variable;
+    const bool bIsTarget = b == target, bCounts = b == &loop.variable;
     double firstA = *a, firstB = *b, result = *target, counter = loop.variable;
     for (double next = counter + loop.step; count < limit && (loop.step < 0 ? next >= loop.end : next <= loop.end);
          next = counter + loop.step, ++count) {
@@ -241,7 +241,7 @@ FLMachine::Outcome FLMachine::execute(FLProgram& program, int expectedResults)
             const FLOperation operation = next->operation;
             if (operation < FLOperation::add || operation > FLOperation::multiply || !isDouble(top[-1]))
                 return false;
-            double a = top[-1].number, b = top->number;
+            const double a = top[-1].number, b = top->number;
             --top;
             top->number = operation == FLOperation::multiply ? product(a, b)
                 : operation == FLOperation::add              ? sum(a, b)

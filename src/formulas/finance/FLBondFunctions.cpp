@@ -33,7 +33,7 @@ static bool yearFraction(FLFinancialCall& call)
 static bool coupon(FLFinancialCall& call)
 {
     using enum FLFunctionId;
-    KTDate settlement = call.getDate(1), maturity = call.getDate(2);
+    const KTDate settlement = call.getDate(1), maturity = call.getDate(2);
     FLCouponPeriod period;
     if (!call.requireEarlier(1, 2) || !call.requireFrequency(3) || !call.requireBasis(4)
         || !call.take(flCouponPeriod(settlement, maturity, call.getFrequency()), period))
@@ -61,7 +61,7 @@ static bool coupon(FLFinancialCall& call)
 // DISC, IntRate and YieldDisc: what is gained in a year, as a part of the redemption or of the price.
 static bool gainInYear(FLFinancialCall& call)
 {
-    double price = call.getNumber(3), redemption = call.getNumber(4);
+    const double price = call.getNumber(3), redemption = call.getNumber(4);
     const double whole = call.getId() == FLFunctionId::DISC ? redemption : price;
     return call.requireEarlier(1, 2) && call.requirePositive(3) && call.requirePositive(4) && call.requireBasis(5)
         && call.returnNumber((redemption - price) / whole / countDays(call, 1, 2).years());
@@ -69,7 +69,7 @@ static bool gainInYear(FLFinancialCall& call)
 
 static bool discountedPrice(FLFinancialCall& call)
 {
-    double discount = call.getNumber(3), redemption = call.getNumber(4);
+    const double discount = call.getNumber(3), redemption = call.getNumber(4);
     return call.requireEarlier(1, 2) && call.requirePositive(3) && call.requirePositive(4) && call.requireBasis(5)
         && call.returnNumber(redemption - countDays(call, 1, 2).years() * redemption * discount);
 }
@@ -108,7 +108,7 @@ static bool maturitySecurity(FLFinancialCall& call)
 // TBillEq, TBillPrice and TBillYield. A bill runs for a year at most.
 static bool treasuryBill(FLFinancialCall& call)
 {
-    KTDate settlement = call.getDate(1), maturity = call.getDate(2);
+    const KTDate settlement = call.getDate(1), maturity = call.getDate(2);
     if (!call.requireEarlier(1, 2) || !call.requirePositive(3))
         return false;
     std::int32_t year = 0, month = 0, day = 0;
@@ -130,7 +130,7 @@ static bool treasuryBill(FLFinancialCall& call)
 
 static bool accruedInterest(FLFinancialCall& call)
 {
-    KTDate issue = call.getDate(1), first = call.getDate(2), settlement = call.getDate(3);
+    const KTDate issue = call.getDate(1), first = call.getDate(2), settlement = call.getDate(3);
     if (!call.requireEarlier(1, 3) || !call.require(2, first != noDate) || !call.requirePositive(4)
         || !call.requirePositive(5) || !call.requireFrequency(6) || !call.requireBasis(7))
         return false;
@@ -220,7 +220,7 @@ static bool duration(FLFinancialCall& call)
 // OddFPrice and OddFYield
 static bool oddFirstPeriod(FLFinancialCall& call)
 {
-    KTDate settlement = call.getDate(1), maturity = call.getDate(2), issue = call.getDate(3), first = call.getDate(4);
+    const KTDate settlement = call.getDate(1), maturity = call.getDate(2), issue = call.getDate(3), first = call.getDate(4);
     const double given = call.getNumber(6);
     if (!call.requireEarlier(3, 1) || !call.requireEarlier(1, 4) || !call.requireEarlier(4, 2)
         || !call.requireNotNegative(5) || !call.requireNotNegative(6) || !call.requirePositive(7)
@@ -253,7 +253,7 @@ static bool oddFirstPeriod(FLFinancialCall& call)
 // OddLPrice and OddLYield
 static bool oddLastPeriod(FLFinancialCall& call)
 {
-    KTDate settlement = call.getDate(1), maturity = call.getDate(2), last = call.getDate(3);
+    const KTDate settlement = call.getDate(1), maturity = call.getDate(2), last = call.getDate(3);
     const double given = call.getNumber(5);
     if (!call.requireEarlier(3, 1) || !call.requireEarlier(1, 2) || !call.requireNotNegative(4)
         || !call.requireNotNegative(5) || !call.requirePositive(6) || !call.requireFrequency(7)

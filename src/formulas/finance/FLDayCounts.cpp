@@ -46,7 +46,7 @@ static FLDayCount countEuropean30(KTDate startDate, KTDate endDate)
 // The days of the year in which a span lies. Of more than a year it is the average of all years that it touches.
 static double actualYearBasis(KTDate startDate, KTDate endDate)
 {
-    Day start(startDate), end(endDate);
+    const Day start(startDate), end(endDate);
     if (start.year == end.year)
         return NDaysInYear(start.year);
 
@@ -86,7 +86,7 @@ std::int32_t flMonthsPerPeriod(std::int32_t frequency) { return frequency == 1 ?
 
 KTDate flKeepCouponDay(KTDate reference, KTDate date)
 {
-    Day kept(reference), moved(date);
+    const Day kept(reference), moved(date);
     const std::int32_t last = NDaysInMonth(moved.year, moved.month);
     return date - moved.day + (kept.isLastOfMonth() ? last : std::min(kept.day, last));
 }

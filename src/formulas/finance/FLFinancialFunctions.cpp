@@ -84,7 +84,7 @@ static bool partOfPayment(FLFinancialCall& call)
 // CUMIPMT and CUMPRINC: the interest and the principal of several payments.
 static bool partOfPayments(FLFinancialCall& call)
 {
-    double start = call.getWhole(4), end = call.getWhole(5);
+    const double start = call.getWhole(4), end = call.getWhole(5);
     FLAnnuity loan {.rate = call.getNumber(1),
         .periods = call.getWhole(2),
         .presentValue = call.getNumber(3),
@@ -103,7 +103,7 @@ static bool partOfPayments(FLFinancialCall& call)
 // The interest of a loan that is paid back in equal parts.
 static bool interestOnEqualParts(FLFinancialCall& call)
 {
-    double periods = call.getWhole(3), value = call.getNumber(4);
+    const double periods = call.getWhole(3), value = call.getNumber(4);
     return call.requireWhole(2) && call.requireWhole(3) && call.require(3, periods != 0)
         && call.returnNumber((value / periods * call.getWhole(2) - value) * call.getNumber(1));
 }
@@ -160,7 +160,7 @@ static bool sumOfYearsDigits(FLFinancialCall& call)
 static bool decliningBalance(FLFinancialCall& call)
 {
     const FLAsset asset = readAsset(call);
-    double period = call.getNumber(4), factor = call.getNumber(5, 2);
+    const double period = call.getNumber(4), factor = call.getNumber(5, 2);
     return call.requireNotNegative(1) && call.requireNotNegative(2) && call.requirePositive(3)
         && call.requirePositive(4) && call.require(5, factor > 0)
         && call.requireTogether(period <= asset.life && asset.cost >= asset.salvage)
@@ -170,7 +170,7 @@ static bool decliningBalance(FLFinancialCall& call)
 static bool fixedDecliningBalance(FLFinancialCall& call)
 {
     const FLAsset asset = readAsset(call);
-    double period = call.getWhole(4), months = call.getWhole(5, 12);
+    const double period = call.getWhole(4), months = call.getWhole(5, 12);
     if (asset.cost == 0)
         return call.returnNumber(0);
     return call.requireNotNegative(1) && call.requireNotNegative(2) && call.requirePositive(3)
@@ -181,7 +181,7 @@ static bool fixedDecliningBalance(FLFinancialCall& call)
 static bool variableDecliningBalance(FLFinancialCall& call)
 {
     const FLAsset asset = readAsset(call);
-    double start = call.getNumber(4), end = call.getNumber(5);
+    const double start = call.getNumber(4), end = call.getNumber(5);
     const bool hasFactor = !call.isBoolean(6); // the last argument may take its place
     const double factor = hasFactor ? call.getNumber(6, 2) : 2;
     return call.requireNotNegative(1) && call.requireNotNegative(2) && call.requirePositive(3)
@@ -194,7 +194,7 @@ static bool variableDecliningBalance(FLFinancialCall& call)
 static bool frenchDepreciation(FLFinancialCall& call)
 {
     const bool isLinear = call.getId() == FLFunctionId::AmorLINC;
-    KTDate purchase = call.getDate(2), firstEnd = call.getDate(3);
+    const KTDate purchase = call.getDate(2), firstEnd = call.getDate(3);
     const double period = call.getWhole(5);
     FLFrenchAsset asset {.cost = call.getNumber(1), .salvage = call.getNumber(4), .rate = call.getNumber(6)};
     if (!call.requirePositive(1) || !call.require(2, purchase != noDate) || !call.require(3, firstEnd >= purchase)

@@ -140,7 +140,7 @@ static bool dateDiff(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
         return evaluator.raiseArgumentError(u"DateDiff", 4, call.argumentCount);
     if (!interval)
         return evaluator.raiseArgumentError(u"DateDiff", 1, call.argumentCount);
-    int from = depthOf(call, 2), to = depthOf(call, 3);
+    const int from = depthOf(call, 2), to = depthOf(call, 3);
     const std::int64_t count = countIntervals(*interval, evaluator.getDate(from), evaluator.getTime(from),
         evaluator.getDate(to), evaluator.getTime(to), firstDay);
     return returnNumber(evaluator, call, static_cast<double>(count));
@@ -279,7 +279,7 @@ static bool parseInLocale(
 // In the engine's locale, else in the user's.
 static bool parse(std::u16string_view text, std::uint32_t flags, KTDate& date, KTTime& time)
 {
-    plat::LocaleId own = GetLocaleID(), users = plat::getUserLocale();
+    const plat::LocaleId own = GetLocaleID(), users = plat::getUserLocale();
     return parseInLocale(text, flags, own, date, time)
         || (own != users && parseInLocale(text, flags, users, date, time));
 }

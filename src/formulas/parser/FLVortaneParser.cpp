@@ -273,9 +273,9 @@ FLVortaneParser::Node FLVortaneParser::parseFunctionDefinition()
     TRY(expectKeyword(FLTokenKind::function, u"function"));
     TRY(expect(FLTokenKind::openParenthesis, codes::openParenthesisExpected));
     FLNodePtr parameters = TRY(parseParameters([this]() -> Node {
-        std::uint32_t parameterStart = m_token.textStart;
-        FLType type = TRY(parseType(u"numberVar"));
-        std::u16string_view name = TRY(parseNewName(codes::variableRedeclaredWithType));
+        const std::uint32_t parameterStart = m_token.textStart;
+        const FLType type = TRY(parseType(u"numberVar"));
+        const std::u16string_view name = TRY(parseNewName(codes::variableRedeclaredWithType));
         return newDeclaration(name, type, FLScope::local, parameterStart);
     }));
     FLNodePtr body = TRY(require(parseStatementList(), codes::valueExpected));
