@@ -74,17 +74,6 @@ KTCode OlapView::moveDimension(const KTString& dimension, OlapAxisNumber axis, s
     return success;
 }
 
-KTCode OlapView::exchangeDimensions(const KTString& one, const KTString& other)
-{
-    OlapDimension* first = findDimension(one);
-    OlapDimension* second = findDimension(other);
-    if (!first || !second)
-        return refuseDimension();
-    if (first != second)
-        std::swap(*first, *second);
-    return success;
-}
-
 void OlapView::exchangeAxes() { std::swap(getAxis(OlapAxisNumber::rows), getAxis(OlapAxisNumber::columns)); }
 
 std::optional<OlapAxisNumber> OlapView::findAxisOf(const std::vector<KTString>& target) const

@@ -53,7 +53,6 @@ public:
     static bool isAnyRunning(); // a job of any report in the process
 
     PFRecordCounts getRecordCounts(); // of the running job, else of the last one
-    PFReportRoute* getCurrentRoute() const { return m_route; } // null between jobs
 
     // --- Data
     KTResult<DSReportParameters*> getReportParameters(); // brings them up to date, and may prompt for values

@@ -136,7 +136,6 @@ void RDDefaultFieldFormats::readLocale()
 
     m_thousandSeparator = readText(m_localeId, LocaleItem::thousandsSeparator, u",");
     m_decimalSeparator = readText(m_localeId, LocaleItem::decimalSeparator, u".");
-    m_listSeparator = readText(m_localeId, LocaleItem::listSeparator, u";");
     m_measurementSystem =
         readNumber(m_localeId, LocaleItem::measure, 0) == 0 ? RDMeasurementSystem::metric : RDMeasurementSystem::us;
 }

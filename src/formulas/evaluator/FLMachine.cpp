@@ -167,7 +167,8 @@ static void repeat(
     double* target = &body[3].value->number;
     const bool aIsTarget = a == target, aCounts = a == &loop.variable;
     const bool bIsTarget = b == target, bCounts = b == &loop.variable;
-    double firstA = *a, firstB = *b, result = *target, counter = loop.variable;
+    const double firstA = *a, firstB = *b;
+    double result = *target, counter = loop.variable;
     for (double next = counter + loop.step; count < limit && (loop.step < 0 ? next >= loop.end : next <= loop.end);
          next = counter + loop.step, ++count) {
         counter = next;

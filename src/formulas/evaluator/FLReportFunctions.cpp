@@ -85,8 +85,9 @@ static bool timer(FLFormulaEvaluator& evaluator, FLFunctionCall&)
 static bool dateRange(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
 {
     auto index = static_cast<std::size_t>(call.id) - static_cast<std::size_t>(FLFunctionId::WeekToDateFromSun);
+    const auto findRange = getDateRangeFunctions()[index];
     KTDate low = noDate, high = noDate;
-    if (!getDateRangeFunctions()[index](evaluator.getInterface().getPrintDate(), low, high))
+    if (!findRange(evaluator.getInterface().getPrintDate(), low, high))
         return evaluator.raiseError(codes::yearOutOfRange);
     evaluator.pushDate(low);
     evaluator.pushDate(high);

@@ -23,7 +23,6 @@ public:
     virtual plat::Guid getCoclassID() const { return {}; } // null: the object model has no class for it
 
     Ref<KTProxy> getProxy(); // none when the object has no automation
-    KTProxy* findProxy() const { return m_proxy; } // null unless somebody holds the proxy now
     HResult externalQueryInterface(const plat::Guid& id, void** out);
     template <typename Interface>
     Ref<Interface> getInterface()

@@ -56,11 +56,11 @@ try {
 
     status = KTUrlStatus::ok;
     if (characterSet != KTUrlCharacterSet::utf16) {
-        for (char byte : plat::toNarrow(text, pageOf(characterSet)))
+        for (const char byte : plat::toNarrow(text, pageOf(characterSet)))
             appendByte(static_cast<std::uint8_t>(byte));
         return out;
     }
-    for (char16_t unit : text) {
+    for (const char16_t unit : text) {
         if (unit < 128)
             appendByte(static_cast<std::uint8_t>(unit));
         else
@@ -135,7 +135,7 @@ try {
         return KTString();
     };
     for (std::size_t i = 0; i < text.size(); ++i) {
-        char16_t unit = text[i];
+        const char16_t unit = text[i];
         if (unit == u'+' && scheme == KTUrlScheme::query) {
             decoded.addByte(u' ');
         } else if (unit >= 128) {
@@ -144,10 +144,10 @@ try {
         } else if (unit != u'%') {
             decoded.addByte(unit);
         } else {
-            bool isWide = i + 1 < text.size() && (text[i + 1] | 0x20) == u'u';
-            std::size_t start = i + (isWide ? 2 : 1);
-            std::size_t length = isWide ? 4 : 2;
-            std::optional<char16_t> value = hexValue(text.substr(start, length));
+            const bool isWide = i + 1 < text.size() && (text[i + 1] | 0x20) == u'u';
+            const std::size_t start = i + (isWide ? 2 : 1);
+            const std::size_t length = isWide ? 4 : 2;
+            const std::optional<char16_t> value = hexValue(text.substr(start, length));
             if (!value)
                 return fail(KTUrlStatus::invalidEscape);
             if (start + length > text.size())

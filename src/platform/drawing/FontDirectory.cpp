@@ -10,6 +10,8 @@ namespace plat {
 
 namespace {
 
+using CharacterSet = std::unique_ptr<hb_set_t, decltype([](hb_set_t* set) { hb_set_destroy(set); })>;
+
 // Letters of the substitute have the same widths, so lines break where their author saw them break.
 struct Substitute {
     std::u16string_view name;
@@ -193,8 +195,7 @@ char32_t InstalledFace::getCharacter(std::uint16_t glyph) const
     std::call_once(m_charactersFound, [this] {
         hb_face_t* face = hb_font_get_face(getShapingFont());
         m_characterOfGlyph.resize(hb_face_get_glyph_count(face));
-        const std::unique_ptr<hb_set_t, decltype([](hb_set_t* set) { hb_set_destroy(set); })> characters(
-            hb_set_create());
+        const CharacterSet characters(hb_set_create());
         hb_face_collect_unicodes(face, characters.get());
         hb_codepoint_t character = HB_SET_VALUE_INVALID;
         while (hb_set_next(characters.get(), &character)) {

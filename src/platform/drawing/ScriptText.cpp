@@ -21,6 +21,11 @@ namespace {
 constexpr std::uint16_t digitsScript = 0x7FFF;
 constexpr char16_t kashida = 0x0640;
 
+using Paragraph = std::unique_ptr<UBiDi, decltype([](UBiDi* paragraph) { ubidi_close(paragraph); })>;
+using BreakIterator = std::unique_ptr<UBreakIterator, decltype([](UBreakIterator* breaks) { ubrk_close(breaks); })>;
+using NumberingSystem =
+    std::unique_ptr<UNumberingSystem, decltype([](UNumberingSystem* system) { unumsys_close(system); })>;
+
 // The East Asian scripts of one text are shaped together.
 UScriptCode scriptOf(UChar32 c)
 {
@@ -47,7 +52,7 @@ std::span<const UBiDiLevel> findLevels(std::u16string_view text, std::uint8_t ba
     if (baseLevel == 0 && std::ranges::all_of(text, [](char16_t c) { return c < 0x0590; }))
         return levels;
 
-    thread_local const std::unique_ptr<UBiDi, decltype([](UBiDi* bidi) { ubidi_close(bidi); })> bidi(ubidi_open());
+    thread_local const Paragraph bidi(ubidi_open());
     UErrorCode error = U_ZERO_ERROR;
     ubidi_setPara(bidi.get(), text.data(), static_cast<std::int32_t>(text.size()), baseLevel, nullptr, &error);
     const UBiDiLevel* found = ubidi_getLevels(bidi.get(), &error);
@@ -68,8 +73,6 @@ bool usesDigitsOf(const DigitSubstitution& digits, std::uint16_t scriptBefore, s
     }
     return false;
 }
-
-using BreakIterator = std::unique_ptr<UBreakIterator, decltype([](UBreakIterator* breaks) { ubrk_close(breaks); })>;
 
 BreakIterator openBreaks(UBreakIteratorType type)
 {
@@ -126,8 +129,7 @@ const DigitSubstitution& getDigitSubstitution()
         DigitSubstitution result;
         UErrorCode error = U_ZERO_ERROR;
         const std::string locale = toUtf8(localeName(getUserLocale()));
-        const std::unique_ptr<UNumberingSystem, decltype([](UNumberingSystem* system) { unumsys_close(system); })>
-            system(unumsys_open(locale.c_str(), &error));
+        const NumberingSystem system(unumsys_open(locale.c_str(), &error));
         char16_t digits[20] = {};
         if (U_FAILURE(error) || unumsys_isAlgorithmic(system.get()) || unumsys_getRadix(system.get()) != 10
             || unumsys_getDescription(system.get(), digits, 20, &error) != 10 || digits[0] == u'0')

@@ -212,18 +212,6 @@ void Surface::drawLine(std::span<const PathPoint> points)
     drawPath(path, &m_state.pen, nullptr);
 }
 
-void Surface::drawPolygon(std::span<const Point> points)
-{
-    if (points.empty())
-        return;
-    Path& path = startPath();
-    path.moveTo(toPathPoint(points[0]));
-    for (const Point point : points.subspan(1))
-        path.lineTo(toPathPoint(point));
-    path.close();
-    drawPath(path, &m_state.pen, &m_state.brush);
-}
-
 // Corners so that the rectangle's right and bottom edges stay outside, with or without an outline around it.
 Surface::Edges Surface::findEdges(const Rect& rect, bool outlined) const
 {

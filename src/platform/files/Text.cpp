@@ -38,8 +38,6 @@ std::u16string toUpper(std::u16string_view text) { return mapped(text, toUpper);
 
 std::u16string toLower(std::u16string_view text) { return mapped(text, toLower); }
 
-std::strong_ordering compareOrdinal(std::u16string_view a, std::u16string_view b) { return a <=> b; }
-
 std::strong_ordering compareOrdinalIgnoreCase(std::u16string_view a, std::u16string_view b)
 {
     return std::lexicographical_compare_three_way(a.begin(), a.end(), b.begin(), b.end(),

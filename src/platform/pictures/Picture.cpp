@@ -150,14 +150,6 @@ std::shared_ptr<const Picture> Picture::fromBitmap(Bitmap bitmap)
     return std::shared_ptr<const Picture>(new Picture(std::move(content)));
 }
 
-std::shared_ptr<const Picture> Picture::fromMetafile(Metafile metafile)
-{
-    auto content = std::make_unique<Content>();
-    content->format = metafile.isEnhanced() ? PictureFormat::enhancedMetafile : PictureFormat::metafile;
-    content->metafile = std::move(metafile);
-    return std::shared_ptr<const Picture>(new Picture(std::move(content)));
-}
-
 PictureFormat Picture::getFormat() const { return m_content->format; }
 
 std::span<const std::byte> Picture::getBytes() const

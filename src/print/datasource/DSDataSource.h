@@ -39,7 +39,6 @@ public:
     std::uint32_t getRecordsRead() const { return m_recordsRead; } // from the database, rejected ones included
     bool isPreSorted() const { return m_isPreSorted; } // the database did the sorting
     bool isAlertView() const;
-    const DSDataView& getDataView() const { return m_view; }
     bool hasNarrowSavedTexts() const { return m_hasNarrowSavedTexts; }
     const SRSavedRecords* getSavedRecords() const { return m_savedRecords.get(); } // null until reading has begun
     KTResult<DSTotaller*> getTotaller(); // null until reading has begun
